@@ -29,11 +29,12 @@ export { vaskCommandFile } from './program/vask-commands'
 export { personaOf, runAgentTurn } from './run-turn'
 export { startAgents } from './start'
 export { type StepChip, type TrackerLine, TurnTracker } from './tracker/tracker'
-export type {
-  AgentChoice,
-  AgentEngine,
-  AgentTurnOptions,
-  AgentTurnResult,
-  TurnBlock,
-  TurnEvent,
+export {
+  type AgentChoice,
+  type AgentEngine,
+  type AgentTurnOptions,
+  type AgentTurnResult,
+  FILE_TOOLS,
+  type TurnBlock,
+  type TurnEvent,
 } from './turn'

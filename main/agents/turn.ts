@@ -105,7 +105,9 @@ export type AgentTurnResult = TurnResult & AgentChoice
 
 export const STOPPED = 'Stopped.'
 
-export const DEFAULT_TOOLS = 'Read,Write,Edit,Glob,Grep,WebSearch,WebFetch'
+/** Of an agent that only works on files. */
+export const FILE_TOOLS = 'Read,Write,Edit,Glob,Grep'
+export const DEFAULT_TOOLS = `${FILE_TOOLS},WebSearch,WebFetch`
 
 /** The same turn in a new conversation. */
 export const beginAnew = <T extends Pick<TurnOptions, 'prompt' | 'anew' | 'sessionId'>>(turn: T): T => ({

@@ -9,6 +9,7 @@ export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'
 export { readBytesInside, readInside } from './checkout/read-inside'
 export { inWorkTree } from './checkout/work-tree'
+export { writeInside } from './checkout/write-inside'
 export {
   type Checkout,
   type EnsureCheckoutOptions,
@@ -54,7 +55,7 @@ export { copyStageFiles } from './stage-branches/copy-files'
 export { enterStage } from './stage-branches/enter'
 export { landCommitOnBase } from './stage-branches/land'
 export { commitLater, commitNow } from './stage-branches/later'
-export { onBaseWork, onState } from './stage-branches/listeners'
+export { onBaseWork, onKeeping, onState } from './stage-branches/listeners'
 export { mergeStage } from './stage-branches/merge'
 export { running } from './stage-branches/notes'
 export { featuresDocName, featuresDocPaths } from './stage-branches/paths'

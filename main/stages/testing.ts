@@ -34,7 +34,7 @@ import { invite } from '../session/workspace/members'
 import { defaultBrief } from './design/identity/brief'
 import { IDENTITY_DIR } from './design/identity/document'
 import { filesOf } from './design/identity/files'
-import { DIRECTION } from './design/identity/testing'
+import { DIRECTION } from './design/identity/fixtures'
 import { PEN_FILE } from './design/pen-dev'
 import { DESIGN_MD, renderInventory, SCREENS_FILE } from './design/screen-flow/inventory'
 
@@ -143,14 +143,13 @@ async function approved(stage: Stage, seed: ReturnType<typeof workTree>): Promis
   const run = must(await startRun(projectId, number, { trigger: 'user' }))
   const artifactVersions = []
   for (const [path, content] of Object.entries(files)) {
-    seed.commit(path, content)
+    seed.write(path, content)
     if (path.endsWith('.json')) continue
     const contentType = TYPES[extname(path)] ?? 'text/markdown'
     const file = { stageNumber: number, fileName: basename(path), contentType, content }
     const { id } = must(await createArtifact(projectId, { ...file, producedByRunId: run.id }))
     artifactVersions.push({ artifactId: id, version: 1 })
   }
-  seed.git('push', '--quiet', 'origin', 'HEAD:main')
   must(await patchRun(run.id, { status: 'needs_review' }))
   must(await approveStage(projectId, number, { artifactVersions }))
 }
@@ -203,6 +202,11 @@ export async function testStages({ upTo, github: onGitHub = false, models, ...in
   )
   const before = upTo ? project.stages.findIndex(stage => kindOf(stage) === upTo) : 0
   for (const stage of project.stages.slice(0, before)) await approved(stage, machine.seed)
+  if (before > 0) {
+    machine.seed.git('add', '--all')
+    machine.seed.git('commit', '--quiet', '--message', 'Approve the stages before')
+    machine.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  }
   onTestFinished(async () => {
     // What waits to be committed, approved stages on their way to the base branch, and what is left of an application that
     // was killed.

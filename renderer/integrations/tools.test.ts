@@ -19,6 +19,12 @@ test.each<[string, Partial<IntegrationRow>, string | null, string | null]>([
     'Not connected: Stages 06, 07 and 09 can’t start until Claude Code is connected.',
   ],
   [
+    'chatgpt',
+    {},
+    null,
+    'Not connected: Without ChatGPT, another agent designs the visual identity, and the Plovin Platform draws the logos.',
+  ],
+  [
     'opencode',
     {},
     null,

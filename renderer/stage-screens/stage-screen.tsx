@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useParams } from 'react-router'
 import type { Project, Stage, StageKind } from '../../main/session/records'
 import { type Loaded, useApi } from '../ui/data'
-import { kindOf, pad2, stageOfKind } from '../ui/format'
+import { hasStageScreen, kindOf, pad2, stageOfKind } from '../ui/format'
 import { type SelectedProject, useSelectedProject } from '../ui/session'
 import { Stage05Screen } from './build-plan/stage05-screen'
 import { Stage07Screen } from './checks/stage07-screen'
@@ -27,7 +27,7 @@ interface Place {
   stages: readonly Stage[]
 }
 
-const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
+const SCREENS: Record<StageKind, (place: Place) => ReactNode> = {
   premise: ({ project, title, next }) => <Stage01Screen project={project} title={title} next={next} />,
   features: ({ project, title, next, stage, stages }) => (
     <Stage02Screen
@@ -110,13 +110,14 @@ function StageScreenOf({ project, n, detail: { data, loading, error }, stage }: 
   if (!stage) return <Missing title={unnamed} body="This project has no such stage." />
 
   const title = `${pad2(stage.number)} · ${stage.name}`
-  const screen = SCREENS[kindOf(stage)!]
-  if (screen)
-    return screen({ project, title, next: nextStage(data.stages, stage), stage, stages: data.stages })
+  if (hasStageScreen(stage)) {
+    const { stages } = data
+    return SCREENS[kindOf(stage)!]({ project, title, next: nextStage(stages, stage), stage, stages })
+  }
   return (
     <Missing
       title={title}
-      body="This stage’s screen comes next. Its status and runs are on the pipeline overview."
+      body="This version of Plovin has no screen for this stage. Its status and runs are on the pipeline overview."
     />
   )
 }

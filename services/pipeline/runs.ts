@@ -14,7 +14,8 @@ import { toolsNeedingAttention } from '../team/integrations'
 import { teammateFor } from '../team/teammates'
 import { Device, drivenElsewhere, isDrivenElsewhere } from './drives'
 import { readRun, runRecord, runRow } from './rows'
-import type { RunState } from './rules/project-state'
+import { isMadeOnce } from './rules/iterating'
+import type { ProjectState, RunState } from './rules/project-state'
 import { afterRun, isClosed, refusedStatus } from './rules/running'
 import { refusedStart } from './rules/starting'
 import { queueRun, settle } from './settle'
@@ -145,21 +146,23 @@ export function runRoutes(app: App, house: House): void {
       await tx.updateTable('runs').set(row).where('id', '=', id).execute()
       if (run.status === before.status) return runRecord(run)
       const cameToNothing = run.status === 'canceled' || run.status === 'failed'
-      const inReview = cameToNothing ? await runInReview(tx, run) : null
-      await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now, inReview))
+      const earlier = cameToNothing ? await runWithResult(tx, project, run) : null
+      await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now, earlier))
       return runRecord(await runFor(tx, caller, id))
     })
   }
 }
 
-async function runInReview(tx: Tx, { project_id, stage_number, iteration }: RunState) {
+/** The stage's newest. Of an earlier iteration, it is what the stage had been carried over with. */
+async function runWithResult(tx: Tx, project: ProjectState, { project_id, stage_number }: RunState) {
+  const { iteration } = project
   const row = await tx
     .selectFrom('runs')
     .selectAll()
     .where('project_id', '=', project_id)
     .where('stage_number', '=', stage_number)
-    .where('iteration', '=', iteration)
-    .where('status', '=', 'needs_review')
+    .where('iteration', isMadeOnce(project, stage_number) ? '<=' : '=', iteration)
+    .where('status', 'in', ['needs_review', 'done'])
     .orderBy('number', 'desc')
     .limit(1)
     .executeTakeFirst()

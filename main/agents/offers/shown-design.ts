@@ -22,13 +22,21 @@ const file = settingsFile<Record<string, ShownDesign>>('pen-dev.json')
 /** Null: it was never opened from here. */
 export const shownDesign = (checkout: string): ShownDesign | null => file.read()[checkout] ?? null
 
-/** What is done with the file, right afterwards. */
-export async function noteDesign(checkout: string, what: 'opened' | 'written' | 'replaced'): Promise<void> {
+/** What is done with the file, right afterwards; "kept" right before it is committed as it was saved by hand. */
+export async function noteDesign(
+  checkout: string,
+  what: 'opened' | 'written' | 'replaced' | 'kept',
+): Promise<void> {
   const { committed, here } = await fileVersion(checkout, DESIGN)
-  const design: ShownDesign =
-    what === 'replaced'
-      ? { ...shownDesign(checkout), replaced: true }
-      : { opened: committed, ...(what === 'written' && { written: here }) }
+  const known = shownDesign(checkout)
+  const changes: Record<typeof what, ShownDesign> = {
+    opened: { opened: committed },
+    written: { opened: committed, written: here },
+    replaced: { ...known, replaced: true },
+    // It is still what is shown, or what that began with.
+    kept: { ...known, written: here },
+  }
+  const design = changes[what]
   try {
     file.change({ [checkout]: design })
   } catch (error) {

@@ -46,7 +46,7 @@ export function luminance(hex: string): number {
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue
 }
 
-export function saturation(hex: string): number {
+function saturation(hex: string): number {
   const parts = channels(hex)
   const most = Math.max(...parts)
   return most === 0 ? 0 : (most - Math.min(...parts)) / most

@@ -1,5 +1,6 @@
 // What the screens are shown of each stage: a part that all stages have, and a type of its own for each that is built.
 
+import type { FailureKind } from '../../pipeline'
 import type { Run, Stage, StageKind } from '../../session/records'
 import type { Stage06View } from '../../stages/build/phases/records'
 import type { Stage05View } from '../../stages/build/plan/records'
@@ -35,6 +36,26 @@ export interface StageView {
   waits: string | null
   /** What a click on "Approve" would approve. The mark goes back with the click, so that nothing newer is approved. */
   approves: { what: string; mark: string } | null
+}
+
+/** Of a stage whose agent makes documents. */
+export interface AuthoredView extends StageView {
+  projectName: string
+  /** Newest first. */
+  runs: Run[]
+  /** Of the agent's last session, as people are shown it. */
+  model: string | null
+  /** In US dollars, of the newest run. */
+  costUsd: number
+  /** As people read it: "~/Plovin/shop" */
+  checkout: string | null
+  /** "owner/name" */
+  repository: string | null
+  error: string | null
+  /** "interrupted": the application ended during the run. */
+  failure: FailureKind | 'interrupted' | null
+  /** "owner/name" of a repository that GitHub doesn't have. */
+  missingRepository: string | null
 }
 
 export interface StageViews extends Record<StageKind, StageView> {

@@ -9,23 +9,6 @@ const MESSAGE = 'This part of Plovin isn’t available yet.'
 
 /** Their screens expect a plain value, and would take a failure for one. A call that fails is what they can tell. */
 const PLAIN_ANSWERS: ReadonlySet<string> = new Set<keyof Requests>([
-  'auth:bootstrap',
-  'auth:logout',
-  'connectivity:get',
-  'connectivity:check',
-  'deep-links:take-invite',
-  'deep-links:take-run',
-  'repos:github-cancel-connect',
-  'onboarding:get',
-  'onboarding:save',
-  'onboarding:device',
-  'pipeline:stage01-cancel',
-  'pipeline:stage02-cancel',
-  'pipeline:stage03-cancel',
-  'pipeline:stage04-cancel',
-  'pipeline:stage05-cancel',
-  'mcp:cancel-connect',
-  'integrations:cancel',
   'team:presence',
   'team:typing',
   'team:pick-files',

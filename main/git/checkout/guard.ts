@@ -14,6 +14,7 @@ import { only } from '../commands/pathspec'
 import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { storable, store } from '../commands/stash'
+import { keptSince } from '../stage-branches/leave'
 import type { StageTarget } from '../stage-branches/records'
 import { keepKeysOut } from './keep-keys-out'
 import { inOwnIndex, treeOfFolder, writeTree } from './own-index'
@@ -98,19 +99,25 @@ async function stashOthers(
   return moveToStash(handle, label, others, { now: now.files, before: before.files })
 }
 
-/** What was changed in these files since the last commit. Null: nothing. */
+/**
+ * What was changed in these files since the last commit. Null: nothing. What was committed of them only because another stage has
+ * taken the folder since the commit `since` is undone as well.
+ */
 export const stashFiles = (
   target: StageTarget,
   label: string,
   files: readonly string[],
-  { env }: { env?: Env } = {},
+  { env, since }: { env?: Env; since?: string | null } = {},
 ): Promise<string | null> =>
   lockedGit(
     target.checkout,
     async handle => {
       const now = await treeOfFolder(handle)
       const changed = (await differing(handle, 'HEAD', now)).filter(path => files.includes(path))
-      return changed.length ? moveToStash(handle, label, changed, { now, before: 'HEAD' }) : null
+      const entry = changed.length ? await moveToStash(handle, label, changed, { now, before: 'HEAD' }) : null
+      const kept = since ? await keptSince(handle, since, files) : []
+      if (since && kept.length) await restore(handle, since, kept)
+      return entry
     },
     { env, by: target, inFolder: true },
   )

@@ -37,8 +37,11 @@ export interface Tree {
   rival(path: string): Promise<RivalVersion | null>
   /** Goes on from what others have pushed, in place of the branch's own commits. */
   takeTheirs(): Promise<void>
-  /** Moves what was changed in these files since the last commit into git's stash, and gives the name of the entry. */
-  stash(label: string, files: readonly string[]): Promise<string | null>
+  /**
+   * Moves what was changed in these files since the last commit into git's stash, and gives the name of the entry. With the
+   * commit `since`, what was committed since then because another stage took the folder is undone as well.
+   */
+  stash(label: string, files: readonly string[], since?: string | null): Promise<string | null>
   /** The last commit. */
   head(): Promise<string | null>
   /** What the commit has changed, as git shows it. Null: it isn't there. */
@@ -85,7 +88,7 @@ export async function hold<T>(
         }),
       rival: path => inFolder(handle => rivalVersion(handle, target, branch, path)),
       takeTheirs: () => inFolder(handle => takeRemote(handle, branch)),
-      stash: (label, files) => stashFiles(target, label, files, { env }),
+      stash: (label, files, since) => stashFiles(target, label, files, { env, since }),
       head: () => inFolder(handle => sha(handle, 'HEAD')),
       show: commit => inFolder(handle => showCommit(handle, commit)),
       changed: since => inFolder(handle => changedSince(handle, since)),

@@ -16,10 +16,11 @@ export async function mergeHere(
   revision: string,
   name: string,
   paragraphs: string[],
+  options: readonly string[] = [],
 ): Promise<MergeResult> {
   await beforeMerge(handle, revision)
   const text = paragraphs.flatMap(paragraph => ['-m', paragraph])
-  const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', ...text, revision]
+  const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', ...options, ...text, revision]
   const wording = { doing: `merging ${name}`, done: `Merged ${name}` }
   return carryChanges(handle, wording, async () => {
     const before = (await must(handle, ['rev-parse', 'HEAD'])).trim()

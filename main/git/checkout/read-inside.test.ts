@@ -11,6 +11,7 @@ test('reads what is in the checkout, and nothing that its links or paths lead to
   mkdirSync(outside)
   writeFileSync(join(outside, 'key'), 'private')
   own.write('docs/plan.md', 'the plan')
+  own.write('.env.local', 'KEY=1')
   const links = {
     'within.md': 'docs/plan.md',
     'more-docs': 'docs',
@@ -19,6 +20,7 @@ test('reads what is in the checkout, and nothing that its links or paths lead to
     'twice.md': 'key.md',
     'docs/folder': '../../outside',
     'config.md': '.git/config',
+    'env.md': '.env.local',
   }
   for (const [path, target] of Object.entries(links)) symlinkSync(target, join(own.path, path))
   const { path } = own
@@ -26,10 +28,20 @@ test('reads what is in the checkout, and nothing that its links or paths lead to
   for (const file of ['docs/plan.md', 'within.md', 'more-docs/plan.md', './docs/../within.md'])
     expect(await readInside(path, file), file).toBe('the plan')
   for (const file of [
-    ...['key.md', 'absolute.md', 'twice.md', 'docs/folder/key', '../outside/key', 'config.md', '.git/config'],
+    ...[
+      'key.md',
+      'absolute.md',
+      'twice.md',
+      'docs/folder/key',
+      '../outside/key',
+      'config.md',
+      'env.md',
+      '.git/config',
+    ],
     ...['pipe', 'docs', 'missing', ''],
   ])
     expect(await readInside(path, file), file).toBe(null)
+  expect(await readInside(path, '.env.local')).toBe('KEY=1')
   // The user may keep their checkouts behind a link.
   symlinkSync(path, join(outside, 'checkout'))
   expect(await readInside(join(outside, 'checkout'), 'docs/plan.md')).toBe('the plan')

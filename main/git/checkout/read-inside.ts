@@ -4,6 +4,7 @@
 import { constants } from 'node:fs'
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
+import { isSecret } from '../commands/add'
 
 /** A pipe in place of a file would be waited for. */
 const MODE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
@@ -11,7 +12,8 @@ const MODE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 const NO_FILE = ['ENOENT', 'ENOTDIR', 'EISDIR', 'ELOOP', 'ENXIO']
 
 /**
- * Null when there is no such file in the checkout; its links may lead anywhere within it but into git's own folder.
+ * Null when there is no such file in the checkout; its links may lead anywhere within it but into git's own folder and to
+ * files of keys.
  * Rejects when it is there and can't be read.
  */
 export const readInside = async (checkout: string, path: string): Promise<string | null> =>
@@ -38,6 +40,8 @@ async function isInside(checkout: string, place: string, file: FileHandle): Prom
   const names = relative(root, real).split(sep)
   if (join(root, ...names) !== real || names.some(name => name === '..' || name.toLowerCase() === '.git'))
     return false
+  // The user's own keys lie in the checkout as well, and nobody else has them.
+  if (isSecret(names.join('/')) && !isSecret(relative(checkout, place).split(sep).join('/'))) return false
   const [opened, found] = await Promise.all([file.stat({ bigint: true }), lstat(real, { bigint: true })])
   return opened.isFile() && opened.ino === found.ino && opened.dev === found.dev
 }

@@ -2,7 +2,7 @@
 
 import { changedFiles } from '../commands/changed-files'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { PRODUCT } from '../commands/identity'
 import { keepCommits } from '../commands/keep-commits'
 import { only } from '../commands/pathspec'
@@ -44,5 +44,7 @@ async function lastAuthor(handle: CheckoutHandle, range: string, path: string): 
 /** The branch goes on from what others have pushed. Its own commits get a name, so that they can be found again. */
 export async function takeRemote(handle: CheckoutHandle, branch: string): Promise<void> {
   await keepCommits(handle, 'HEAD', branch)
+  // A file that was just put back looks changed until git has read it again.
+  await git(handle, ['update-index', '-q', '--refresh'])
   await must(handle, ['reset', '--quiet', '--keep', remoteRef(branch)], { timeoutMs: WORK_TREE_TIMEOUT_MS })
 }

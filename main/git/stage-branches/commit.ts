@@ -5,8 +5,10 @@ import type { Env } from '../../core/platform'
 import { replaceFile } from '../../core/replace-file'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { placeInside } from '../checkout/place-inside'
+import { readInside } from '../checkout/read-inside'
 import { add } from '../commands/add'
 import { aheadBehind } from '../commands/ahead-behind'
+import { changedFiles } from '../commands/changed-files'
 import { commit } from '../commands/commit'
 import { currentBranch } from '../commands/current-branch'
 import type { CheckoutHandle } from '../commands/git'
@@ -64,13 +66,15 @@ export interface StageFile {
 
 /**
  * Writes files of the stage and commits them alone, in one commit on its branch, whoever works in the folder meanwhile.
- * Fails when they can't be committed. One that can't be pushed waits for the next push.
+ * Fails when they can't be committed. One that can't be pushed waits for the next push. `isMade`: they are
+ * written from what everybody knows. So they go before what others have pushed of them, and what somebody has written into them
+ * by hand gets a commit of its own.
  */
 export function commitFiles(
   target: StageTarget,
   wording: CommitMessage,
   files: readonly StageFile[],
-  { env }: { env?: Env } = {},
+  { env, isMade = false }: { env?: Env; isMade?: boolean } = {},
 ): Promise<void> {
   const { stage } = target
   const paths = files.map(({ path }) => path)
@@ -85,10 +89,32 @@ export function commitFiles(
     }
     await mustBeIdle(handle)
     note(target, { busy: 'Committing…' })
+    if (isMade) await commitEdits(handle, target, wording, files)
     const sha = await commitAlone(handle, textOf(target, wording), files)
-    await publish(handle, target, branch, wording, sha)
+    await publish(handle, target, branch, wording, sha, isMade ? paths : [])
   }
   return stageJob(target, work, { env })
+}
+
+async function commitEdits(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  { run }: CommitMessage,
+  files: readonly StageFile[],
+): Promise<void> {
+  const changed = await changedFiles(
+    handle,
+    files.map(({ path }) => path),
+  )
+  const edited: StageFile[] = []
+  for (const { path, content } of files) {
+    const text = changed.some(file => file.path === path) ? await readInside(handle.dir, path) : null
+    if (text !== null && text !== content) edited.push({ path, content: text })
+  }
+  if (!edited.length) return
+  const what = someOf(edited.map(({ path }) => path))
+  const subject = `docs(stage-${pad2(target.stage.number)}): ${what} as it was in the checkout`
+  await commitAlone(handle, textOf(target, { subject, run }), edited)
 }
 
 /** Into the branch that is checked out. Null: it has them as they are. */
@@ -122,10 +148,11 @@ async function publish(
   branch: string,
   { subject, run }: CommitMessage,
   sha: string | null,
+  made: readonly string[] = [],
 ): Promise<void> {
   const held = isReadOnly(target.project)
   if (!held) note(target, { busy: 'Pushing…' })
-  const error = held ? null : await pushBranch(handle, target, branch)
+  const error = held ? null : await pushBranch(handle, target, branch, made)
   if (sha) {
     const commit = { action: 'commit', branch, sha, subject: oneLine(subject) } as const
     await record(run?.id, { ...commit, pushed: !held && !error, error })

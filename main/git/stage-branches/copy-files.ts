@@ -1,11 +1,12 @@
 import { mkdir } from 'node:fs/promises'
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
+import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
 import { must } from '../commands/git'
 import { only } from '../commands/pathspec'
-import { localRef } from '../commands/refs'
+import { localRef, remoteRef } from '../commands/refs'
 import { branchOf } from './names'
 import type { StageTarget } from './records'
 
@@ -19,8 +20,12 @@ export const copyStageFiles = (target: StageTarget, path: string, into: string):
     async handle => {
       // Offline, what is known here has to do.
       await fetch(handle)
-      const { local, remote } = await tipsOf(handle, await branchOf(handle, target))
-      const tip = remote ?? local ?? localRef(await resolveBase(handle, target.project.facts.branch))
+      const branch = await branchOf(handle, target)
+      const { local, remote } = await tipsOf(handle, branch)
+      // What couldn't be pushed is newer than what was.
+      const apart = local && remote && (await aheadBehind(handle, localRef(branch), remoteRef(branch)))
+      const newest = apart && apart.behind === 0 ? local : remote
+      const tip = newest ?? local ?? localRef(await resolveBase(handle, target.project.facts.branch))
       await mkdir(into, { recursive: true })
       const plain = ['-c', 'core.symlinks=false', '-c', 'core.sparseCheckout=false', `--work-tree=${into}`]
       await must(handle, [...plain, 'restore', `--source=${tip}`, '--worktree', ...only([path])])

@@ -18,6 +18,7 @@ import { approved } from './approved'
 import { asItIsNow } from './as-it-is-now'
 import { joinRemote } from './join-remote'
 import { landed } from './landed'
+import { keepDocuments } from './leave'
 import { afterBaseWork } from './listeners'
 import { branchOf } from './names'
 import { note } from './notes'
@@ -70,6 +71,8 @@ export async function enterLocked(
   const kept = current ? null : await keepCommits(handle, 'HEAD')
   if (kept) onLine(`git branch ${kept}`)
   onLine('git fetch origin')
+  // Where that fails, the changes come along like any others.
+  await keepDocuments(handle, project, current).catch(() => {})
   const paths = await pathsOf(handle, stage)
   // Side by side, and each to its end: git allows no second command in a repository that one has left behind.
   const [files, fetched] = await Promise.allSettled([

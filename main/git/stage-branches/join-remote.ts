@@ -14,12 +14,14 @@ import type { StageTarget } from './records'
 
 /**
  * Brings what others have pushed to a branch into it, as last fetched, so that nothing has to be pushed by force. False
- * when there was nothing. Throws when the two don't go together; the branch is as before then.
+ * when there was nothing. Throws when the two don't go together; the branch is as before then. Of the files in `made` the
+ * branch's own version stays: they are written from what everybody knows.
  */
 export async function joinRemote(
   handle: CheckoutHandle,
   target: StageTarget | PhaseTarget,
   branch: string,
+  made: readonly string[] = [],
 ): Promise<boolean> {
   const [ours, theirs] = [localRef(branch), remoteRef(branch)]
   const apart = await aheadBehind(handle, ours, theirs)
@@ -39,7 +41,11 @@ export async function joinRemote(
     if (await isSettled(handle, target, { local: ours, remote: theirs }, base)) return false
   }
   await goTo(handle, branch)
-  const merged = await mergeHere(handle, theirs, `origin/${branch}`, [subjectOf(branch)])
+  const merge = (...options: string[]) =>
+    mergeHere(handle, theirs, `origin/${branch}`, [subjectOf(branch)], options)
+  let merged = await merge()
+  if (merged.conflicts.length && merged.conflicts.every(path => made.includes(path)))
+    merged = await merge('--strategy-option=ours')
   if (merged.code === 0) return true
   const { conflicts } = merged
   throw new GitError(

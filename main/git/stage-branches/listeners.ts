@@ -17,6 +17,17 @@ export function afterBaseWork(projectId: string): void {
   new Promise(resolve => resolve(baseWork(projectId))).catch(() => {})
 }
 
+type Keeping = (folder: string, files: readonly string[]) => Promise<readonly string[]>
+
+let keeping: Keeping = async () => []
+
+/** Asked before files are committed as somebody has changed them by hand. Gives those that must wait. */
+export function onKeeping(listener: Keeping): void {
+  keeping = listener
+}
+
+export const mustWait: Keeping = (folder, files) => keeping(folder, files)
+
 export function onState(listener: Listener<StageGitState>): void {
   states = listener
 }

@@ -182,6 +182,35 @@ test('a stage’s unfinished files follow it past every branch on the way, also 
   expect(shop.read('.vask/specs/PRODUCT.md.recovered')).toBe('draft\n')
 })
 
+test('what somebody has changed in a stage’s documents stays on its branch when another stage takes the folder', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(4))
+  shop.write('.vask/design/design.pen', '{"children":[]}')
+  await commitStage(shop.stage(4), wording)
+  shop.write('.vask/design/design.pen', '{"children":["by hand"]}')
+  shop.write('notes.txt', 'mine\n')
+
+  await enterStage(shop.stage(3))
+  expect([shop.branch(), shop.status()]).toEqual(['plovin/stage-03-visual-identity', '?? notes.txt'])
+  await enterStage(shop.stage(4))
+  expect(shop.read('.vask/design/design.pen')).toContain('by hand')
+  expect([shop.status(), shop.git('stash', 'list')]).toEqual(['?? notes.txt', ''])
+})
+
+test('conflicts that nobody has resolved yet are no stage’s documents', async () => {
+  const shop = gitProject()
+  const path = '.vask/specs/DESIGN.md'
+  await enterStage(shop.stage(4))
+  await commitStageFile(shop.stage(4), wording, { path, content: 'one\n' })
+  shop.write(path, 'mine\n')
+  shop.git('stash')
+  await commitStageFile(shop.stage(4), wording, { path, content: 'two\n' })
+  expect(() => shop.git('stash', 'pop')).toThrow()
+
+  await expect(enterStage(shop.stage(5))).rejects.toThrow('DESIGN.md has conflicts in ~/Plovin/shop')
+  expect([shop.branch(), shop.status()]).toEqual(['plovin/stage-04-screen-flow', `UU ${path}`])
+})
+
 test('commits on a detached head get a branch before it is left', async () => {
   const shop = gitProject()
   shop.git('switch', '--quiet', '--detach')

@@ -77,8 +77,11 @@ export async function mergeStage(
       // Somebody else may have merged it already, from a newer state than this one.
       if (left || !(await isSettled(handle, target, tips, base))) {
         note(target, { busy: 'Pushing…' })
-        await joinRemote(handle, target, branch)
-        unpushed = await pushBranch(handle, target, branch)
+        const approved = files.map(({ path }) => path)
+        // What came with it may have changed them line by line.
+        if ((await joinRemote(handle, target, branch, approved)) && files.length)
+          await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
+        unpushed = await pushBranch(handle, target, branch, approved)
       }
     }
     note(target, { busy: `Merging into ${base}…` })

@@ -10,11 +10,12 @@ export async function pushBranch(
   handle: CheckoutHandle,
   target: StageTarget,
   branch: string,
+  made?: readonly string[],
 ): Promise<string | null> {
   const reason = await push(handle, branch)
   if (!reason || !remoteMoved(reason) || (await fetch(handle))) return reason
   try {
-    return (await joinRemote(handle, target, branch)) ? await push(handle, branch) : reason
+    return (await joinRemote(handle, target, branch, made)) ? await push(handle, branch) : reason
   } catch (error) {
     return messageOf(error)
   }

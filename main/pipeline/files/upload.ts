@@ -1,9 +1,9 @@
 // Lets people put a file of their own in as the next version of an artifact.
 
 import { isUtf8 } from 'node:buffer'
-import { randomUUID } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
+import { pickedFiles } from '../../core/picked-files'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { createArtifactVersion, getProject, uploadBlob } from '../../session'
@@ -16,7 +16,6 @@ import { safeName } from './names'
 const MAX_UPLOAD = 20 * 1024 * 1024
 const MAX_INLINE = 512 * 1024
 const MAX_NOTE = 200
-const MAX_PICKS = 10
 
 /** Names a file without giving the screens its place: they can upload only what the user has picked. */
 export interface ArtifactUploadPick {
@@ -31,8 +30,7 @@ export interface VersionUpload {
   note?: string | null
 }
 
-/** The oldest first. */
-const picked = new Map<string, { path: string; name: string }>()
+const picks = pickedFiles<{ path: string; name: string }>()
 
 export async function pickFile(over: ShellWindow): Promise<Result<ArtifactUploadPick | null>> {
   const [path] = await shell().dialogs.openFiles({ title: 'Upload a new version', button: 'Choose' }, over)
@@ -41,15 +39,12 @@ export async function pickFile(over: ShellWindow): Promise<Result<ArtifactUpload
   if (!file?.isFile()) return fail('invalid_file', 'Pick a file.')
   if (!file.size) return fail('invalid_file', 'The file is empty.')
   if (file.size > MAX_UPLOAD) return fail('payload_too_large', 'Files up to 20 MB can be uploaded.')
-  const token = randomUUID()
   const name = basename(path)
-  picked.set(token, { path, name })
-  for (const oldest of [...picked.keys()].slice(0, -MAX_PICKS)) picked.delete(oldest)
-  return ok({ token, name, sizeBytes: file.size })
+  return ok({ token: picks.keep({ path, name }), name, sizeBytes: file.size })
 }
 
 export async function uploadVersion(id: string, input: VersionUpload): Promise<Result<Artifact>> {
-  const pick = picked.get(input?.file)
+  const pick = picks.find(input?.file)
   if (!pick) return fail('invalid_file', 'Choose the file again.')
   const artifact = await getArtifact(id)
   if (!artifact.ok) return artifact
@@ -83,7 +78,7 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   const version = { producedByRunId: null, note: note || 'Uploaded by hand', ...content.data }
   const updated = await createArtifactVersion(id, version)
   if (!updated.ok) return updated
-  picked.delete(input.file)
+  picks.drop(input.file)
   if (stage) await reloadStage(stage.kind, project.data.id)
   return updated
 }

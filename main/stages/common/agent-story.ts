@@ -7,36 +7,23 @@ import { type Authored, isBusy, newestRun, type StageRecord } from './record'
 import { interruptionOf, isInterruption } from './runs'
 
 export interface WithAgent extends Authored {
-  activity: { run: number; text: string }[]
   /** Of the agent's last session, as people are shown it. */
   model: string | null
   /** In US dollars, by the number of the run. */
   costs: Record<number, number>
 }
 
-export const noStory = (): Pick<WithAgent, 'activity' | 'model' | 'costs'> => ({
-  activity: [],
-  model: null,
-  costs: {},
-})
+export const noAgent = (): Pick<WithAgent, 'model' | 'costs'> => ({ model: null, costs: {} })
 
-export function foldStory(r: WithAgent, line: LogLine, event: LogEvent | null): void {
-  const text = activityOf(line, event)
-  if (text !== null) r.activity.push({ run: line.run, text })
+export function foldAgent(r: WithAgent, line: LogLine, event: LogEvent | null): void {
   if (event?.type === 'session') r.model = typeof event.model === 'string' ? event.model : null
   if (event?.type === 'turn') r.costs[line.run] = (r.costs[line.run] ?? 0) + (Number(event.costUsd) || 0)
 }
 
-const activityOf = ({ kind, body }: LogLine, event: LogEvent | null): string | null => {
-  if (kind === 'assistant' || kind === 'tool') return body
-  return event?.type === 'turn' && event.error ? String(event.error) : null
-}
-
 /** Of every stage's view that has an agent like this. */
-export const storyOf = (r: WithAgent) => ({
+export const agentOf = (r: WithAgent) => ({
   projectName: r.project.name,
   runs: r.runs.toReversed(),
-  activity: activityShown(r),
   model: r.model,
   costUsd: r.costs[newestRun(r)?.number ?? 0] ?? 0,
   checkout: r.checkout?.display ?? null,
@@ -45,12 +32,9 @@ export const storyOf = (r: WithAgent) => ({
   missingRepository: r.missingRepository,
 })
 
-/** Of the run at work, else of the newest. */
-function activityShown(r: WithAgent): string[] {
-  const run = r.working ? r.step?.run : newestRun(r)?.number
-  const said = unwritten(r).flatMap(line => activityOf(line, eventOf(line)) ?? [])
-  return [...r.activity.filter(line => line.run === run).map(({ text }) => text), ...said]
-}
+/** The run that is shown: the one at work, else the newest. */
+export const runShown = (r: WithAgent): number | null | undefined =>
+  r.working ? r.step?.run : newestRun(r)?.number
 
 export function failureOf(r: StageRecord): {
   error: string | null
@@ -60,4 +44,32 @@ export function failureOf(r: StageRecord): {
   const error = r.error ?? (isOver ? null : interruptionOf(r.runs))
   const failure = error && (isInterruption(error) ? 'interrupted' : failureKind(error))
   return { error, failure: failure || null }
+}
+
+// ── What it said and did, as it is ───────────────────────────────────────────────────────────────────────────────
+
+export interface WithActivity extends WithAgent {
+  activity: { run: number; text: string }[]
+}
+
+export const noActivity = (): Pick<WithActivity, 'activity' | 'model' | 'costs'> => ({
+  ...noAgent(),
+  activity: [],
+})
+
+export function foldActivity(r: WithActivity, line: LogLine, event: LogEvent | null): void {
+  const text = activityIn(line, event)
+  if (text !== null) r.activity.push({ run: line.run, text })
+  foldAgent(r, line, event)
+}
+
+const activityIn = ({ kind, body }: LogLine, event: LogEvent | null): string | null => {
+  if (kind === 'assistant' || kind === 'tool') return body
+  return event?.type === 'turn' && event.error ? String(event.error) : null
+}
+
+export function activityOf(r: WithActivity): string[] {
+  const run = runShown(r)
+  const said = unwritten(r).flatMap(line => activityIn(line, eventOf(line)) ?? [])
+  return [...r.activity.filter(line => line.run === run).map(({ text }) => text), ...said]
 }

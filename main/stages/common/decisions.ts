@@ -4,7 +4,7 @@
 import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
 import { commitFiles, commitLater, commitNow, type StageFile } from '../../git'
-import type { StageKind } from '../../session/records'
+import type { RunLogChunk, StageKind } from '../../session/records'
 import { line } from './log'
 import { newestRun, pad2, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
@@ -16,6 +16,8 @@ export interface Curation<R, D> {
   title: string
   /** What each of them does: "exclude Refunds" */
   describe(r: R, decisions: readonly D[]): string[]
+  /** Where parts of a decision are read on as they are. */
+  event?: (event: { type: 'decision'; decision: D }) => RunLogChunk
 }
 
 const LONGEST_SUBJECT = 120
@@ -32,7 +34,7 @@ export function curate<D, K extends StageKind, R extends StageRecord>(
   curation: Curation<R, D>,
 ): Result<StageViews[K]> {
   const run = newestRun(r)
-  if (run) store.log(r, run, [line.event({ type: 'decision', decision })])
+  if (run) store.log(r, run, [(curation.event ?? line.event)({ type: 'decision', decision })])
   store.emit(r)
   commitSoon(r, decision, curation)
   return store.reply(r)
@@ -54,7 +56,7 @@ function commitSoon<D, R extends StageRecord>(
     const subject = `docs(stage-${pad2(r.stage.number)}): ${described.join(', ')}`.slice(0, LONGEST_SUBJECT)
     const list = described.map(description => `- ${description}`)
     const body = described.length > 1 ? [title, ...list].join('\n') : null
-    await commitFiles(targetOf(r), { subject, body, run: newestRun(r) }, files(r))
+    await commitFiles(targetOf(r), { subject, body, run: newestRun(r) }, files(r), { isMade: true })
   })
 }
 

@@ -60,7 +60,24 @@ export async function upload(
   return saved.data
 }
 
-/** An artifact's newest version, as a file of the repository. */
+export interface DocumentText {
+  name: string
+  version: number
+  content: string
+}
+
+/** An artifact's newest version. Throws with a sentence for people. */
+export async function readDocument(artifact: Artifact): Promise<DocumentText>
+export async function readDocument(artifact: Artifact | null): Promise<DocumentText | null>
+export async function readDocument(artifact: Artifact | null): Promise<DocumentText | null> {
+  if (!artifact) return null
+  const { id, fileName: name, currentVersion: version } = artifact
+  const content = await getArtifactContent(id)
+  if (!content.ok) throw new Error(`Couldn’t read ${name}: ${content.error.message}`)
+  return { name, version, content: content.data }
+}
+
+/** The same as a file of the repository. */
 export async function fileOf(
   path: string,
   { id }: Pick<Artifact, 'id'>,

@@ -63,6 +63,17 @@ export const asItIs = (value: unknown): unknown =>
         ? Object.fromEntries(Object.entries(value).map(([name, part]) => [name, asItIs(part)]))
         : value
 
+/** The same for the fields of these names alone, wherever they stand. */
+export function partsAsTheyAre<T>(value: T, names: readonly string[]): T {
+  if (Array.isArray(value)) return value.map(part => partsAsTheyAre(part, names)) as T
+  if (!value || typeof value !== 'object') return value
+  const fields = Object.entries(value).map(([name, part]) => [
+    name,
+    names.includes(name) ? asItIs(part) : partsAsTheyAre(part, names),
+  ])
+  return Object.fromEntries(fields)
+}
+
 /** What `line.terminal` has written, as whoever wrote it knows its lines. */
 export function terminalIn<Line extends TerminalLine = TrackerLine>(text: string): Line[] {
   const written = parseLine(text, '', 0, '')

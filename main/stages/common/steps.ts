@@ -26,10 +26,10 @@ export interface StepDriver<K extends StageKind, R extends Authored> {
   stopped?(r: R, run: Run): Promise<boolean>
 }
 
-/** What an earlier step has left unsaid is said with it. */
+/** What an earlier step has left unsaid is said with it; who has asked for the same again, has asked once. */
 export const newStep = (r: Authored, lines: RunLogChunk[], params: Record<string, unknown> = {}): Step => ({
   params,
-  lines: [...(r.step?.lines ?? []), ...lines],
+  lines: [...(r.step?.lines ?? []).filter(({ text }) => !lines.some(line => line.text === text)), ...lines],
   run: null,
   after: Math.max(0, ...r.runs.filter(run => !isOpen(run)).map(run => run.number)),
   error: null,

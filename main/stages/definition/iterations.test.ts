@@ -65,7 +65,16 @@ test('an iteration adds to what is live, and may still change the SPEC', async (
   must(await stage01.requestChanges(t.id, 'Add a wallet'))
   await idle(stage01)
   stage01.forget(t.id)
-  expect(must(await stage01.state(t.id))).toMatchObject({ phase: 'spec_review', stage: { status: 'failed' } })
+  expect(must(await stage01.state(t.id))).toMatchObject({ phase: 'spec_review' })
+  // What was carried over can go on as it was, without another agent's turn.
+  expect(must(await stage01.approve(t.id, stage01.peek(t.id)?.approves?.mark ?? ''))).toMatchObject({
+    phase: 'approved',
+    spec: { currentVersion: 1 },
+    stage: { carried: { fromIteration: 1 } },
+  })
+  t.planTurn(/Change request/, [{ exit: 1 }])
+  must(await stage01.requestChanges(t.id, 'Add a wallet'))
+  await idle(stage01)
   t.planTurn(/Change request.*Add a wallet/, [{ write: '.vask/specs/SPEC.md', content: '# Two\n' }])
   must(await stage01.retry(t.id))
   await idle(stage01)

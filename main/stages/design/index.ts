@@ -1,7 +1,9 @@
 // What the rest of the main process may use of the stages that design the product: its brand and its screens.
 
+import { onKeeping } from '../../git'
 import { registerStage } from '../../pipeline'
 import { stage03 } from './identity/operations'
+import { designsToWait } from './pen-dev'
 import { stage04 } from './screen-flow/operations'
 
 export { setTraceWorker } from './logos'
@@ -9,6 +11,7 @@ export { parseInventory as readInventory } from './screen-flow/inventory'
 
 /** Once, at start-up. */
 export function registerDesignStages(): void {
+  onKeeping(designsToWait)
   registerStage('visual_identity', stage03)
   registerStage('screen_flow', stage04)
 }

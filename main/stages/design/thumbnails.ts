@@ -1,6 +1,6 @@
 // The pictures of the screens, as the repository keeps them.
 
-import { readdir, rm } from 'node:fs/promises'
+import { lstat, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { tildify } from '../../core/process'
 import { replaceFile } from '../../core/replace-file'
@@ -8,6 +8,10 @@ import { placeInside } from '../../git'
 import { THUMBS_DIR } from './pen-dev/records'
 
 const WIDTH = 960
+const HEIGHT = 16_384
+const LARGEST = 20 * 1024 * 1024
+
+const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 
 export interface Thumbnail {
   png: Uint8Array
@@ -32,13 +36,22 @@ export async function thumbnailOf(picture: Uint8Array): Promise<Thumbnail | null
   }
 }
 
+/** The repository comes from others, and a few kilobytes can hold a picture that the window draws for a minute. */
+export function isThumbnail(bytes: Buffer): boolean {
+  if (bytes.length < 24 || bytes.length > LARGEST || !bytes.subarray(0, PNG.length).equals(PNG)) return false
+  return bytes.readUInt32BE(16) <= WIDTH && bytes.readUInt32BE(20) <= HEIGHT
+}
+
 /** By the names of their files. Pictures that are no longer among them go last, so that a failure leaves the old ones. */
 export async function replaceThumbs(
   checkout: string,
   pictures: ReadonlyMap<string, Uint8Array>,
 ): Promise<void> {
-  const place = (name: string) =>
-    placeInside({ dir: checkout, display: tildify(checkout) }, `${THUMBS_DIR}/${name}`)
+  const inside = (path: string) => placeInside({ dir: checkout, display: tildify(checkout) }, path)
+  const place = (name: string) => inside(`${THUMBS_DIR}/${name}`)
+  // Somebody's link in place of the folder would stop every run, after an hour of drawing.
+  const link = await inside(THUMBS_DIR)
+  if ((await lstat(link).catch(() => null))?.isSymbolicLink()) await rm(link)
   for (const [name, bytes] of pictures) replaceFile(await place(name), bytes)
   const folder = join(await place('any'), '..')
   for (const name of await readdir(folder))

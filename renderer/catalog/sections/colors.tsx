@@ -1,4 +1,4 @@
-/** Every colour token with the value that the running styles give it. */
+/** Every color token with the value that the running styles give it. */
 import { useEffect, useState } from 'react'
 import styles from './foundations.module.css'
 

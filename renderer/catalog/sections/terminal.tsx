@@ -76,7 +76,7 @@ export function TerminalDemo() {
               />
               <OutputRow
                 name="DESIGN.md"
-                sub="Colours, type and components"
+                sub="Colors, type and components"
                 onOpen={() => setPicked('DESIGN.md')}
               />
               <OutputRow name="Build-result.md" sub="Generating" aside={<Badge status="running" />} />

@@ -97,9 +97,12 @@ test('a stage waits for the first tool in trouble, never for one that notifies',
     ['docker', 'connected'],
     ['cloudflare', 'token_expiring'],
   ])
-  const stage = { tools: ['slack', 'github', 'docker', 'cloudflare'] }
+  const tools = ['slack', 'github', 'docker', 'cloudflare']
+  const stage = { tools, number: 8, kind: 'deploy_test' } as const
   expect(heldTool(stage, statuses)).toEqual({ toolId: 'cloudflare', status: 'token_expiring' })
   expect(heldTool(stage, null)).toBeNull()
+  // The design stages have other ways.
+  expect(heldTool({ ...stage, kind: 'visual_identity' }, statuses)).toBeNull()
 })
 
 test.each([

@@ -14,6 +14,7 @@ export {
   type HeldTool,
   heldTool,
   integrationPath,
+  isNeeded,
   LOCAL_CLI,
   MCP_TOOL,
   NOTIFICATION_TOOLS,
@@ -24,4 +25,5 @@ export {
   toolCount,
   toolToSetUp,
   urgentText,
+  withoutTool,
 } from './wording'

@@ -1,4 +1,4 @@
-/** The tools' marks that no published set holds, each a square drawing in the colour of the text around it. */
+/** The tools' marks that no published set holds, each a square drawing in the color of the text around it. */
 import { type ReactNode, useId } from 'react'
 
 export interface MarkProps {

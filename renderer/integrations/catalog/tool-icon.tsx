@@ -1,4 +1,4 @@
-/** Every tool's mark at any size, in the colour of the text around it. */
+/** Every tool's mark at any size, in the color of the text around it. */
 import {
   Castle,
   FileDiff,

@@ -1,10 +1,15 @@
 /** What is said about tools: their states, how they are reached, what is installed for them, which stages use them. */
+
+import { kindOf } from '../../../main/core/bridge/stage-kinds'
 import type {
   ConnectionType,
   IntegrationStatus,
   IntegrationsSummary,
 } from '../../../main/integrations/records'
+import type { Stage, StageKind } from '../../../main/session/records'
 import { pad2 } from '../../ui/format/numbers'
+import { OS } from '../../ui/format/platform'
+import { capitalized } from '../../ui/format/text'
 import { catalogTool, TOOL_CATALOG } from './tools'
 
 type StatusTone = 'success' | 'warning' | 'danger' | 'neutral'
@@ -97,11 +102,15 @@ export interface HeldTool {
   status: IntegrationStatus
 }
 
+/** They find another way when one of their tools is away, or say themselves what they need. */
+const NEVER_HELD: ReadonlySet<StageKind | null> = new Set(['visual_identity', 'screen_flow'])
+
 /** The first tool for whose state the stage has to wait. */
 export function heldTool(
-  stage: { tools: readonly string[] },
+  stage: Pick<Stage, 'tools' | 'number' | 'kind'>,
   statuses: ReadonlyMap<string, IntegrationStatus> | null | undefined,
 ): HeldTool | null {
+  if (NEVER_HELD.has(kindOf(stage))) return null
   for (const toolId of stage.tools) {
     const status = statuses?.get(toolId)
     if (status && needsAttention(status) && !NOTIFICATION_TOOLS.has(toolId)) return { toolId, status }
@@ -127,6 +136,22 @@ export const integrationPath = (toolId?: string | null) =>
 /** The tool that a message sends its reader to, as "Set up VASK in Integrations." does. */
 export const toolToSetUp = (message: string | null): string | undefined =>
   TOOL_CATALOG.find(({ name }) => message?.includes(`${name} in Integrations`))?.id
+
+const WITHOUT: Readonly<Record<string, string>> = {
+  chatgpt:
+    'Without ChatGPT, another agent designs the visual identity, and the Plovin Platform draws the logos.',
+  pen_dev: `Stage 04 draws in Pen.dev as soon as it’s installed on ${OS.thisDevice}, connected or not.`,
+  figma: 'Only a stage that imports its screens from Figma needs it.',
+}
+
+/** What becomes of the stages that call a tool; `when` ends the sentence of those that can’t start without it. */
+export const withoutTool = (
+  { toolId, stagesUsed }: { toolId: string; stagesUsed: readonly number[] },
+  when: string,
+): string => WITHOUT[toolId] ?? `${capitalized(stagesProse(stagesUsed))} can’t start until ${when}.`
+
+/** Whether stages wait for the tool. */
+export const isNeeded = (toolId: string): boolean => !(toolId in WITHOUT)
 
 /** For sentences: "stages 01, 02 and 05". */
 export function stagesProse(stages: readonly number[]): string {

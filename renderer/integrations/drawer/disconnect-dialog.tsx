@@ -4,9 +4,9 @@ import type { ReactNode } from 'react'
 import type { ConnectorStatus } from '../../../main/integrations/connector'
 import type { ToolStatus } from '../../../main/integrations/tool-adapter'
 import { useAction } from '../../ui/data'
-import { capitalized, OS } from '../../ui/format'
+import { OS } from '../../ui/format'
 import { ConfirmDialog } from '../../ui/kit'
-import { type IntegrationRow, MCP_TOOL, stagesProse } from '../catalog'
+import { type IntegrationRow, MCP_TOOL, withoutTool } from '../catalog'
 import { ExternalLink } from '../setup/pieces'
 
 export interface DisconnectDialogProps {
@@ -38,7 +38,7 @@ export function DisconnectDialog({ row, local, service, onClose, onDisconnected 
     >
       <p>
         {stagesUsed.length
-          ? `${capitalized(stagesProse(stagesUsed))} can’t start until it’s connected again.`
+          ? withoutTool(row, 'it’s connected again')
           : 'Notifications stop until it’s connected again.'}{' '}
         {row.setup === 'cli' ? programStays(local) : service && SERVICE_STAYS[service.kind]?.(service)}
       </p>

@@ -2,7 +2,7 @@
 import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
 import { capitalized, counted, formatDate, OS, pad2 } from '../../ui/format'
 import type { NoticeTone } from '../../ui/kit'
-import { type IntegrationRow, stagesProse } from '../catalog'
+import { type IntegrationRow, stagesProse, withoutTool } from '../catalog'
 
 export interface StatusAlert {
   tone: NoticeTone
@@ -26,12 +26,11 @@ export function alertContent(
   if (row.provider) return providerAlert(row, reason, ollama)
   if (status === 'token_expiring') return expiryAlert(row, now)
   if (status === 'unreachable') {
-    const consequence = stagesUsed.length ? `${Stages} can’t start` : 'Notifications are paused'
-    return {
-      tone: 'danger',
-      title: 'Unreachable',
-      body: `${reason}${consequence} until the connection is restored.`,
-    }
+    const restored = 'the connection is restored'
+    const consequence = stagesUsed.length
+      ? withoutTool(row, restored)
+      : `Notifications are paused until ${restored}.`
+    return { tone: 'danger', title: 'Unreachable', body: reason + consequence }
   }
   return { tone: 'info', title: 'Not connected', body: missing() }
 
@@ -39,7 +38,7 @@ export function alertContent(
     if (row.fallback)
       return `${Stages} run on ${name} with Plovin Platform models whenever Claude Code isn’t connected. Connecting it here checks it from ${OS.thisDevice}.`
     return stagesUsed.length
-      ? `${Stages} can’t start until ${name} is connected.`
+      ? withoutTool(row, `${name} is connected`)
       : `Stages don’t wait on ${name}; it sends notifications once it’s connected.`
   }
 }

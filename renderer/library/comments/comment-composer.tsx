@@ -14,6 +14,9 @@ export interface CommentComposerProps {
   onCancel: () => void
 }
 
+/** The focus alone would leave the buttons out of sight at the end of a narrow pane. */
+const show = (form: HTMLFormElement | null) => form?.scrollIntoView({ block: 'nearest' })
+
 export function CommentComposer({ label, draftKey, quote, busy, onSubmit, onCancel }: CommentComposerProps) {
   const id = useId()
   const [text, setText] = useDraft(`comment:${draftKey}`, '')
@@ -31,6 +34,7 @@ export function CommentComposer({ label, draftKey, quote, busy, onSubmit, onCanc
 
   return (
     <form
+      ref={show}
       aria-labelledby={id}
       className={styles.composer}
       onSubmit={event => {

@@ -4,7 +4,7 @@ import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions } from '../common'
+import { ApprovedActions, unfinished } from '../common'
 import type { LoadedStage05 } from './use-stage05'
 
 /** Why a plan in review can’t be approved; null: it can. */
@@ -13,11 +13,8 @@ export function approvalHeld({
   run,
   plan,
 }: Pick<Stage05View, 'stage' | 'run' | 'plan'>): string | null {
-  const isCutShort = run?.status === 'failed' || run?.status === 'canceled'
-  // A rework that was stopped leaves the plan from before in review.
-  if (isCutShort && stage.status !== 'needs_review') {
-    return `Run #${run.number} didn’t finish. Try again, then approve.`
-  }
+  const cutShort = unfinished(run, stage)
+  if (cutShort) return cutShort
   const left = plan?.unplanned.length ?? 0
   if (left === 0) return null
   return left === 1

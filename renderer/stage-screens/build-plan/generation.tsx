@@ -1,10 +1,8 @@
 /** What stands in the place of the plan while it is made, before there is one, and when that failed. */
 import { CalendarRange, Lock } from 'lucide-react'
-import { useNavigate } from 'react-router'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
-import { pad2 } from '../../ui/format'
-import { Button, EmptyState } from '../../ui/kit'
-import { AgentProgress, FirstRun, StepFailure, useStageAgent } from '../common'
+import { EmptyState } from '../../ui/kit'
+import { AgentProgress, FirstRun, LockedStage, StepFailure, useStageAgent } from '../common'
 import { inputNames } from './plan'
 import type { LoadedStage05 } from './use-stage05'
 
@@ -58,7 +56,6 @@ export function PlanEmpty({ s, onGenerate }: PlanEmptyProps) {
 }
 
 function Locked({ state: { pendingStage, featuresDoc } }: { state: Stage05View }) {
-  const navigate = useNavigate()
   if (!pendingStage) {
     return (
       <EmptyState
@@ -70,14 +67,10 @@ function Locked({ state: { pendingStage, featuresDoc } }: { state: Stage05View }
   }
   const { number, name } = pendingStage
   return (
-    <EmptyState
-      icon={Lock}
-      title={`Stage ${pad2(number)} isn’t approved yet`}
-      description={`The build plan is made from the approved ${featuresDoc} and DESIGN.md. Approve ${name} to unlock this stage.`}
-      actions={
-        <Button onClick={() => navigate(`/pipeline/stage/${number}`)}>Open stage {pad2(number)}</Button>
-      }
-    />
+    <LockedStage number={number}>
+      The build plan is made from the approved {featuresDoc} and DESIGN.md. Approve {name} to unlock this
+      stage.
+    </LockedStage>
   )
 }
 

@@ -52,6 +52,18 @@ test('whoever comes back to the window sees what others have done meanwhile', as
   await expect.element(page.getByText('Mail')).not.toBeInTheDocument()
 })
 
+test('whoever comes too late with an action sees what the stage is by now', async () => {
+  await render(<App />)
+  await expect.element(button('Approve PRODUCT.md')).toBeEnabled()
+  answer({
+    'pipeline:stage02-decide': () => refused('The list can’t be changed at this point.', 'invalid_state'),
+    'pipeline:stage02-state': () => ok({ ...listed, phase: 'approved', stage: stageOf(2, APPROVED) }),
+  })
+  await page.getByRole('checkbox', { name: 'Move Login to the backlog' }).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('can’t be changed at this point')
+  await expect.element(button('Approve PRODUCT.md')).not.toBeInTheDocument()
+})
+
 test('what was known last time can be read, and nothing be done with it before the real view is there', async () => {
   const first = await render(<App />)
   await expect.element(button('Approve PRODUCT.md')).toBeEnabled()

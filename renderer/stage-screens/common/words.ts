@@ -1,6 +1,6 @@
 /** What the stage screens say of approvals and of failed steps. */
 import type { FailureKind } from '../../../main/pipeline'
-import type { Stage } from '../../../main/session/records'
+import type { Run, Stage } from '../../../main/session/records'
 import { formatDate, pad2 } from '../../ui/format'
 
 /** A commit, as people are shown it. */
@@ -18,6 +18,14 @@ export const FAILURE_TITLE: Record<FailureKind | 'interrupted', string> = {
   interrupted: 'Interrupted',
   quota: 'The step failed',
   error: 'The step failed',
+}
+
+/** Why what is in review can’t be approved: its run was cut short, and it isn’t the result from before either. */
+export function unfinished(run: Run | null, { status }: Pick<Stage, 'status'>): string | null {
+  const isCutShort = run?.status === 'failed' || run?.status === 'canceled'
+  return isCutShort && status !== 'needs_review'
+    ? `Run #${run.number} didn’t finish. Try again, then approve.`
+    : null
 }
 
 export const unlockedPhrase = (next: Next) =>

@@ -9,9 +9,15 @@ import { ApprovedActions, ApproveUnavailable, useApprove } from '../common'
 import type { LoadedStage02 } from './use-stage02'
 
 /** Why a list in review can’t be approved; null: it can. */
-export function approvalHeld({ features, stage }: Pick<Stage02View, 'features' | 'stage'>): string | null {
+export function approvalHeld({
+  features,
+  stage,
+  product,
+}: Pick<Stage02View, 'features' | 'stage' | 'product'>): string | null {
   if (!features.some(({ included }) => included)) return 'Include at least one feature'
-  if (stage.stale) return approveBlock(stage)
+  // A list that was approved before the SPEC changed is back in review when its rework comes to nothing.
+  const isAsBefore = stage.status === 'needs_review' && product?.approval === 'approved'
+  if (stage.stale && !isAsBefore) return approveBlock(stage)
   switch (stage.status) {
     case 'needs_review':
       return null

@@ -80,6 +80,13 @@ test.each([
   [review('needs_review'), null],
   [view02({ features: [featureOf('Login', { included: false })] }), 'Include at least one feature'],
   [review('needs_review', { stale: true }), expect.stringContaining('This stage is stale')],
+  [
+    {
+      ...review('needs_review', { stale: true }),
+      product: artifactOf('PRODUCT.md', 1, { approval: 'approved' }),
+    },
+    null,
+  ],
   [review('failed'), 'The last generation failed: regenerate or try again first.'],
   [review('not_started'), 'The last regeneration was stopped: regenerate to put the list back in review.'],
 ])('a list is held back from approval when there is a reason (%#)', (state, reason) =>

@@ -4,7 +4,7 @@ import type { Stage } from '../../../main/session/records'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, useApprove } from '../common'
+import { ApprovedActions, unfinished, useApprove } from '../common'
 import { GENERATE_LABEL, regenerateLabel } from './engines'
 import type { LoadedStage03 } from './use-stage03'
 
@@ -14,12 +14,7 @@ export function approvalHeld({
   stage,
   selected,
 }: Pick<Stage03View, 'run' | 'stage' | 'selected'>): string | null {
-  const isCutShort = run?.status === 'failed' || run?.status === 'canceled'
-  // A rework that was stopped leaves the result from before in review.
-  if (isCutShort && stage.status !== 'needs_review') {
-    return `Run #${run.number} didn’t finish. Try again, then approve.`
-  }
-  return selected ? null : 'Select a logo direction to approve'
+  return unfinished(run, stage) ?? (selected ? null : 'Select a logo direction to approve')
 }
 
 export const startIcon = (task: IdentityTask) => (task === 'as_is' ? Check : Sparkles)

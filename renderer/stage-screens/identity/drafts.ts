@@ -40,8 +40,7 @@ export interface Draft<T> {
   sent: () => void
 }
 
-export const sameBrief = (one: IdentityBrief, other: IdentityBrief) =>
-  JSON.stringify(one) === JSON.stringify(other)
+const sameBrief = (one: IdentityBrief, other: IdentityBrief) => JSON.stringify(one) === JSON.stringify(other)
 
 export function useBriefDraft({ projectId, brief, engineRun }: Stage03View): Draft<IdentityBrief> {
   const { typed, set, sent } = useTyped<IdentityBrief>(`stage03:${projectId}:brief`, engineRun)

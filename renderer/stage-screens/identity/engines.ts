@@ -2,6 +2,7 @@
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
 import { stageTools } from '../../projects/pipeline/stages/rules'
 import { useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
+import { usable } from '../../ui/format'
 import { useStageAgent } from '../common'
 
 type Engine = Stage03View['engine']
@@ -29,7 +30,12 @@ export function identityEngines({ run, engine, engineRun }: Ran, tools: readonly
 
 export function useIdentityEngines(state: Stage03View): Engines {
   const agent = useStageAgent()
-  return identityEngines(state, stageTools(state.stage, useToolStatuses(), agent.id))
+  const statuses = useToolStatuses()
+  const tools = stageTools(state.stage, statuses, agent.id)
+  // Where nobody else can draw, ChatGPT does, whomever the pipeline names.
+  const draws =
+    (state.noImages || state.engine === 'chatgpt') && statuses !== null && usable(statuses.get('chatgpt'))
+  return identityEngines(state, draws ? ['chatgpt'] : tools)
 }
 
 export const GENERATE_LABEL: Record<IdentityTask, string> = {

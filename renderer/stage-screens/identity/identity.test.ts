@@ -2,8 +2,7 @@ import { expect, test } from 'vitest'
 import type { BrandKit } from '../../../main/stages/design/identity/records'
 import { surfaceOf } from './brand/grounds'
 import { draftTask, kitChanged, kitDraftOf, kitInputOf, kitOutcome } from './brand/kit'
-import { timeOf } from './brief/run-log'
-import { normalizeHex, pixelsOf } from './dialogs/tokens'
+import { normalizeHex, pixelsOf, recolored } from './dialogs/tokens'
 import { identityEngines } from './engines'
 import { gateOf } from './gate'
 import { failureTitle } from './output/generation-error'
@@ -71,6 +70,14 @@ test.each([
 ])('the color “%s” becomes %s', (typed, hex) => expect(normalizeHex(typed)).toBe(hex))
 
 test.each([
+  ['#aabbcc', '#12'],
+  ['Sea', 'Sea'],
+])('a color called “%s” is “%s” when it changes', (name, next) => {
+  const color = { name, role: '', hex: '#AABBCC' }
+  expect({ ...color, ...recolored(color, '#12') }).toEqual({ name: next, role: '', hex: '#12' })
+})
+
+test.each([
   ['40', 32],
   ['', 0],
   ['7.6', 8],
@@ -125,6 +132,3 @@ test('a failure is called by its kind, and by its run when it has no other name'
     'The generation failed',
   ])
 })
-
-test('a time that can’t be read is left out of the log', () =>
-  expect([timeOf('2026-03-05T09:07:03'), timeOf('soon')]).toEqual(['09:07:03', null]))

@@ -105,6 +105,7 @@ test('a logo is looked at in each version, and picked by a press on its card', a
   ;(button('Select Direction A · Tide staff').element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('the disk is full')
+  await expect.element(card(/Tide staff/)).toHaveFocus()
   const select = (directionId: string) => [PROJECT, { kind: 'select', directionId }]
   expect(callsOf('pipeline:stage03-decide')).toEqual([select('C'), select('A')])
 })
@@ -240,6 +241,8 @@ test('tokens are saved once they can be read', async () => {
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('isn’t there anymore')
   await expectAccessible()
   answer({ 'pipeline:stage03-decide': () => ok(picked) })
+  // A colleague's choice of another direction must not get these colors.
+  push('pipeline:stage03-event', { ...picked, selected: 'A' })
   await save.click()
   await expect.element(dialog).not.toBeInTheDocument()
   const [, decision] = callsOf('pipeline:stage03-decide').at(-1)!
@@ -297,6 +300,36 @@ test('what is shown is approved, and leads to the screens', async () => {
   await button('Approve logo + styleguide').click()
   await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/4')
   expect(callsOf('pipeline:stage03-approve')).toEqual([[PROJECT, 'identity-1']])
+})
+
+test('an approved identity shows the brief that it was made from', async () => {
+  await open(picked)
+  await button('Edit').click()
+  await field('Category').fill('Something else')
+  await button('Done').click()
+  const panel = page.getByRole('region', { name: 'Brief' })
+  await expect.element(panel).toHaveTextContent('The edited brief is sent with the next run')
+  push('pipeline:stage03-event', approved)
+  await expect.element(panel).toHaveTextContent(BRIEF.category)
+  await expect.element(panel).not.toHaveTextContent('next run')
+})
+
+test('who leaves while it is being approved stays where they went', async () => {
+  await open(picked)
+  let approve = () => {}
+  answer({
+    'pipeline:stage03-approve': () =>
+      new Promise(resolve => {
+        approve = () => resolve(ok(approved))
+      }),
+  })
+  await button('Approve logo + styleguide').click()
+  await expect.poll(() => callsOf('pipeline:stage03-approve')).toHaveLength(1)
+  await router.navigate('/artifacts')
+  await expect.element(page.getByRole('heading', { name: 'Artifacts' }).first()).toBeVisible()
+  approve()
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(router.state.location.pathname).toBe('/artifacts')
 })
 
 test('whoever may only comment picks, edits and stops nothing, yet saves the files', async () => {

@@ -1,7 +1,8 @@
 /** Stage 03: from a brief, and whatever there is of a brand, to a logo and the tokens that all screens follow. */
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { Stage } from '../../../main/session/records'
-import type { Deliverable, IdentityRequest } from '../../../main/stages/design/identity/records'
+import type { Deliverable, DirectionId, IdentityRequest } from '../../../main/stages/design/identity/records'
 import type { ChangeRequest } from '../../library/comments'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
 import { CarriedBanner, isShown, Panes, StageLoading, StagePage, useFeedbackDraft } from '../common'
@@ -32,7 +33,10 @@ export function Stage03Screen(props: Stage03ScreenProps) {
   return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
 }
 
-type Open = { dialog: 'tokens' | 'regenerate' } | { dialog: 'file'; file: Deliverable }
+type Open =
+  | { dialog: 'tokens'; directionId: DirectionId }
+  | { dialog: 'regenerate' }
+  | { dialog: 'file'; file: Deliverable }
 
 function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedStage03 }) {
   const { state, busy, remembered } = s
@@ -54,6 +58,8 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
   const task = showKit ? draftTask(kit.value) : 'directions'
   const selected = directions.find(({ id }) => id === state.selected) ?? null
   const shown = shownDirection(state)
+  // Others may select another one meanwhile.
+  const retouched = open?.dialog === 'tokens' && directions.find(({ id }) => id === open.directionId)
   const edited = brief.changed || kit.changed
   const undrawable = state.noImages && !working && task === 'directions' && engines.next !== 'chatgpt'
   const failed = canRetry(state) && !edited
@@ -80,10 +86,12 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
   const upload = async () => {
     const logo = await s.pickLogo()
     if (!logo) return
-    setKitAsked(true)
-    setEditing(true)
-    kit.edit({ ...kit.value, logo })
-    requestAnimationFrame(() => document.getElementById(KIT_ID)?.scrollIntoView({ block: 'start' }))
+    flushSync(() => {
+      setKitAsked(true)
+      setEditing(true)
+      kit.edit({ ...kit.value, logo })
+    })
+    document.getElementById(KIT_ID)?.scrollIntoView({ block: 'start' })
   }
 
   const changeRequest: ChangeRequest = {
@@ -150,15 +158,15 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
             held={held}
             onGenerate={generate}
             onUpload={upload}
-            onEditTokens={() => selected && setOpen({ dialog: 'tokens' })}
+            onEditTokens={() => selected && setOpen({ dialog: 'tokens', directionId: selected.id })}
             onOpenFile={file => setOpen({ dialog: 'file', file })}
           />
         </Panes>
       </StagePage>
-      {open?.dialog === 'tokens' && selected && (
+      {retouched && (
         <TokensDialog
-          direction={selected}
-          onSave={tokens => s.save({ kind: 'tokens', directionId: selected.id, tokens })}
+          direction={retouched}
+          onSave={tokens => s.save({ kind: 'tokens', directionId: retouched.id, tokens })}
           onClose={close}
         />
       )}

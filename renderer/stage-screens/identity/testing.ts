@@ -12,7 +12,7 @@ import { APPROVED, ago, artifactOf, runOf, stageOf } from '../testing'
 
 const stage = (more: Partial<Stage03View['stage']> = {}) => stageOf(3, { lastRunId: 'run_1', ...more })
 
-export function view03(more: Partial<Stage03View> = {}): Stage03View {
+function view03(more: Partial<Stage03View> = {}): Stage03View {
   const directions = more.directions ?? []
   const shown = directions.find(({ id }) => id === more.selected) ?? directions[0]
   return {
@@ -87,7 +87,7 @@ const surface = (hex: string): DesignTokens =>
     colors: tokens().colors.map(color => (color.role === 'Surface' ? { ...color, hex } : color)),
   })
 
-export const DIRECTIONS = [
+const DIRECTIONS = [
   directionOf('A', 'Tide staff', STAFF, ['#1B2A52', '#F0A01E'], {
     ...{ summary: 'The quay’s gauge, as a T', tokens: surface('#F5F1E8') },
     rationale: 'Everybody at the quay reads the staff before they read a forecast.',
@@ -236,7 +236,7 @@ export const OWN_LOGO = pickedLogo('tidewatch-logo-final-v3.svg', CONE('#D6343F'
   '#D6343F',
   '#25323A',
 ])
-export const WHITE_LOGO = pickedLogo('white.svg', CONE('#FFFFFF', '#FFFFFF'), ['#FFFFFF'])
+const WHITE_LOGO = pickedLogo('white.svg', CONE('#FFFFFF', '#FFFFFF'), ['#FFFFFF'])
 
 export const KIT: BrandKit = {
   ...{ logo: OWN_LOGO, logoDark: WHITE_LOGO },

@@ -1,15 +1,13 @@
 /** In the place of the plan while the stage before isn't approved: what a release will do, and the way there. */
 import { Lock } from 'lucide-react'
-import { useNavigate } from 'react-router'
 import type { Stage10View } from '../../../main/stages/release/records'
 import { pad2 } from '../../ui/format'
-import { Button, EmptyState, ToolChip } from '../../ui/kit'
-import { PlannedWork } from '../common'
+import { EmptyState, ToolChip } from '../../ui/kit'
+import { OpenStage, PlannedWork } from '../common'
 import { otherUpstream } from './standing'
 
 export function Locked({ state }: { state: Stage10View }) {
   const { upstream, steps, production } = state
-  const navigate = useNavigate()
   const other = otherUpstream(state)
   const intro = {
     icon: Lock,
@@ -20,11 +18,7 @@ export function Locked({ state }: { state: Stage10View }) {
         } goes to production.`
       : 'The earlier stage must be approved first.',
   }
-  const way = upstream && (
-    <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${upstream.number}`)}>
-      Open stage {pad2(upstream.number)}
-    </Button>
-  )
+  const way = upstream && <OpenStage number={upstream.number} />
   // Beside what runs in production there is no need to tell how it gets there.
   if (production.live) return <EmptyState {...intro} actions={way} />
   return (

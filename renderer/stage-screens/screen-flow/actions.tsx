@@ -3,9 +3,9 @@ import { Check, ExternalLink, Import, RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import { Button, type ButtonProps } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions } from '../common'
+import { ApprovedActions, unfinished } from '../common'
 import type { LoadedStage04 } from './use-stage04'
-import { approvalHeld, designToolOf, isInFigma } from './words'
+import { designToolOf, isInFigma } from './words'
 
 export interface Actions04Props {
   s: LoadedStage04
@@ -41,7 +41,7 @@ export function Actions04({
         )
       )
     case 'review': {
-      const held = approvalHeld(state)
+      const held = unfinished(state.run, state.stage)
       return (
         <>
           <OpenDesign s={s} />

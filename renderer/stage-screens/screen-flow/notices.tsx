@@ -4,10 +4,10 @@ import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { DesignTool, Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { integrationPath } from '../../integrations/catalog'
-import { OS, pad2 } from '../../ui/format'
+import { OS } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ChangePipeline, StepFailure } from '../common'
+import { ChangePipeline, notApproved, OpenStage, StepFailure } from '../common'
 import { OpenDesign } from './actions'
 import styles from './stage04-screen.module.css'
 import type { LoadedStage04 } from './use-stage04'
@@ -49,7 +49,9 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
       stacked={stacked}
       lead={lead && !inDesign}
       actions={inDesign && <OpenDesign s={s} size="sm" variant={lead ? 'primary' : undefined} />}
-    />
+    >
+      {state.failure === 'canceled' && '“Try again” goes on from where it stopped, in a new run.'}
+    </StepFailure>
   )
 }
 
@@ -130,20 +132,13 @@ function ToolProblem({ s, toolId, title, again, lead, stacked = false, children 
 }
 
 /** The screens from before are there, but an earlier stage has to be approved first. */
-export function LockedNotice({ stage: { number, name } }: { stage: { number: number; name: string } }) {
-  const navigate = useNavigate()
-  return (
-    <InlineAlert
-      tone="info"
-      icon={Lock}
-      title={`Stage ${pad2(number)} isn’t approved yet`}
-      actions={
-        <Button size="sm" variant="primary" onClick={() => navigate(`/pipeline/stage/${number}`)}>
-          Open stage {pad2(number)}
-        </Button>
-      }
-    >
-      These screens are from an earlier run. Approve {name} to go on with them.
-    </InlineAlert>
-  )
-}
+export const LockedNotice = ({ stage: { number, name } }: { stage: { number: number; name: string } }) => (
+  <InlineAlert
+    tone="info"
+    icon={Lock}
+    title={notApproved(number)}
+    actions={<OpenStage number={number} size="sm" />}
+  >
+    These screens are from an earlier run. Approve {name} to go on with them.
+  </InlineAlert>
+)

@@ -3,8 +3,8 @@ import type { Stage04View } from '../../../main/stages/design/screen-flow/record
 import { gateOf } from './gate'
 import { splitFrontMatter } from './panel/front-matter'
 import { initialChoice, inputOf } from './start/import-choice'
-import { approved, approvedByGate, fresh, freshImport, imported, ready, review, unreadable } from './testing'
-import { approvalHeld, leadsToDesign, redoing } from './words'
+import { approved, approvedByGate, fresh, freshImport, imported, review, unreadable } from './testing'
+import { leadsToDesign, redoing } from './words'
 
 test.each([
   ['---\na: 1\n---\n# Title', 'a: 1', '# Title'],
@@ -59,12 +59,6 @@ test('the gate says what the approval is good for, and what holds it', () => {
     'Approved by Ines Moreau on Mar 5, 2026. Stage 05 — Phase breakdown is unlocked.',
   )
   expect(gateOf({ ...fresh, phase: 'locked' }, context)).toBeNull()
-})
-
-test('a rework that didn’t finish holds the approval only while nothing is in review', () => {
-  const run = { ...ready.run!, number: 3, status: 'canceled' as const }
-  expect(approvalHeld({ ...ready, run })).toBeNull()
-  expect(approvalHeld({ run, stage: { ...ready.stage, status: 'not_started' } })).toContain('Run #3')
 })
 
 test.each([

@@ -5,13 +5,13 @@ import '../../ui/kit/tokens.css'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { projectOf, stagesOf } from '../../projects/pipeline/testing'
 import { expectAccessible } from '../../testing/accessibility'
+import { drawing } from '../../testing/drawings'
 import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { me } from '../../testing/people'
 import { ok, openProjectScreen, placesShown, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
-import { drawing } from './drawings'
 import {
   approved,
   approvedByGate,
@@ -31,6 +31,7 @@ import {
   reopened,
   review,
   reworkFailed,
+  stale,
   stopped,
   unreadable,
   withScreens,
@@ -112,6 +113,15 @@ test('only a person has the design that is to be imported', async () => {
   await expect.poll(() => router.state.location.state).toBeNull()
   expect(callsOf('pipeline:stage04-generate')).toEqual([])
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})
+
+test('a gap that has come after the approval isn’t called acknowledged', async () => {
+  const { gaps } = review
+  await open({ ...approved, gaps })
+  const coverage = page.getByRole('region', { name: 'Feature coverage' })
+  await expect.element(coverage).toHaveTextContent('Acknowledged with the approval')
+  push('pipeline:stage04-event', { ...stale, gaps })
+  await expect.element(coverage).toHaveTextContent('or acknowledge them on approval')
 })
 
 test('selected screens are drawn anew with what is said of them', async () => {

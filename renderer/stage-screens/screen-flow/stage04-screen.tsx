@@ -5,7 +5,16 @@ import type { ScreenScope, ShownScreen } from '../../../main/stages/design/scree
 import type { ChangeRequest } from '../../library/comments'
 import { useDraft } from '../../ui/data'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
-import { CarriedBanner, isShown, Panes, StageLoading, StagePage, useApprove, useAutoStart } from '../common'
+import {
+  CarriedBanner,
+  isShown,
+  Panes,
+  StageLoading,
+  StagePage,
+  unfinished,
+  useApprove,
+  useAutoStart,
+} from '../common'
 import { Actions04, OpenDesign } from './actions'
 import { AddScreenDialog } from './dialogs/add-screen-dialog'
 import { ApproveDialog } from './dialogs/approve-dialog'
@@ -20,7 +29,7 @@ import styles from './stage04-screen.module.css'
 import { Beginning } from './start/beginning'
 import { type LoadedStage04, useStage04 } from './use-stage04'
 import { useThumbnails } from './use-thumbnails'
-import { approvalHeld, leadsToDesign } from './words'
+import { leadsToDesign } from './words'
 
 export interface Stage04ScreenProps {
   project: SelectedProject
@@ -137,7 +146,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
             <CarriedBanner stage={stage} artifactName="design.pen" />
             {isDesigned && phase === 'locked' && pendingStage && <LockedNotice stage={pendingStage} />}
             {isDesigned && phase !== 'locked' && error !== null && !working && (
-              <FlowError s={s} lead={phase === 'review' && approvalHeld(state) !== null} />
+              <FlowError s={s} lead={phase === 'review' && unfinished(run, stage) !== null} />
             )}
           </>
         }

@@ -1,7 +1,6 @@
 /** What stage 04 shows of itself from the first look to the approval, for the tests of its screen. */
 import type { Flow, ShownScreen, Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { APPROVED, ago, artifactOf, runOf, stageOf } from '../testing'
-import { drawing } from './drawings'
 
 const idOf = (name: string) => name.toLowerCase().replaceAll(/\W+/g, '-')
 
@@ -81,7 +80,7 @@ Calm by day, loud by night. Whoever is woken at four sees one number and one but
 Every button is 44 px high, so that a cold thumb hits it.
 `
 
-export function view04(more: Partial<Stage04View> = {}): Stage04View {
+function view04(more: Partial<Stage04View> = {}): Stage04View {
   return {
     ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(4), run: null, runs: [] },
     ...{ mode: 'flow', source: null, sources: [], phase: 'not_started', pendingStage: null },
@@ -111,14 +110,6 @@ export function view04(more: Partial<Stage04View> = {}): Stage04View {
     ...more,
   }
 }
-
-/** What `thumbnails` answers for these screens. */
-export const thumbnailsOf = ({ screens }: Pick<Stage04View, 'screens'>): Record<string, string> =>
-  Object.fromEntries(
-    screens
-      .filter(({ found }) => found)
-      .map(({ nodeId, width, height }, index) => [nodeId, drawing(index, height! > width!)]),
-  )
 
 // ── Before there is anything ─────────────────────────────────────────────────────────────────────────────────────
 

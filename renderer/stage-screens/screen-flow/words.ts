@@ -61,15 +61,6 @@ export const inputsOf = ({ product, featuresDoc, styleguide }: Stage04View): str
 export const missingFlowLabel = (gaps: readonly Gap[]) =>
   gaps.length === 1 ? 'Generate missing flow' : 'Generate missing flows'
 
-/** Why a design in review can’t be approved; null: it can. */
-export function approvalHeld({ run, stage }: Pick<Stage04View, 'run' | 'stage'>): string | null {
-  const isCutShort = run?.status === 'failed' || run?.status === 'canceled'
-  // A rework that didn’t finish leaves the design from before in review.
-  return isCutShort && stage.status !== 'needs_review'
-    ? `Run #${run.number} didn’t finish. Try again, then approve.`
-    : null
-}
-
 /** A message that sends its reader to the open design. */
 export const leadsToDesign = (message: string | null) =>
   message !== null && /\bopen\b/i.test(message) && /design\.pen|Pen\.dev/.test(message)

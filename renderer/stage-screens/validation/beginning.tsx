@@ -5,7 +5,7 @@ import { policyLine } from '../../../main/core/bridge/testing-policy'
 import { pad2 } from '../../ui/format'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { PlannedWork } from '../common'
+import { OpenStage, PlannedWork } from '../common'
 import styles from './stage09-screen.module.css'
 import { canStart09 } from './standing'
 import type { LoadedStage09 } from './use-stage09'
@@ -27,11 +27,7 @@ export function ValidationEmpty({ s }: { s: LoadedStage09 }) {
       { name: 'Write Validation-report.md', detail: 'With a screenshot of each scenario', state: 'Plovin' },
     ].map((row, index) => ({ ...row, number: index + 1 })),
   }
-  const before = upstream && (
-    <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${upstream.number}`)}>
-      Open stage {pad2(upstream.number)}
-    </Button>
-  )
+  const before = upstream && <OpenStage number={upstream.number} />
   if (phase === 'locked') {
     return (
       <PlannedWork

@@ -21,6 +21,7 @@ describe('times', () => {
     [format.formatWhen, [march5], 'Mar 5, 14:07'],
     [format.formatWhen, [march5, true], 'Mar 5, 2026, 14:07'],
     [format.when, [local(2026, 0, 5, 15, 4, 5)], 'Jan 5, 03:04:05 PM'],
+    [format.clockWithSeconds, ['2026-03-05T09:07:03'], '09:07:03'],
     [format.clockTime, [local(2026, 2, 5, 9, 5)], '9:05'],
     [format.clockTime, ['soon'], ''],
   ])('%o %j: %s', (...each) => run(each))

@@ -46,6 +46,9 @@ export const formatWhen = (time: Time, withYear = false) => (withYear ? dayYearA
 /** Jan 5, 03:04:05 PM */
 export const when = pattern({ ...DAY, ...CLOCK, second: '2-digit', hourCycle: 'h12' })
 
+/** 09:05:03 */
+export const clockWithSeconds = pattern({ ...CLOCK, second: '2-digit' })
+
 /** 9:05; nothing when it can't be read. */
 export function clockTime(time: Time) {
   const at = new Date(parse(time))

@@ -1,4 +1,4 @@
-/** The marks of the accounts that people may sign in with, in their own colours. */
+/** The marks of the accounts that people may sign in with, in their own colors. */
 import type { ReactNode } from 'react'
 import type { IconProps } from '../kit'
 

@@ -21,18 +21,48 @@ test.each<[before: string, stage: number, run: Partial<RunState>, after: string]
   expect(lettersOf(afterRun(projectAt(before), runOf(stage, run), NO_EVIDENCE, AT).project)).toBe(after)
 })
 
-test.each<[stage: number, status: RunStatus, after: string]>([
-  [4, 'failed', 'dddv------'],
-  [4, 'canceled', 'dddv------'],
+test.each<[stage: number, status: RunStatus, first: RunStatus, after: string]>([
+  [4, 'failed', 'needs_review', 'dddv------'],
+  [4, 'canceled', 'needs_review', 'dddv------'],
+  [4, 'failed', 'done', 'dddv------'],
+  [4, 'canceled', 'done', 'dddv------'],
   // Its result is about code that has changed since.
-  [7, 'failed', 'ddddddf---'],
-])('a rework of stage %i that is %s leaves %s', (stage, status, after) => {
+  [7, 'failed', 'needs_review', 'ddddddf---'],
+  [7, 'canceled', 'done', 'dddddd----'],
+])('a rework of stage %i that is %s, after a run that is %s, leaves %s', (stage, status, first, after) => {
   const before = `${'d'.repeat(stage - 1)}r`.padEnd(10, '-')
-  const inReview = runOf(stage, { id: 'run_first', status: 'needs_review', hold_reasons: ['A gap'] })
-  const { project } = afterRun(projectAt(before), runOf(stage, { status }), NO_EVIDENCE, AT, inReview)
+  const earlier = runOf(stage, { id: 'run_first', status: first, hold_reasons: ['A gap'] })
+  const { project } = afterRun(projectAt(before), runOf(stage, { status }), NO_EVIDENCE, AT, earlier)
   expect(lettersOf(project)).toBe(after)
   if (stage === 4)
     expect(project.stages[3]).toMatchObject({ last_run_id: 'run_first', gate_reasons: ['A gap'] })
+})
+
+test('a result that is back in review is as old as it was, and from where it was', () => {
+  const project = projectAt('dddr------', { iteration: 2 })
+  const after = (project: ProjectState, iteration: number) => {
+    const earlier = runOf(4, { id: 'run_first', status: 'done', iteration })
+    const failed = runOf(4, { status: 'failed', iteration: 2 })
+    return afterRun(project, failed, NO_EVIDENCE, AT, earlier).project.stages[3]
+  }
+  expect(after(project, 2)).toMatchObject({ status: 'needs_review', stale: 0, carried_from: null })
+  expect(after(project, 1)).toMatchObject({ status: 'needs_review', stale: 0, carried_from: 1 })
+  const since = { approved_at: '2030-01-07T09:30:00.000Z' }
+  expect(after(withStage(project, 2, since), 2)).toMatchObject({ status: 'needs_review', stale: 1 })
+  expect(after(withStage(project, 2, { status: 'needs_review' }), 2)).toMatchObject({ stale: 1 })
+})
+
+test.each([
+  ['user', 'dddv------'],
+  ['auto', 'dd--------'],
+] as const)('in a loop, a rework of screens by “%s” that fails leaves %s', (trigger, after) => {
+  const [build, ...others] = LOOP.phases
+  const onFailure = { action: 'return', returnToStage: 2, maxAttempts: 2 } as const
+  const loop = { ...LOOP, phases: [{ ...build!, onFailure }, ...others] }
+  const earlier = runOf(4, { id: 'run_first', status: 'needs_review' })
+  const failed = runOf(4, { status: 'failed', trigger })
+  const { project } = afterRun(projectAt('dddr------', { loop }), failed, NO_EVIDENCE, AT, earlier)
+  expect(lettersOf(project)).toBe(after)
 })
 
 test('a stage that can do without its tools begins without them', () => {

@@ -5,12 +5,14 @@ import { complete } from './completing'
 import { type Evidence, opensByItself, toleratesFindings } from './gates'
 import {
   changeStage,
+  isReopened,
   NOT_STARTED,
   type No,
   type Outcome,
   outcome,
   type ProjectState,
   type RunState,
+  type StageState,
   stageOf,
 } from './project-state'
 import { sendBack } from './returning'
@@ -43,19 +45,20 @@ export function refusedStatus(run: RunState, status: RunStatus): No | null {
 }
 
 /**
- * Called when the status changed. Only a stage's newest run moves it, and a done stage stays done. `inReview` is the
- * stage's newest run whose result still waits for approval.
+ * Called when the status changed. Only a stage's newest run moves it, and a done stage stays done. `earlier` is the
+ * stage's newest run whose result waits for approval, or has been approved.
  */
 export function afterRun(
   project: ProjectState,
   run: RunState,
   evidence: Evidence,
   at: string,
-  inReview: RunState | null = null,
+  earlier: RunState | null = null,
 ): Outcome {
   const stage = stageOf(project, run.stage_number)
   if (!stage || stage.last_run_id !== run.id || stage.status === 'done') return outcome(project)
 
+  const isKept = KEEPS_RESULT.includes(stage.kind)
   const openFindings = evidence.findings.filter(finding => finding.resolution === 'open')
   switch (run.status) {
     case 'queued':
@@ -68,12 +71,18 @@ export function afterRun(
           gate_reasons: [],
         }),
       )
-    case 'canceled':
-      return outcome(changeStage(project, stage.number, inReview ? backInReview(inReview) : NOT_STARTED))
+    case 'canceled': {
+      // What was approved once had to make room for the rework, and would otherwise have to be made anew.
+      const kept =
+        earlier && (isKept || earlier.status === 'needs_review') ? backInReview(project, earlier) : null
+      return outcome(changeStage(project, stage.number, kept ?? NOT_STARTED))
+    }
     case 'failed': {
-      const stays = NOT_THE_WORK.includes(run.error?.code) || STAYS.includes(stage.kind)
+      const kept = earlier && isKept ? backInReview(project, earlier) : null
+      // Sent back, a stage and those before it lose what they have, and a person who asked for a change hasn't given that up.
+      const isAnswered = kept !== null && run.trigger === 'user'
+      const stays = isAnswered || NOT_THE_WORK.includes(run.error?.code) || STAYS.includes(stage.kind)
       const back = stays ? null : sendBack(project, stage, run, openFindings)
-      const kept = inReview && KEEPS_RESULT.includes(stage.kind) ? backInReview(inReview) : null
       return back ?? outcome(changeStage(project, stage.number, kept ?? { status: 'failed' }))
     }
     case 'needs_review':
@@ -93,5 +102,23 @@ export function afterRun(
   }
 }
 
-const backInReview = ({ id, hold_reasons }: RunState) =>
-  ({ status: 'needs_review', last_run_id: id, gate_reasons: hold_reasons }) as const
+function backInReview(project: ProjectState, earlier: RunState): Partial<StageState> {
+  const { id, iteration, hold_reasons } = earlier
+  return {
+    status: 'needs_review',
+    last_run_id: id,
+    gate_reasons: hold_reasons,
+    // Starting over had taken this away, too.
+    ...(iteration === project.iteration
+      ? { stale: isOutdated(project, earlier) ? 1 : 0 }
+      : { iteration, carried_from: iteration }),
+  }
+}
+
+/** What it was made from has been approved anew since, or is being changed. */
+const isOutdated = ({ stages }: ProjectState, { stage_number, created_at }: RunState): boolean =>
+  stages.some(
+    stage =>
+      stage.number < stage_number &&
+      (isReopened(stage) || (stage.approved_at !== null && stage.approved_at > created_at)),
+  )

@@ -1,10 +1,10 @@
-// A logo mark as an image model draws it: flat shapes in the given colours on white, and never quite clean.
+// A logo mark as an image model draws it: flat shapes in the given colors on white, and never quite clean.
 
 import { crc32, deflateSync } from 'node:zlib'
 
 const SIZE = 256
 
-/** `noise`: by how much a colour may be off. */
+/** `noise`: by how much a color may be off. */
 export function picture(colors, noise = 0) {
   const [outer, inner = outer] = colors.map(hex => Buffer.from(hex.slice(1), 'hex'))
   const white = Buffer.from('ffffff', 'hex')

@@ -67,7 +67,7 @@ export const FEATURES = {
 const direction = (id, name, primary, accent) => ({
   id,
   name,
-  summary: 'Calm colours on light',
+  summary: 'Calm colors on light',
   rationale: 'It looks like paper that many hands have written on.',
   markPrompt: `A flat open book in ${primary} and ${accent} on a plain pure white background, no text.`,
   markColors: [primary, accent],

@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { flowProtocol, generatePrompt } from '../../../main/stages/design/screen-flow/prompts'
+import { flowProtocol, generatePrompt } from '../../../main/stages/design/screen-flow/prompts/draw'
 import type { ScreenScope, ScreensInventory } from '../../../main/stages/design/screen-flow/records'
 import { installPenDev } from '../pen-dev'
 import { programDoubles } from '../programs'

@@ -14,7 +14,8 @@ const first = given && resolve(given)
 
 /** By path, the one on show last. */
 const documents = new Map()
-let refusesUntil = 0
+/** When the last session has closed. */
+let closedAt = 0
 
 const state = () => {
   const file = join(folder, 'state.json')
@@ -34,7 +35,7 @@ const shown = () => {
 }
 
 const mayAsk = () => {
-  if (Date.now() < refusesUntil) throw new Error('failed to connect to running app')
+  if (Date.now() < closedAt + (state().refuseMs ?? 0)) throw new Error('failed to connect to running app')
 }
 
 const ANSWERS = {
@@ -73,7 +74,7 @@ const server = createServer(async (request, response) => {
   if (what === 'session') {
     response.flushHeaders()
     response.once('close', () => {
-      refusesUntil = Date.now() + (state().refuseMs ?? 0)
+      closedAt = Date.now()
     })
     return
   }

@@ -65,5 +65,3 @@ export function installPenDev(appsDir: string) {
     calls: () => readCalls(join(folder, 'calls.jsonl')),
   }
 }
-
-export type PenDevDouble = ReturnType<typeof installPenDev>

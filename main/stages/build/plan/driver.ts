@@ -3,14 +3,14 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { AGENT_PRODUCT } from '../../../agents'
+import { AGENT_PRODUCT, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
 import { getArtifactContent, inDrive, inWorkspace } from '../../../session'
-import type { Artifact, Run } from '../../../session/records'
+import type { Run } from '../../../session/records'
 import { settle } from '../../common/decisions'
-import { digestOf, fileOf, stampOf, upload } from '../../common/documents'
+import { type DocumentText, digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
@@ -40,7 +40,7 @@ import {
 import { parsePlan } from './parse'
 import { handOn } from './phases'
 import { PLAN_FILE, renderPlanJson } from './plan-file'
-import { generatePrompt, type InputText, planIteration, planProtocol } from './prompts'
+import { generatePrompt, planIteration, planProtocol } from './prompts'
 import type { BasePlan, CuratedPlan } from './records'
 import { parseScope } from './scope'
 
@@ -129,7 +129,9 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   const names = [r.product ? name : spec && 'SPEC.md', r.design && 'DESIGN.md'].filter(Boolean)
   if (!names.length) throw new Error(`There is no approved ${name}, SPEC.md or DESIGN.md to plan from.`)
   drive.say(`Reading ${names.join(' and ')}…`)
-  const [product, design, specText] = await Promise.all([r.product, r.design, spec].map(textOf))
+  const [product, design, specText] = await Promise.all(
+    [r.product, r.design, spec].map(document => readDocument(document)),
+  )
   if (product) r.scope = parseScope(product.content)
   const path = join(tree.path, PLAN_FILE)
   const before = await stampOf(path)
@@ -142,19 +144,11 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   return plan
 }
 
-async function textOf(artifact: Artifact | null): Promise<InputText | null> {
-  if (!artifact) return null
-  const { id, fileName: name, currentVersion: version } = artifact
-  const text = await getArtifactContent(id)
-  if (!text.ok) throw new Error(`Couldn’t read ${name}: ${text.error.message}`)
-  return { name, version, content: text.data }
-}
-
 function askForPlan(
   r: Stage05Memory,
   drive: Drive,
   tree: Tree,
-  inputs: { product?: InputText | null; design?: InputText | null; spec?: InputText | null },
+  inputs: { product?: DocumentText | null; design?: DocumentText | null; spec?: DocumentText | null },
 ) {
   const { product = null, design = null, spec = null } = inputs
   const screens = product || spec ? [] : ['.vask/design/screens.json']
@@ -176,7 +170,7 @@ function askForPlan(
       featuresDoc: featuresDoc(r),
       iteration: planIteration(r.project),
     }),
-    tools: 'Read,Write,Edit,Glob,Grep',
+    tools: FILE_TOOLS,
     appendSystemPrompt: planProtocol(featuresDoc(r)),
   } as const
   return converse(store, r, drive, tree, () => ask, { retried: notice => line.tool(retryNote(notice)) })

@@ -4,7 +4,14 @@ import { AGENT_PRODUCT, engineOfModel } from '../../../agents'
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
 import { stageOfKind } from '../../../session'
 import type { Artifact, Stage, StageKind } from '../../../session/records'
-import { failureOf, foldStory, noStory, storyOf, type WithAgent } from '../../common/agent-story'
+import {
+  activityOf,
+  agentOf,
+  failureOf,
+  foldActivity,
+  noActivity,
+  type WithActivity,
+} from '../../common/agent-story'
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, type StageRecord } from '../../common/record'
@@ -21,7 +28,7 @@ import type {
   Stage05Working,
 } from './records'
 
-export interface Stage05Memory extends WithAgent {
+export interface Stage05Memory extends WithActivity {
   working: Stage05Working | null
   featuresStage: Stage | null
   product: Artifact | null
@@ -60,7 +67,7 @@ interface Asked {
 export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
   step: null,
   live: [],
-  ...noStory(),
+  ...noActivity(),
   featuresStage: null,
   product: null,
   design: null,
@@ -98,7 +105,7 @@ export function place(r: Stage05Memory, artifacts: Artifact[]): void {
 
 export function fold(r: Stage05Memory, line: LogLine): void {
   const event = eventOf(line)
-  foldStory(r, line, event)
+  foldActivity(r, line, event)
   if (event) EVENTS[event.type]?.(r, event)
 }
 
@@ -215,7 +222,8 @@ export function view(r: Stage05Memory): OwnView<'phase_breakdown'> {
   const preview = documentOf(r, plan)
   const pending = firstPendingBefore(r.project.stages, r.stage.number)
   return {
-    ...storyOf(r),
+    ...agentOf(r),
+    activity: activityOf(r),
     phase: phaseOf(r),
     pendingStage: pending && { number: pending.number, name: pending.name },
     product: r.product,

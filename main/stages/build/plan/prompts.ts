@@ -1,6 +1,7 @@
 // What stage 05 tells its agent: to split the approved features into phases that are built one after the other.
 
 import type { Project } from '../../../session/records'
+import type { DocumentText } from '../../common/documents'
 import { fence } from '../../common/text'
 import { PLAN_FILE } from './plan-file'
 import type { CuratedPlan, ScopeFeature } from './records'
@@ -33,18 +34,11 @@ const SHAPE = {
   estimates: [{ stage: 6, hours: 160, basis: '2 developers × 2 weeks, without AI agents' }],
 }
 
-export interface InputText {
-  /** "PRODUCT.md" */
-  name: string
-  version: number
-  content: string
-}
-
 export interface Planning {
-  product: InputText | null
-  design: InputText | null
+  product: DocumentText | null
+  design: DocumentText | null
   /** Only where there is no features document. */
-  spec: InputText | null
+  spec: DocumentText | null
   features: readonly ScopeFeature[]
   /** The plan as the user has curated it; null before there is one. */
   current: CuratedPlan | null
@@ -72,7 +66,7 @@ export const planIteration = ({
 
 export function generatePrompt(planning: Planning): string {
   const { product, design, spec, features, current, feedback, files, stages } = planning
-  const versioned = ({ name, version }: InputText) => `The approved ${name} (version ${version})`
+  const versioned = ({ name, version }: DocumentText) => `The approved ${name} (version ${version})`
   const scope = features.map(({ id, name, priority, effort }) => ({ id, name, priority, effort }))
   const blocks = [
     product && `${versioned(product)} — the features in scope:\n${fence('product', product.content)}`,

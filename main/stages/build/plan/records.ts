@@ -1,9 +1,8 @@
 // What stage 05, from the approved features to the phases in which they are built, shows of itself, and what its screen
 // sends.
 
-import type { StageView, Work } from '../../../core/bridge/stage-views'
-import type { FailureKind } from '../../../pipeline'
-import type { Artifact, Run } from '../../../session/records'
+import type { AuthoredView, Work } from '../../../core/bridge/stage-views'
+import type { Artifact } from '../../../session/records'
 
 export type Effort = 'S' | 'M' | 'L' | 'XL'
 
@@ -102,10 +101,7 @@ export interface Stage05Working extends Work {
   feedback: string | null
 }
 
-export interface Stage05View extends StageView {
-  projectName: string
-  /** Newest first. */
-  runs: Run[]
+export interface Stage05View extends AuthoredView {
   phase: Stage05Phase
   /** The first earlier stage that isn't done. */
   pendingStage: { number: number; name: string } | null
@@ -127,17 +123,4 @@ export interface Stage05View extends StageView {
   preview: string | null
   /** The preview differs from the document as it was last saved. */
   unsaved: boolean
-  /** Of the agent's last session, as people are shown it. */
-  model: string | null
-  /** In US dollars, of the newest run. */
-  costUsd: number
-  /** As people read it: "~/Plovin/shop" */
-  checkout: string | null
-  /** "owner/name" */
-  repository: string | null
-  error: string | null
-  /** "interrupted": the application ended during the run. */
-  failure: FailureKind | 'interrupted' | null
-  /** "owner/name" of a repository that GitHub doesn't have. */
-  missingRepository: string | null
 }

@@ -1,8 +1,7 @@
 // Writes how a task stands where people and the command pack read it: into its file, and into its feature's list.
 
-import { writeFile } from 'node:fs/promises'
 import { posix } from 'node:path'
-import { placeInside, readInside } from '../../../git'
+import { readInside, writeInside } from '../../../git'
 import type { TaskStatus } from '../../../session/records'
 import { normalizeId } from './ids'
 import type { TaskFile } from './records'
@@ -44,7 +43,7 @@ async function rewrite(
   const text = await readInside(checkout, path).catch(() => null)
   const changed = text && change(text)
   if (!changed || changed === text) return null
-  await writeFile(await placeInside({ dir: checkout, display: 'the checkout' }, path), changed)
+  await writeInside(checkout, path, changed)
   return path
 }
 

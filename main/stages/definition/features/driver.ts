@@ -2,14 +2,14 @@
 // features document says what came out.
 
 import { join } from 'node:path'
-import { AGENT_PRODUCT } from '../../../agents'
+import { AGENT_PRODUCT, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
-import { getArtifactContent, listIterations } from '../../../session'
+import { listIterations } from '../../../session'
 import type { Run, RunLogChunk } from '../../../session/records'
 import { settle } from '../../common/decisions'
-import { digestOf, fileOf, stampOf, upload } from '../../common/documents'
+import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
@@ -101,11 +101,10 @@ export const driver: StepDriver<'features', Stage02Memory> = {
 async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<RunLogChunk[]> {
   if (!r.spec) throw new Error('Stage 01 has no SPEC.md yet.')
   drive.say(`Reading SPEC.md v${r.spec.currentVersion}…`)
-  const spec = await getArtifactContent(r.spec.id)
-  if (!spec.ok) throw new Error(`Couldn’t read SPEC.md: ${spec.error.message}`)
+  const { content: spec } = await readDocument(r.spec)
   const path = join(tree.path, FEATURES_FILE)
   const before = await stampOf(path)
-  const { engine } = await askForFeatures(r, drive, tree, spec.data)
+  const { engine } = await askForFeatures(r, drive, tree, spec)
   const isWritten = (await stampOf(path)) !== before
   const text = isWritten ? await readStageFile(targetOf(r), FEATURES_FILE) : null
   if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
@@ -133,7 +132,7 @@ function askForFeatures(r: Stage02Memory, drive: Drive, tree: Tree, spec: string
       shipped: r.shipped,
       iteration,
     }),
-    tools: 'Read,Write,Edit,Glob,Grep',
+    tools: FILE_TOOLS,
     appendSystemPrompt: featuresProtocol(deltaOf(iteration, r.shipped)),
   } as const
   return converse(store, r, drive, tree, () => ask, { retried: notice => line.tool(retryNote(notice)) })

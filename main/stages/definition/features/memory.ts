@@ -5,7 +5,14 @@ import { featuresDocName } from '../../../git'
 import { isStageDone } from '../../../pipeline'
 import { stageOfKind } from '../../../session'
 import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
-import { failureOf, foldStory, noStory, storyOf, type WithAgent } from '../../common/agent-story'
+import {
+  activityOf,
+  agentOf,
+  failureOf,
+  foldActivity,
+  noActivity,
+  type WithActivity,
+} from '../../common/agent-story'
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, newestRun, type StageRecord } from '../../common/record'
@@ -22,7 +29,7 @@ import type {
   Stage02Working,
 } from './records'
 
-export interface Stage02Memory extends WithAgent {
+export interface Stage02Memory extends WithActivity {
   working: Stage02Working | null
   specStage: Stage | null
   spec: Artifact | null
@@ -43,7 +50,7 @@ export interface Stage02Memory extends WithAgent {
 export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   step: null,
   live: [],
-  ...noStory(),
+  ...noActivity(),
   specStage: null,
   spec: null,
   product: null,
@@ -68,7 +75,7 @@ export function place(r: Stage02Memory, artifacts: Artifact[]): void {
 
 export function fold(r: Stage02Memory, line: LogLine): void {
   const event = eventOf(line)
-  foldStory(r, line, event)
+  foldActivity(r, line, event)
   if (event) EVENTS[event.type]?.(r, event)
 }
 
@@ -156,7 +163,8 @@ export function view(r: Stage02Memory): OwnView<'features'> {
   const unsaved = preview !== null && r.saved !== digestOf(preview)
   const gate = r.specStage?.gate
   return {
-    ...storyOf(r),
+    ...agentOf(r),
+    activity: activityOf(r),
     phase: phaseOf(r),
     spec: r.spec,
     specApproval: gate ? { by: gate.approvedBy, at: gate.approvedAt } : null,

@@ -1,8 +1,7 @@
 // What stage 02, from the SPEC to the features of a release, shows of itself, and what its screen sends.
 
-import type { StageView, Work } from '../../../core/bridge/stage-views'
-import type { FailureKind } from '../../../pipeline'
-import type { Artifact, BacklogItem, Run } from '../../../session/records'
+import type { AuthoredView, Work } from '../../../core/bridge/stage-views'
+import type { Artifact, BacklogItem } from '../../../session/records'
 
 export type Priority = 'must' | 'should' | 'could' | 'wont'
 export type Effort = 'S' | 'M' | 'L' | 'XL'
@@ -63,10 +62,7 @@ export interface Stage02Working extends Work {
   feedback: string | null
 }
 
-export interface Stage02View extends StageView {
-  projectName: string
-  /** Newest first. */
-  runs: Run[]
+export interface Stage02View extends AuthoredView {
   phase: Stage02Phase
   working: Stage02Working | null
   /** What the agent said and did in the run at work, or else in the newest; oldest first. */
@@ -87,19 +83,6 @@ export interface Stage02View extends StageView {
   unsaved: boolean
   /** Somebody has uploaded a version of their own, and that one is up for approval in place of the preview. */
   uploaded: boolean
-  /** Of the agent's last session, as people are shown it. */
-  model: string | null
-  /** In US dollars, of the newest run. */
-  costUsd: number
-  /** As people read it: "~/Plovin/shop" */
-  checkout: string | null
-  /** "owner/name" */
-  repository: string | null
-  error: string | null
-  /** "interrupted": the application ended during the run. */
-  failure: FailureKind | 'interrupted' | null
-  /** "owner/name" of a repository that GitHub doesn't have. */
-  missingRepository: string | null
   /** What waited for this iteration when the newest run began. */
   backlog: BacklogItem[]
   /** From the second iteration of a loop on. */

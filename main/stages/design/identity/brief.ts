@@ -1,14 +1,9 @@
-// The brief for the visual identity, and the brand that the user has already: cleaned as the screen sends them, and
-// written as the agent reads them.
+// The brief for the visual identity: cleaned as the screen sends it, and written as the agent reads it.
 
-import { BRAND_LIMITS, hexOf, kitIsEmpty, withRoles } from '../../../core/bridge/brand'
-import { fail, ok, type Result } from '../../../core/result'
+import { BRAND_LIMITS } from '../../../core/bridge/brand'
 import { literal } from '../../common/markdown'
-import { fence, isObject, oneLine } from '../../common/text'
-import { pickedLogo } from '../logos'
-import type { BrandColor, BrandFont, BrandKit, IdentityBrief, IdentityTask, PickedLogo } from './records'
-
-// ── The brief ────────────────────────────────────────────────────────────────────────────────────────────────────────
+import { isObject, oneLine } from '../../common/text'
+import type { IdentityBrief } from './records'
 
 export const defaultBrief = (brandName: string): IdentityBrief => ({
   brandName,
@@ -65,98 +60,3 @@ export function briefLines(
 /** "brief.md" */
 export const renderBrief = (brief: IdentityBrief): string =>
   `# Visual identity brief — ${literal(brief.brandName)}\n\n${briefLines(brief, literal).join('\n')}\n`
-
-// ── The brand that is there already ──────────────────────────────────────────────────────────────────────────────────
-
-/** A picture as the user picked it, to be kept beside the logo that was made of it. */
-export interface LogoUpload {
-  name: 'logo' | 'logo-dark'
-  bytes: Uint8Array
-  /** ".png" */
-  ext: string
-}
-
-/** `kept` is what the last run was given. */
-export function cleanKit(
-  raw: unknown,
-  kept: BrandKit | null,
-): Result<{ kit: BrandKit | null; uploads: LogoUpload[] }> {
-  if (!isObject(raw)) return ok({ kit: null, uploads: [] })
-  const uploads: LogoUpload[] = []
-  /** Undefined: there should be one, and it is gone. */
-  const logoOf = (field: 'logo' | 'logoDark', name: LogoUpload['name']): PickedLogo | null | undefined => {
-    const asked = raw[field] ?? null
-    if (!isObject(asked)) return asked === null ? null : undefined
-    if (asked.keep === true) return kept?.[field] ?? undefined
-    const picked = typeof asked.token === 'string' ? pickedLogo(asked.token) : null
-    // Of a vector file only the cleaned text goes into the repository: the file itself may hold scripts.
-    if (picked?.logo.from === 'raster') uploads.push({ name, bytes: picked.bytes, ext: picked.ext })
-    return picked?.logo
-  }
-  const logo = logoOf('logo', 'logo')
-  const logoDark = logoOf('logoDark', 'logo-dark')
-  if (logo === undefined || logoDark === undefined)
-    return fail('validation_failed', 'Upload the logo again: Plovin no longer has that file.')
-  const kit: BrandKit = {
-    logo,
-    logoDark,
-    colors: colorsOf(raw.colors),
-    headingFont: fontOf(raw.headingFont),
-    bodyFont: fontOf(raw.bodyFont),
-    notes: typeof raw.notes === 'string' ? raw.notes.trim().slice(0, BRAND_LIMITS.input) : '',
-  }
-  return ok(kitIsEmpty(kit) ? { kit: null, uploads: [] } : { kit, uploads })
-}
-
-function colorsOf(value: unknown): BrandColor[] {
-  const colors = new Map<string, BrandColor>()
-  for (const color of Array.isArray(value) ? value.filter(isObject) : []) {
-    const hex = hexOf(color.hex)
-    if (!hex || colors.has(hex)) continue
-    const name = oneLine(color.name, BRAND_LIMITS.colorName)
-    colors.set(hex, { name, role: oneLine(color.role, BRAND_LIMITS.colorName), hex })
-  }
-  return [...colors.values()].slice(0, BRAND_LIMITS.colors)
-}
-
-function fontOf(value: unknown): BrandFont | null {
-  const { family, weight } = isObject(value) ? value : {}
-  const name = familyOf(family)
-  return name === null ? null : { family: name, weight: weightOf(weight, 400) }
-}
-
-/** A name that needs no quotes wherever it is written. */
-export function familyOf(value: unknown): string | null {
-  const family = oneLine(value, BRAND_LIMITS.family)
-  return /^[a-z\d][a-z\d ]*$/i.test(family) ? family : null
-}
-
-export function weightOf(value: unknown, otherwise: number): number {
-  const weight = Math.round(Number(value) / 100) * 100
-  return weight >= 100 && weight <= 900 ? weight : otherwise
-}
-
-const fontLine = (font: BrandFont | null) => (font ? `${font.family} ${font.weight}` : 'not given')
-
-/** What the agent is told of the brand. */
-export function kitLines(kit: BrandKit, task: IdentityTask): string[] {
-  const colors = withRoles(kit.colors).map(
-    ({ name, role, hex }) => `  - ${name || hex} · ${role || 'no role given'} · ${hex}`,
-  )
-  return [
-    task === 'complete' && kit.logo ? logoLine(kit.logo) : '- Logo: none yet — design the marks.',
-    colors.length ? ['- Colors:', ...colors].join('\n') : '- Colors: none given',
-    `- Heading font: ${fontLine(kit.headingFont)}`,
-    `- Body font: ${fontLine(kit.bodyFont)}`,
-    ...(kit.notes.trim() ? [`- Notes from the user about the brand:\n${fence('notes', kit.notes)}`] : []),
-  ]
-}
-
-function logoLine({ from, colors }: PickedLogo): string {
-  const details = [
-    from === 'raster' && 'the file as uploaded is next to it',
-    colors.length > 0 && `it is drawn in ${colors.join(', ')}`,
-  ].filter(Boolean)
-  const aside = details.length ? ` (${details.join('; ')})` : ''
-  return `- Logo: the user’s own — .vask/identity/brand/logo.svg${aside}. Read it.`
-}

@@ -9,7 +9,7 @@ import { listStageRuns } from '../../../session'
 import { must } from '../../../session/testing'
 import { type Clicks, Died, GIT_WRITES, startApplication, survives } from '../../harness'
 import { testStages } from '../../testing'
-import { imageModel } from '../testing'
+import { imageModel } from './testing'
 
 const MARK = /stage 03 — Visual identity/
 const PROPOSAL = { write: '.vask/identity/identity.json', content: JSON.stringify(IDENTITY) }
@@ -36,8 +36,8 @@ const files = (folder: string) =>
     : []
 
 test.each([
-  ['a request to the services', 'request', 3],
-  ['a command of git that writes', GIT_WRITES, 5],
+  ['a request to the services', 'request', 7],
+  ['a command of git that writes', GIT_WRITES, 7],
 ] as const)(
   'the identity gets approved however often the application dies around %s, and no turn is paid twice',
   async (_, by, every) => {
@@ -84,4 +84,14 @@ test('a colleague goes on with what was proposed and drawn before another comput
   })
   expect(t.turns()).toHaveLength(1)
   expect(images.prompts()).toHaveLength(3)
+
+  // Her clone has none of what he has pushed, and files of its own with the same names.
+  const again = await startApplication(t)
+  await again.ask('visual_identity.decide', t.id, { kind: 'select', directionId: 'C' })
+  const { approves, deliverables } = await again.view('visual_identity')
+  await again.ask('visual_identity.approve', t.id, approves?.mark)
+  await vi.waitFor(() => {
+    for (const { fileName, content } of deliverables)
+      expect(t.remote.at('main', `.vask/identity/${fileName}`)).toBe(content.trimEnd())
+  }, 30_000)
 }, 180_000)

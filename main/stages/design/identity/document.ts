@@ -1,28 +1,10 @@
-// The proposal that an agent writes as identity.json, and the directions and logos that become of it.
+// The proposal that an agent writes as identity.json, and where it lies with everything else of the identity.
 
-import {
-  BRAND_LIMITS,
-  DARK,
-  hasRole,
-  hexOf,
-  luminance,
-  NEAR_WHITE,
-  withRoles,
-} from '../../../core/bridge/brand'
+import { BRAND_LIMITS, hexOf, luminance, NEAR_WHITE } from '../../../core/bridge/brand'
 import { isObject, oneLine, parseJson } from '../../common/text'
-import { escapeXml, logoVariants, type TracedMark } from '../logos'
-import { familyOf, list, weightOf } from './brief'
-import type {
-  BrandColor,
-  BrandKit,
-  DesignTokens,
-  DirectionId,
-  IdentityBrief,
-  LogoDirection,
-  LogoSet,
-  MarkLayer,
-  Stage03View,
-} from './records'
+import { list } from './brief'
+import type { DesignTokens, DirectionId, IdentityBrief, Stage03View } from './records'
+import { cleanTokens } from './tokens'
 
 // ── Where it all lies in the repository ──────────────────────────────────────────────────────────────────────────────
 
@@ -87,6 +69,14 @@ export function parseIdentity(
   }
 }
 
+/** As `parseIdentity` reads it. */
+export const renderProposal = ({ directions, ...rest }: IdentityProposal): string =>
+  `${JSON.stringify(
+    { ...rest, directions: directions.map(({ tokens, ...direction }) => ({ ...direction, ...tokens })) },
+    null,
+    2,
+  )}\n`
+
 function samplesOf(value: unknown): IdentityProposal['samples'] {
   const { heading, body } = isObject(value) ? value : {}
   const samples = { heading: oneLine(heading, LONGEST.heading), body: oneLine(body, LONGEST.body) }
@@ -120,120 +110,4 @@ function markColorsOf(value: unknown, { colors }: DesignTokens): string[] {
     hexes.filter(hex => hex !== null && luminance(hex) < NEAR_WHITE).slice(0, MARK_COLORS) as string[]
   const asked = seen(Array.isArray(value) ? value.map(hexOf) : [])
   return asked.length ? asked : seen(colors.map(({ hex }) => hex))
-}
-
-// ── Tokens ───────────────────────────────────────────────────────────────────────────────────────────────────────────
-
-const SPACING = 8
-const MOST_PX = 32
-
-/** Of a proposed direction, or of the user's edit. Null: there are no colors to speak of. */
-export function cleanTokens(value: unknown): DesignTokens | null {
-  if (!isObject(value)) return null
-  const colors = colorsOf(value.colors)
-  if (colors.length < 2) return null
-  const typography = isObject(value.typography) ? value.typography : {}
-  const heading = isObject(typography.heading) ? typography.heading : {}
-  const body = isObject(typography.body) ? typography.body : {}
-  return {
-    colors,
-    headingFont: fontOf(value.headingFont ?? heading.font),
-    headingWeight: weightOf(value.headingWeight ?? heading.weight, 700),
-    bodyFont: fontOf(value.bodyFont ?? body.font),
-    bodyWeight: weightOf(value.bodyWeight ?? body.weight, 400),
-    spacing: pixelsOf(value.spacing, SPACING) || SPACING,
-    radius: pixelsOf(value.radius, 6),
-  }
-}
-
-const colorsOf = (value: unknown): BrandColor[] =>
-  (Array.isArray(value) ? value.filter(isObject) : [])
-    .flatMap(({ name, role, hex: written }) => {
-      const hex = hexOf(written)
-      if (!hex) return []
-      const [named, meant] = [name, role].map(text => oneLine(text, BRAND_LIMITS.colorName))
-      return [{ name: named || hex, role: meant ?? '', hex }]
-    })
-    .slice(0, BRAND_LIMITS.colors)
-
-const fontOf = (value: unknown): string =>
-  familyOf(oneLine(value, BRAND_LIMITS.family).replace(/["';{}<>]/g, '')) ?? 'Inter'
-
-function pixelsOf(value: unknown, otherwise: number): number {
-  const pixels = Math.round(Number(typeof value === 'string' ? value.replace(/px\s*$/i, '') : value))
-  return pixels >= 0 && pixels <= MOST_PX ? pixels : otherwise
-}
-
-/** What the user's brand has already stays as it is, whatever was proposed. */
-export function lockTokens(tokens: DesignTokens, kit: BrandKit | null): DesignTokens {
-  if (!kit) return tokens
-  const given = withRoles(kit.colors).map(color => ({ ...color, name: color.name || color.hex }))
-  const added = tokens.colors.filter(
-    ({ hex, role }) => !given.some(color => color.hex === hex) && !(role && hasRole(given, role)),
-  )
-  return {
-    ...tokens,
-    colors: given.length ? [...given, ...added].slice(0, BRAND_LIMITS.colors) : tokens.colors,
-    ...(kit.headingFont && { headingFont: kit.headingFont.family, headingWeight: kit.headingFont.weight }),
-    ...(kit.bodyFont && { bodyFont: kit.bodyFont.family, bodyWeight: kit.bodyFont.weight }),
-  }
-}
-
-// ── Directions and their logos ───────────────────────────────────────────────────────────────────────────────────────
-
-/** The layers name their colors by place, so that a mark follows when its palette is edited. */
-export function recordOf(
-  { id, name, summary, rationale, tokens }: ProposedDirection,
-  { size, layers }: TracedMark,
-  imageBy: LogoDirection['imageBy'],
-  imageModel: string | null,
-): LogoDirection {
-  const placeOf = (hex: string) => {
-    const place = tokens.colors.findIndex(color => color.hex === hex)
-    return place < 0 ? hex : place
-  }
-  const mark = { size, layers: layers.map(({ hex, d }) => ({ color: placeOf(hex), d })) }
-  return { id, name, summary, rationale, tokens, mark, imageBy, imageModel }
-}
-
-/** The color of everything that is printed in one. */
-export function inkOf({ colors }: Pick<DesignTokens, 'colors'>): string {
-  const [darkest] = colors.map(({ hex }) => hex).sort((one, other) => luminance(one) - luminance(other))
-  return darkest && luminance(darkest) < DARK ? darkest : '#111111'
-}
-
-/** `tokens` are those in force: the user may have edited the direction's own. */
-export function renderLogos(
-  { mark, svg, svgDark }: Pick<LogoDirection, 'mark' | 'svg' | 'svgDark'>,
-  tokens: DesignTokens,
-  brandName: string,
-): LogoSet & { ink: string } {
-  const ink = inkOf(tokens)
-  if (svg !== undefined) {
-    const { mono, inverse } = logoVariants(svg, ink)
-    return { color: svg, mono, inverse: svgDark ?? inverse, ink }
-  }
-  const inColors = (color: MarkLayer['color']) =>
-    typeof color === 'string' ? color : (tokens.colors[color]?.hex ?? ink)
-  return {
-    color: svgOf(mark, brandName, inColors),
-    mono: svgOf(mark, brandName, () => ink),
-    inverse: svgOf(mark, brandName, () => '#FFFFFF'),
-    ink,
-  }
-}
-
-function svgOf(
-  { size, layers }: LogoDirection['mark'],
-  title: string,
-  paint: (color: MarkLayer['color']) => string,
-): string {
-  const name = escapeXml(title)
-  const paths = layers.map(({ color, d }) => {
-    const hex = paint(color)
-    // The thin line closes the gaps between layers that touch.
-    return `<path fill="${hex}" stroke="${hex}" stroke-width="0.25" stroke-linejoin="round" d="${d}"/>`
-  })
-  const root = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size} ${size}" role="img" aria-label="${name}">`
-  return `${root}<title>${name}</title>${paths.join('')}</svg>\n`
 }

@@ -138,6 +138,27 @@ describe('with another gateway', () => {
     expect(await generateImage('A door')).toMatchObject({ error: 'The Plovin Platform returned no image.' })
   })
 
+  test.each([
+    ['https://files.example.com/mark.png', { ok: true }],
+    ['http://127.0.0.1:1/stop', { ok: false }],
+  ])('a picture that has moved to %s', async (location, result) => {
+    await gateway({ body: { data: [{ url: 'https://pictures.example.com/mark.png' }] } })
+    const real = fetch
+    const asked: string[] = []
+    const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+      if (!/example|:1\//.test(String(url))) return real(url, init)
+      asked.push(String(url))
+      if (url === location) return new Response(PNG)
+      // Left to itself, it goes wherever it is sent.
+      return init?.redirect === 'manual'
+        ? new Response(null, { status: 302, headers: { location } })
+        : fetch(location, init)
+    })
+    onTestFinished(() => spy.mockRestore())
+    expect(await generateImage('A door')).toMatchObject(result)
+    expect(asked.includes(location)).toBe(result.ok)
+  })
+
   test('only a list that tells what its models do can say that none draws', async () => {
     await testAgents([], { models: ['m1', 'gpt-image-2'] })
     expect(await canDraw()).toMatchObject({ ok: true })

@@ -158,10 +158,13 @@ async function pictureIn({ data }: Record<string, unknown>, signal: AbortSignal)
 }
 
 /** The gateway's key isn't for whoever keeps the picture. */
-async function download(url: string, signal: AbortSignal): Promise<Uint8Array | null> {
+async function download(url: string, signal: AbortSignal, redirects = 5): Promise<Uint8Array | null> {
   if (!url.startsWith('https://')) return null
   try {
-    const response = await fetch(url, { signal })
+    // Without a certificate it could lead to whatever listens on this machine.
+    const response = await fetch(url, { signal, redirect: 'manual' })
+    const next = response.status > 299 && response.status < 400 && response.headers.get('location')
+    if (next) return redirects ? await download(new URL(next, url).href, signal, redirects - 1) : null
     if (!response.ok || !response.body) return null
     const pieces: Uint8Array[] = []
     let size = 0

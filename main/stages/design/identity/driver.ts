@@ -1,19 +1,24 @@
 // Stage 03 gives the product its visual identity: an agent proposes directions, each gets a mark, the user picks one and
 // edits it, and the logos and the styleguide are what is handed on. A complete brand kit needs no agent.
 
-import { replaceFile } from '../../../core/replace-file'
-import { commitFiles, readStageFile, type StageFile } from '../../../git'
+import { commitFiles, type StageFile, type Tree, writeInside } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Run } from '../../../session/records'
 import { settle } from '../../common/decisions'
 import { upload } from '../../common/documents'
+import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { pad2, targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
+import { QUITTING } from '../../common/work'
+import { eventLine } from '../event-line'
+import { filesBefore } from '../files-before'
+import { brandFiles, formerBrand } from './brand-files'
 import { renderBrief } from './brief'
-import { makeDirections, restate } from './directions'
-import { BRAND_DIR, directionDir, IDENTITY_FILE, markFile } from './document'
+import { makeDirections, putAway, restate } from './directions'
+import { DIRECTION_IDS, directionDir, IDENTITY_FILE, markFile } from './document'
+import { ENGINE_PRODUCT } from './engines'
 import {
   type Asked,
   DELIVERABLES,
@@ -25,9 +30,8 @@ import {
   selectedOf,
   shownDirections,
 } from './memory'
-import { newMark, placeOf, wantedIds } from './paid-for'
+import { newMark, proposalText, wantedIds } from './paid-for'
 import { store } from './store'
-import { ENGINE_PRODUCT } from './turn'
 
 export const driver: StepDriver<'visual_identity', Stage03Memory> = {
   store,
@@ -36,25 +40,42 @@ export const driver: StepDriver<'visual_identity', Stage03Memory> = {
     const { run, say, signal } = drive
     await settle(r)
     if (r.asked) restate(r, run, { engine: r.asked.engine, note: r.asked.engineNote })
-    if (r.isDue && r.asked) {
-      await writeFiles(r, brandFiles(r, r.asked))
-      store.log(r, run, await makeDirections(r, r.asked, drive, tree))
-    }
+    if (r.isDue && r.asked) await make(r, r.asked, drive, tree)
     const [first] = directionsShown(r)
     if (r.stage.gateMode !== 'approval' && first && !selectedOf(r) && !signal.aborted) {
       // The gate opens by itself, and what goes on must not look as if nobody had chosen it.
       const decision = { kind: 'select', directionId: first.id }
-      store.log(r, run, [line.event({ type: 'decision', decision })])
+      store.log(r, run, [eventLine({ type: 'decision', decision })])
     }
     say('Saving the logo and styleguide.md…')
-    await saveDeliverables(r, run, `Run #${run.number}`)
+    const unsaved = await saveDeliverables(r, run, `Run #${run.number}`).then(
+      () => null,
+      error => error,
+    )
+    // What can't be uploaded now must not lie about in the folder either.
     say('Committing…')
     // The stage's branch tells of a commit that fails, and the next one takes it along.
     await commitFiles(targetOf(r), { ...generationMessage(r), run }, await generatedFiles(r)).catch(() => {})
+    if (unsaved) throw unsaved
     const durationMs = Date.now() - Date.parse(r.working?.since ?? '')
     store.log(r, run, [line.event({ type: 'finished', durationMs })])
     await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs: versionsOf(r) })
   },
+}
+
+async function make(r: Stage03Memory, asked: Asked, drive: Drive, tree: Tree): Promise<void> {
+  const { run, signal } = drive
+  const brand = brandFiles(r, asked)
+  const own = [filePath('brief.md'), IDENTITY_FILE, ...DIRECTION_IDS.map(markFile)]
+  const before = await filesBefore(tree.path, [...own, ...brand.map(({ path }) => path)])
+  try {
+    for (const { path, content } of brand) await writeInside(tree.path, path, content)
+    store.log(r, run, await makeDirections(r, asked, drive, tree))
+  } catch (error) {
+    // At the end of the application there is no time for it: the next start finds everything in its place.
+    if (signal.reason !== QUITTING) await putAway(r, run, asked, before)
+    throw error
+  }
 }
 
 export const versionsOf = (r: Stage03Memory) =>
@@ -65,23 +86,6 @@ export const versionsOf = (r: Stage03Memory) =>
 
 // ── Files ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-async function writeFiles(r: Stage03Memory, files: readonly StageFile[]): Promise<void> {
-  for (const { path, content } of files) if (content !== null) replaceFile(await placeOf(r, path), content)
-}
-
-/** The user's own logos, where the agent can look at them. */
-function brandFiles({ step }: Stage03Memory, { kit }: Asked): StageFile[] {
-  const { logo, logoDark } = kit ?? {}
-  return [
-    ...(logo ? [{ path: `${BRAND_DIR}/logo.svg`, content: logo.svg }] : []),
-    ...(logoDark ? [{ path: `${BRAND_DIR}/logo-dark.svg`, content: logoDark.svg }] : []),
-    ...(step?.uploads ?? []).map(({ name, ext, base64 }) => ({
-      path: `${BRAND_DIR}/${name}-upload${ext}`,
-      content: Buffer.from(base64, 'base64'),
-    })),
-  ]
-}
-
 /** All that the newest generation has made. */
 async function generatedFiles(r: Stage03Memory): Promise<StageFile[]> {
   const { asked } = r
@@ -89,15 +93,17 @@ async function generatedFiles(r: Stage03Memory): Promise<StageFile[]> {
   const isDrawn = asked.task === 'directions'
   const ids = isDrawn ? wantedIds(asked.scope) : (['A'] as const)
   const own = shownDirections(r).filter(({ id }) => ids.includes(id))
-  const proposal = asked.task !== 'as_is' && (await readStageFile(targetOf(r), IDENTITY_FILE))
+  const proposal = asked.task !== 'as_is' && (await proposalText(r, asked))
   // One that was drawn on another computer isn't here, and the one from before is no longer right.
   const marks = isDrawn
     ? await Promise.all(ids.map(async id => ({ path: markFile(id), content: await newMark(r, id) })))
     : []
+  const brand = brandFiles(r, asked)
   return [
     { path: filePath('brief.md'), content: renderBrief(asked.brief) },
     ...(proposal ? [{ path: IDENTITY_FILE, content: proposal }] : []),
-    ...brandFiles(r, asked),
+    ...brand,
+    ...(await formerBrand(r, asked, brand)),
     ...marks,
     ...own.flatMap(({ id, svg }) => [
       { path: `${directionDir(id)}/logo.svg`, content: svg.color },

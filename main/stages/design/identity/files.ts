@@ -2,8 +2,8 @@
 // second, so they are made anew only when something in them has changed.
 
 import { digestOf } from '../../common/documents'
-import { renderLogos } from './document'
 import type { Deliverable, DesignTokens, IdentityBrief, LogoDirection } from './records'
+import { renderLogos } from './render-logos'
 import { renderStyleguide } from './styleguide'
 
 /** For inputs that are replaced when they change, never changed themselves. The first one keeps what was made of it. */

@@ -1,21 +1,17 @@
 // What the events of stage 03 mean for people, in the log that its screen shows.
 
+import { FILE_TOOLS } from '../../../agents'
 import { brandGaps } from '../../../core/bridge/brand'
 import type { LogEvent } from '../../common/log'
-import { firstLine, type LinesOf } from '../story'
+import { feedbackLine, info, type LinesOf } from '../story'
 import type { Asked } from './memory'
 import type { IdentityDecision, IdentityEngine, LogoDirection } from './records'
-import { TOOLS } from './turn'
 
 const COMMAND: Record<IdentityEngine, string> = {
   chatgpt: 'codex exec --sandbox workspace-write',
-  claude_code: `claude -p --tools ${TOOLS}`,
+  claude_code: `claude -p --tools ${FILE_TOOLS}`,
   opencode: 'opencode run --format json',
 }
-
-const LONGEST_FEEDBACK = 160
-
-const info = (text: string) => ({ text, tone: 'info' }) as const
 
 const LINES: Record<string, LinesOf> = {
   inputs(event) {
@@ -25,7 +21,7 @@ const LINES: Record<string, LinesOf> = {
       ...(engineNote ? [info(engineNote)] : []),
       { text: `$ ${COMMAND[engine] ?? COMMAND.claude_code} < .vask/identity/brief.md`, tone: 'command' },
       ...(kit ? [info(kitLine(kit, task))] : []),
-      ...(feedback ? [info(`feedback: “${firstLine(feedback, LONGEST_FEEDBACK)}”`)] : []),
+      ...feedbackLine(feedback),
     ]
   },
   generated({ ids }) {

@@ -3,21 +3,20 @@
 
 import type { RunLogChunk } from '../../../session/records'
 import { digestOf } from '../../common/documents'
-import { line } from '../../common/log'
+import { eventLine } from '../event-line'
 import type { BrandKit, LogoDirection } from './records'
 
 /** Logos by their names in the log. */
 export type KnownLogos = Record<string, string>
 
-/** Gives the names that stand for logos in an event, and in `lines` what has to stand before it. */
+/** Gives the names that stand for logos in an event, and in `lines` what has to stand before it: that is known then. */
 function namer(known: KnownLogos) {
   const lines: RunLogChunk[] = []
-  const named = new Set<string>()
   const nameOf = <T extends string | null | undefined>(svg: T): T => {
     if (!svg) return svg
     const name = `sha256:${digestOf(svg)}`
-    if (!(name in known) && !named.has(name)) lines.push(line.event({ type: 'logo', name, svg }))
-    named.add(name)
+    if (!(name in known)) lines.push(eventLine({ type: 'logo', name, svg }))
+    known[name] = svg
     return name as T
   }
   return { lines, nameOf }

@@ -4,19 +4,16 @@
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
 import { stageOfKind } from '../../../session'
 import type { Artifact, Stage } from '../../../session/records'
-import { failureOf } from '../../common/agent-story'
 import { current } from '../../common/documents'
 import type { Step } from '../../common/kept-step'
-import { eventOf, type LogEvent, type LogLine } from '../../common/log'
-import { isBusy, type StageRecord } from '../../common/record'
-import type { OwnView } from '../../common/store-types'
+import { newestRun, type StageRecord } from '../../common/record'
 import { featuresDocTitle, featuresDocument } from '../../definition'
-import { foldStory, storyOf, untold, type WithStory } from '../story'
-import { defaultBrief, type LogoUpload } from './brief'
+import { noStory, type WithStory } from '../story'
+import type { LogoUpload } from './brand-kit'
+import { defaultBrief } from './brief'
 import { DIRECTION_IDS, IDENTITY_DIR, type IdentityProposal } from './document'
 import { filesOf, type IdentityFile, logosOf } from './files'
-import { linesOf } from './lines'
-import { directionFromLog, type KnownLogos, kitFromLog } from './logos-once'
+import type { KnownLogos } from './logos-once'
 import type {
   BrandKit,
   DesignTokens,
@@ -31,7 +28,6 @@ import type {
   Stage03View,
   Stage03Working,
 } from './records'
-import { preferredEngine } from './turn'
 
 /** A generation, as it was asked for. */
 export interface Asked {
@@ -55,8 +51,6 @@ export interface Turn {
   device: string
   /** Digests of what stood in them before, by their paths. */
   old: Record<string, string>
-  /** Nobody has seen its end. */
-  isCutOff: boolean
 }
 
 /** What the generation has come to: none of it is paid for twice. */
@@ -67,10 +61,18 @@ export interface Progress {
   drawn: Partial<Record<DirectionId, LogoDirection>>
 }
 
-/** With the pictures that the user has picked, until they are in the repository. */
+/** With the pictures that belong to it, until they are in the repository. */
 export interface IdentityStep extends Step {
   wants: Pick<Asked, 'feedback' | 'scope' | 'task'>
   uploads?: (Pick<LogoUpload, 'name' | 'ext'> & { base64: string })[]
+  /** What was drawn before it stopped: in the folder others may be at work by now. */
+  marks?: Partial<Record<DirectionId, string>>
+}
+
+/** As the log has it. */
+export type Decided = IdentityDecision & {
+  /** How many approvals whoever made it knew of. */
+  approvals?: number
 }
 
 type ById<T> = Partial<Record<DirectionId, T>>
@@ -94,6 +96,8 @@ export interface Stage03Memory extends WithStory {
   /** They take the place of a direction's own tokens. */
   edits: ById<DesignTokens>
   chosen: DirectionId | null
+  /** How often all that was approved by a person. */
+  approvals: number
   /** With what the agent has found out. */
   brief: IdentityBrief | null
   samples: Stage03View['samples']
@@ -104,7 +108,7 @@ export interface Stage03Memory extends WithStory {
 export const blank = (): Omit<Stage03Memory, keyof StageRecord> => ({
   step: null,
   live: [],
-  ...untold(),
+  ...noStory(),
   specStage: null,
   productStage: null,
   spec: null,
@@ -118,6 +122,7 @@ export const blank = (): Omit<Stage03Memory, keyof StageRecord> => ({
   directions: {},
   edits: {},
   chosen: null,
+  approvals: 0,
   brief: null,
   samples: null,
   logos: {},
@@ -134,58 +139,6 @@ export function place(r: Stage03Memory, artifacts: Artifact[]): void {
   // The newest comes last, and stays.
   const own = current(artifacts, r.stage.number).toReversed()
   r.artifacts = { ...r.artifacts, ...Object.fromEntries(own.map(artifact => [artifact.fileName, artifact])) }
-}
-
-// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
-
-export function fold(r: Stage03Memory, line: LogLine): void {
-  const event = eventOf(line)
-  foldStory(r, line, event, linesOf)
-  if (event) EVENTS[event.type]?.(r, event, line)
-}
-
-const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) => void> = {
-  logo(r, { name, svg }) {
-    r.logos[String(name)] = String(svg)
-  },
-  inputs(r, { type: _, again, ...inputs }, { run }) {
-    const asked = inputs as unknown as Asked
-    r.asked = { ...asked, run, kit: kitFromLog(asked.kit, r.logos) }
-    if (again) return
-    Object.assign(r, { isDue: true, turn: null, progress: null })
-  },
-  asking(r, { engine, device, old }) {
-    r.turn = { engine, device, old, isCutOff: true } as Turn
-  },
-  turn(r, { ok }) {
-    if (r.turn && !ok) r.turn.isCutOff = false
-  },
-  proposal(r, { proposal, engine }) {
-    r.progress = { proposal, engine, drawn: {} } as Progress
-    // They were taken away before the turn: whatever is there now is its own.
-    if (r.turn) r.turn.old = {}
-  },
-  mark(r, { item }) {
-    const direction = item as LogoDirection
-    if (r.progress) r.progress.drawn[direction.id] = direction
-  },
-  generated(r, { scope, brief, samples }) {
-    if (scope) delete r.edits[scope as DirectionId]
-    else Object.assign(r, { directions: {}, edits: {}, chosen: null })
-    r.brief = brief as IdentityBrief
-    r.samples = (samples as Stage03View['samples']) ?? r.samples
-    r.isDue = false
-    r.generations++
-  },
-  direction(r, { item }) {
-    const direction = directionFromLog(item as LogoDirection, r.logos)
-    r.directions[direction.id] = direction
-  },
-  decision(r, { decision }) {
-    const made = decision as IdentityDecision
-    if (made.kind === 'select') r.chosen = made.directionId
-    else r.edits[made.directionId] = made.tokens
-  },
 }
 
 // ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
@@ -242,61 +195,13 @@ export const featuresDoc = (r: Stage03Memory): string =>
 /** The user begins with a brand of their own, which only they have. */
 export const needsBrand = ({ stage }: StageRecord): boolean => stage.mode === 'brand_kit'
 
-// ── What is shown ────────────────────────────────────────────────────────────────────────────────────────────────
+const SOMEBODY_STOPPED = 'Interrupted: the run was stopped before it had finished.'
 
-export function view(r: Stage03Memory): OwnView<'visual_identity'> {
-  const pending = firstPendingBefore(r.project.stages, r.stage.number)
-  const files = deliverablesOf(r)
-  const preferred = preferredEngine(r.stage)
-  return {
-    ...storyOf(r, linesOf),
-    mode: needsBrand(r) ? 'brand_kit' : 'standard',
-    phase: phaseOf(r),
-    pendingStage: pending && { number: pending.number, name: pending.name },
-    working: r.working,
-    preferredEngine: preferred,
-    engine: r.asked?.engine ?? preferred,
-    engineRun: r.asked?.run ?? null,
-    engineNote: r.asked?.engineNote ?? null,
-    spec: r.spec,
-    product: r.product,
-    featuresDoc: featuresDoc(r),
-    brief: briefOf(r),
-    kit: r.asked?.kit ?? null,
-    samples: r.samples,
-    directions: shownDirections(r),
-    selected: selectedOf(r),
-    deliverables: files.map(({ fileName, content, bytes }) => ({ fileName, content, bytes })),
-    artifacts: r.artifacts,
-    unsaved: files.some(file => !isSaved(r, file)),
-    noImages: r.noImages,
-  }
-}
-
-const LARGE = 250_000
-
-/** Logos of the user's own may make the view so large that it takes a second to arrive. */
-export function paceMs(r: Stage03Memory): number {
-  const kit = r.asked?.kit
-  const own = [kit?.logo?.svg, kit?.logoDark?.svg, ...directionsShown(r).map(({ svg }) => svg)]
-  return own.reduce((size, svg) => size + (svg?.length ?? 0), 0) > LARGE ? 1000 : 0
-}
-
-export function waits(r: Stage03Memory): string | null {
-  if (isBusy(r)) return null
-  if (r.noImages) return 'An image model, or a logo of your own'
-  const phase = phaseOf(r)
-  if (phase === 'not_started') return needsBrand(r) ? 'Your brand kit' : null
-  if (phase !== 'review' || failureOf(r).error) return null
-  return selectedOf(r) ? 'Your approval of the visual identity' : 'Your choice of a logo direction'
-}
-
-/** The files hold the direction, its tokens and the brief. */
-export function approves(r: Stage03Memory): { what: string; pieces: unknown } | null {
-  const selected = selectedOf(r)
-  if (phaseOf(r) !== 'review' || !selected) return null
-  return {
-    what: `Logo direction ${selected}`,
-    pieces: [selected, deliverablesOf(r).map(({ sha256 }) => sha256)],
-  }
+/** Why the stage has come to nothing. Whoever had begun it may not be here, and others must see that it can go on. */
+export function unfinished({ runs, asked, stage }: Stage03Memory): string | null {
+  const run = newestRun({ runs })
+  const isOver = run?.status === 'failed' || run?.status === 'canceled'
+  const hasResult = !['not_started', 'failed'].includes(stage.status)
+  if (!isOver || hasResult || run.number !== asked?.run) return null
+  return run.status === 'failed' && run.error ? run.error.message : SOMEBODY_STOPPED
 }

@@ -15,13 +15,15 @@ import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { isObject, slug } from '../../common/text'
 import { messageOf } from '../../common/work'
+import { eventLine } from '../event-line'
 import { pickLogo } from '../logos'
-import { cleanTokens, DIRECTION_IDS, IDENTITY_DIR } from './document'
+import { DIRECTION_IDS, IDENTITY_DIR } from './document'
 import { identityFiles, saveDeliverables, versionsOf } from './driver'
-import { briefOf, deliverablesOf, phaseOf, type Stage03Memory, selectedOf } from './memory'
+import { briefOf, type Decided, deliverablesOf, phaseOf, type Stage03Memory, selectedOf } from './memory'
 import type { DirectionId, IdentityDecision, Stage03View } from './records'
 import { beginIdentity, generate, retry } from './requests'
 import { store } from './store'
+import { cleanTokens } from './tokens'
 
 type Answer = Promise<Result<Stage03View>>
 
@@ -29,9 +31,10 @@ const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
 
 // ── The user's choices ───────────────────────────────────────────────────────────────────────────────────────────
 
-const curation: Curation<Stage03Memory, IdentityDecision> = {
+const curation: Curation<Stage03Memory, Decided> = {
   files: identityFiles,
   title: 'Visual identity changes:',
+  event: eventLine,
   describe: (_, decisions) => [
     ...new Set(
       decisions.map(({ kind, directionId }) =>
@@ -59,7 +62,7 @@ async function decide(projectId: string, raw: unknown): Answer {
         'validation_failed',
         'Keep the same number of colors; change their names or hex values instead.',
       )
-    return newestRun(r) ? curate(store, r, decision, curation) : NO_RUN
+    return newestRun(r) ? curate(store, r, { ...decision, approvals: r.approvals }, curation) : NO_RUN
   })
 }
 
@@ -84,7 +87,13 @@ const approveIdentity = (projectId: string, mark: unknown): Answer =>
     // A rework that was stopped leaves the stage in review, with the directions from before.
     if (r.stage.status !== 'needs_review')
       return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
-    return approve(store, r, mark, { body: () => approvalOf(r, run, selected) })
+    return approve(store, r, mark, {
+      body: () => approvalOf(r, run, selected),
+      // Others may have changed something meanwhile, and that isn't what was approved.
+      async approved() {
+        store.log(r, run, [eventLine({ type: 'approved', chosen: selected, edits: r.edits })])
+      },
+    })
   })
 
 async function approvalOf(r: Stage03Memory, run: Run, selected: DirectionId): Promise<Result<Approval>> {
@@ -93,7 +102,7 @@ async function approvalOf(r: Stage03Memory, run: Run, selected: DirectionId): Pr
   if (r.checkout) {
     if (r.isDue) await putUnfinishedAside(r, run)
     const subject = `docs(stage-${pad2(r.stage.number)}): direction ${selected} for approval`
-    await commitFiles(targetOf(r), { subject, run }, identityFiles(r))
+    await commitFiles(targetOf(r), { subject, run }, identityFiles(r), { isMade: true })
   }
   return ok({ artifactVersions: versionsOf(r), selectedLogoDirection: selected })
 }

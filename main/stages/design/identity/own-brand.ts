@@ -1,8 +1,9 @@
 // The direction that is made of the user's own logo, with the rest of their brand around it.
 
 import { withRoles } from '../../../core/bridge/brand'
-import { type IdentityProposal, lockTokens, type ProposedDirection } from './document'
+import type { IdentityProposal, ProposedDirection } from './document'
 import type { BrandKit, DesignTokens, LogoDirection } from './records'
+import { lockTokens } from './tokens'
 
 function kitTokens({ colors, headingFont, bodyFont }: BrandKit): DesignTokens {
   return {

@@ -1,33 +1,34 @@
 // What agents and image models have made lies in the checkout from the moment that it is there: whatever ends the application
 // then, none of it is paid for twice.
 
-import { lstat, readFile, rm } from 'node:fs/promises'
 import { device } from '../../../core/device'
-import { replaceFile } from '../../../core/replace-file'
-import { placeInside } from '../../../git'
+import { readBytesInside, writeInside } from '../../../git'
 import { digestOf } from '../../common/documents'
-import { DIRECTION_IDS, IDENTITY_FILE, markFile, parseIdentity } from './document'
-import type { Asked, Progress, Stage03Memory, Turn } from './memory'
+import { DIRECTION_IDS, IDENTITY_FILE, markFile, parseIdentity, renderProposal } from './document'
+import type { Asked, IdentityStep, Progress, Stage03Memory, Turn } from './memory'
 import type { DirectionId } from './records'
 
-/** Where a file of the checkout is written, or removed. No link of the repository leads out of it. */
-export function placeOf({ checkout }: Stage03Memory, path: string): Promise<string> {
+/** The checkout's folder. */
+export function folderOf({ checkout }: Stage03Memory): string {
   if (!checkout) throw new Error('The project has no checkout here.')
-  return placeInside({ dir: checkout.path, display: checkout.display }, path)
+  return checkout.path
 }
 
+/** An empty file is none. */
 async function read(r: Stage03Memory, path: string): Promise<Uint8Array | null> {
-  const place = await placeOf(r, path)
-  const file = await lstat(place).catch(() => null)
-  return file?.isFile() && file.size > 0 ? readFile(place) : null
+  const content = await readBytesInside(folderOf(r), path)
+  return content?.length ? content : null
 }
 
 export async function writeMark(r: Stage03Memory, id: DirectionId, png: Uint8Array): Promise<void> {
-  replaceFile(await placeOf(r, markFile(id)), png)
+  await writeInside(folderOf(r), markFile(id), png)
+  // Also when it looks like the one from before.
+  delete r.turn?.old[markFile(id)]
 }
 
 export async function removeMark(r: Stage03Memory, id: DirectionId): Promise<void> {
-  await rm(await placeOf(r, markFile(id)), { force: true })
+  delete r.step?.marks?.[id]
+  await writeInside(folderOf(r), markFile(id), null)
 }
 
 export const wantedIds = (scope: DirectionId | null): readonly DirectionId[] =>
@@ -51,21 +52,45 @@ async function readNew(r: Stage03Memory, path: string): Promise<Uint8Array | nul
 }
 
 /** Null: there is none yet, or only the one from before. */
-export const newMark = (r: Stage03Memory, id: DirectionId): Promise<Uint8Array | null> =>
-  readNew(r, markFile(id))
+export async function newMark(r: Stage03Memory, id: DirectionId): Promise<Uint8Array | null> {
+  const kept = r.step?.marks?.[id]
+  return kept ? Buffer.from(kept, 'base64') : readNew(r, markFile(id))
+}
 
-/** Of a turn that the end of the application has cut off, when nothing is missing. */
-export async function leftProposal(
-  r: Stage03Memory,
-  { task, scope }: Asked,
-): Promise<Omit<Progress, 'drawn'> | null> {
+/** Until the step goes on. */
+export async function keepMarks(r: Stage03Memory, { scope }: Asked): Promise<void> {
+  const marks: IdentityStep['marks'] = {}
+  for (const id of wantedIds(scope)) {
+    const png = await newMark(r, id)
+    if (png) marks[id] = Buffer.from(png).toString('base64')
+  }
+  if (r.step) r.step.marks = marks
+}
+
+const parse = (text: string, { task, scope }: Asked) =>
+  parseIdentity(text, task === 'directions' ? scope : 'A', { needMark: task === 'directions' })
+
+/** The agent's own file, where it is still there: it may have been written on another computer, or put away. */
+export async function proposalText(r: Stage03Memory, asked: Asked): Promise<string | null> {
+  const written = await read(r, IDENTITY_FILE)
+  const text = written && new TextDecoder().decode(written)
+  const made = r.progress?.proposal
+  const isIts = text && JSON.stringify(parse(text, asked)) === JSON.stringify(made)
+  return made && !isIts ? renderProposal(made) : text
+}
+
+/** Of a turn that the user has stopped, or the end of the application. */
+export async function leftProposal(r: Stage03Memory, asked: Asked): Promise<Omit<Progress, 'drawn'> | null> {
+  const { task, scope } = asked
   const { turn } = r
-  const written = turn?.isCutOff && (await readNew(r, IDENTITY_FILE))
+  const written = turn && (await readNew(r, IDENTITY_FILE))
   if (!written) return null
   const isDrawn = task === 'directions'
-  const text = new TextDecoder().decode(written)
-  const proposal = parseIdentity(text, isDrawn ? scope : 'A', { needMark: isDrawn })
-  if (isDrawn && turn.engine === 'chatgpt')
-    for (const id of wantedIds(scope)) if (!(await newMark(r, id))) return null
+  const proposal = parse(new TextDecoder().decode(written), asked)
+  // What is missing then is drawn alone. Without a single mark the turn has hardly begun.
+  if (isDrawn && turn.engine === 'chatgpt') {
+    const marks = await Promise.all(wantedIds(scope).map(id => newMark(r, id)))
+    if (!marks.some(Boolean)) return null
+  }
   return proposal && { proposal, engine: turn.engine }
 }

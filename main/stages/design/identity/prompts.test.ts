@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { defaultBrief } from './brief'
+import { KIT, LOGO, TOKENS } from './fixtures'
 import { generatePrompt, identityProtocol, type PromptInputs } from './prompts'
-import { KIT, LOGO, TOKENS } from './testing'
 
 describe('the prompt', () => {
   const INPUTS: PromptInputs = {

@@ -2,7 +2,8 @@
 // own logo. The shapes are what `parseIdentity` reads.
 
 import { fence } from '../../common/text'
-import { briefLines, kitLines } from './brief'
+import { kitLines } from './brand-kit'
+import { briefLines } from './brief'
 import { DIRECTION_IDS, IDENTITY_FILE, markFile } from './document'
 import type { BrandKit, DirectionId, IdentityBrief, IdentityEngine, ShownDirection } from './records'
 
@@ -57,7 +58,7 @@ export function generatePrompt(inputs: PromptInputs): string {
   ])
 }
 
-export function completePrompt(inputs: PromptInputs & { kit: BrandKit }): string {
+function completePrompt(inputs: PromptInputs & { kit: BrandKit }): string {
   const { kit, current } = inputs
   return joined([
     ...opening(inputs),
@@ -196,7 +197,7 @@ const COMPLETE_RULES = [
   LANGUAGE,
 ]
 
-export const COMPLETE_SHAPE = `{
+const COMPLETE_SHAPE = `{
   "brief": { "category": "…", "audience": "…", "tone": ["…"] },
   "samples": { "heading": "…", "body": "…" },
   "directions": [

@@ -1,8 +1,7 @@
 // What stage 03, the visual identity, shows of itself, what its screen sends, and what its run's log keeps.
 
-import type { StageView, Work } from '../../../core/bridge/stage-views'
-import type { FailureKind } from '../../../pipeline'
-import type { Artifact, Run } from '../../../session/records'
+import type { AuthoredView, Work } from '../../../core/bridge/stage-views'
+import type { Artifact } from '../../../session/records'
 import type { StoryLine } from '../records'
 
 export type DirectionId = 'A' | 'B' | 'C'
@@ -147,12 +146,9 @@ export interface Stage03Working extends Work {
 
 export type Stage03Phase = 'locked' | 'not_started' | 'review' | 'approved'
 
-export interface Stage03View extends StageView {
-  projectName: string
+export interface Stage03View extends AuthoredView {
   /** "brand_kit": the user begins with a brand of their own. */
   mode: 'standard' | 'brand_kit'
-  /** Newest first. */
-  runs: Run[]
   phase: Stage03Phase
   /** The first earlier stage that isn't done. */
   pendingStage: { number: number; name: string } | null
@@ -165,9 +161,6 @@ export interface Stage03View extends StageView {
   engine: IdentityEngine
   engineRun: number | null
   engineNote: string | null
-  model: string | null
-  /** In US dollars, of the newest run. */
-  costUsd: number
   spec: Artifact | null
   product: Artifact | null
   /** The features document's file name, even before there is one. */
@@ -184,15 +177,6 @@ export interface Stage03View extends StageView {
   artifacts: Record<string, Artifact>
   /** The deliverables differ from what was last saved. */
   unsaved: boolean
-  /** As people read it: "~/Plovin/shop" */
-  checkout: string | null
-  /** "owner/name" */
-  repository: string | null
-  error: string | null
-  /** "interrupted": the application ended during the run. */
-  failure: FailureKind | 'interrupted' | null
   /** The last request couldn't begin: nobody here can draw its marks. */
   noImages: boolean
-  /** "owner/name" of a repository that GitHub doesn't have. */
-  missingRepository: string | null
 }

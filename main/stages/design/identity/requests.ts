@@ -4,16 +4,20 @@ import { identityTask } from '../../../core/bridge/brand'
 import { fail, ok, type Result } from '../../../core/result'
 import { firstPendingBefore } from '../../../pipeline'
 import { stageEnv } from '../../../session'
+import type { RunLogChunk } from '../../../session/records'
 import { line } from '../../common/log'
 import { newestRun, pad2, workNow } from '../../common/record'
 import { close, interruptionOf } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { isObject } from '../../common/text'
 import { STOPPED } from '../../common/work'
-import { cleanBrief, cleanKit, type LogoUpload } from './brief'
+import { eventLine } from '../event-line'
+import { cleanKit, type LogoUpload } from './brand-kit'
+import { cleanBrief } from './brief'
 import { canDraw, NO_IMAGES } from './drawing'
 import { driver } from './driver'
-import { kitForLog } from './logos-once'
+import { type EngineChoice, preferredEngine, resolveEngine } from './engines'
+import { directionForLog, type KnownLogos, kitForLog } from './logos-once'
 import {
   type Asked,
   briefOf,
@@ -24,11 +28,11 @@ import {
   phaseOf,
   type Stage03Memory,
   selectedOf,
+  unfinished,
 } from './memory'
 import { newMark } from './paid-for'
 import type { BrandKit, KitInput, Stage03View, Stage03Working } from './records'
 import { store } from './store'
-import { type EngineChoice, preferredEngine, resolveEngine } from './turn'
 
 const LONGEST_FEEDBACK = 4000
 
@@ -78,8 +82,9 @@ function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
 /** Nothing is begun, and no agent paid, for marks that nobody here can draw. */
 async function whoWorks(r: Stage03Memory, task: Asked['task']): Promise<Result<Worker>> {
   if (task === 'as_is') return ok({ engine: preferredEngine(r.stage), note: null })
-  const choice = await resolveEngine(r, await stageEnv(r.project.id, r.stage.number))
-  if (task === 'complete' || choice.engine === 'chatgpt') return ok(choice)
+  const draws = task === 'directions'
+  const choice = await resolveEngine(r, await stageEnv(r.project.id, r.stage.number), { draws })
+  if (!draws || choice.engine === 'chatgpt') return ok(choice)
   const can = await canDraw()
   if (can.ok) return ok(choice)
   if (can.error.code !== NO_IMAGES) return can
@@ -103,7 +108,10 @@ function begin(
     complete: 'Complete my brand kit.',
     directions: isAgain ? 'Regenerate the logo directions.' : 'Generate the visual identity.',
   }
-  const named = kitForLog(kit, r.logos)
+  // The logs of earlier iterations aren't read any more once this one has a run.
+  const logos = r.stage.carried ? {} : { ...r.logos }
+  const carried = r.stage.carried ? carriedOver(r, logos) : []
+  const named = kitForLog(kit, logos)
   const inputs = {
     ...request,
     kit: named.kit,
@@ -113,9 +121,10 @@ function begin(
     productVersion: r.product?.currentVersion ?? null,
   }
   const lines = [
+    ...carried,
     line.user(feedback ?? words[task]),
     ...named.lines,
-    line.event({ type: 'inputs', ...inputs }),
+    eventLine({ type: 'inputs', ...inputs }),
   ]
   const params = {
     brief,
@@ -145,6 +154,15 @@ function begin(
   return take(r, step)
 }
 
+/** What a stage that came from an earlier iteration has on show, for the log of this one. */
+function carriedOver(r: Stage03Memory, logos: KnownLogos): RunLogChunk[] {
+  const { edits, chosen, brief, samples } = r
+  const named = directionsShown(r).map(item => directionForLog(item, logos))
+  const directions = named.map(({ direction }) => direction)
+  const state = { type: 'carried', directions, edits, chosen, brief, samples }
+  return directions.length ? [...named.flatMap(({ lines }) => lines), eventLine(state)] : []
+}
+
 function take(r: Stage03Memory, step: IdentityStep): Result<Stage03View> {
   const { feedback, scope, task } = step.wants
   const regenerating = directionsShown(r).length > 0
@@ -168,8 +186,7 @@ export async function retry(projectId: string): Answer {
   if (!looked.ok) return looked
   return store.change(projectId, r => {
     const step = stoppedStep(r)
-    if (!step) return NOTHING
-    return looked.data && r.asked ? begin(r, { ...r.asked, uploads: [] }, looked.data) : take(r, step)
+    return step ? take(r, step) : NOTHING
   })
 }
 
@@ -178,20 +195,16 @@ const NOTHING = fail('invalid_state', 'There is nothing to retry.')
 function stoppedStep(r: Stage03Memory): IdentityStep | null {
   if (r.step) return r.step
   // Another computer was working on it: the log says how far it got.
-  const isOpen = r.isDue || interruptionOf(r.runs)
+  const isOpen = r.isDue || interruptionOf(r.runs) || unfinished(r)
   return r.asked && isOpen && phaseOf(r) !== 'approved' ? { ...newStep(r, []), wants: r.asked } : null
 }
 
-/** Refuses when nobody can make what is missing. Gives who has to begin anew; null: it goes on. */
-async function lookAgain(r: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<Worker | null>> {
+/** Refuses when nobody can make what is missing. */
+async function lookAgain(r: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<unknown>> {
   const isKnown = !lines.length
   if (isKnown && !r.isDue) return ok(null)
-  const isProposed = isKnown && r.progress !== null
-  if (isProposed && !(await lacksMarks(r, r.progress))) return ok(null)
-  if (isProposed && (await canDraw()).ok) return ok(null)
-  const worker = await whoWorks(r, wants.task)
-  // ChatGPT has left marks out that nobody else can draw.
-  return worker.ok && !isProposed ? ok(null) : worker
+  const isMade = isKnown && r.progress !== null && !(await lacksMarks(r, r.progress))
+  return isMade ? ok(null) : whoWorks(r, wants.task)
 }
 
 async function lacksMarks(r: Stage03Memory, progress: Progress | null): Promise<boolean> {
@@ -209,7 +222,10 @@ export async function beginIdentity(projectId: string): Answer {
   if (r.step) return retry(projectId)
   if (phaseOf(r) !== 'not_started' && newestRun(r)?.status !== 'queued') return store.reply(r)
   if (needsBrand(r)) return fail('open_stage', 'Open the stage to start it.')
-  return generate(projectId, { brief: briefOf(r), kit: keptKit(r.asked?.kit ?? null) })
+  // What was chosen before is mended, not replaced.
+  const feedback = r.stage.loopReturn?.from.reasons.join('\n')
+  const kit = keptKit(r.asked?.kit ?? null)
+  return generate(projectId, { brief: briefOf(r), kit, feedback, scope: 'selected' })
 }
 
 const keptKit = (kit: BrandKit | null): KitInput | null =>

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { picture } from '../../../../test/doubles/agents/picture.mjs'
 import { IDENTITY } from '../../../../test/doubles/agents/sample-product.mjs'
+import { remember } from '../../../core/process'
 import { producers } from '../../../pipeline/files/producers'
 import {
   call,
@@ -14,9 +15,9 @@ import {
 } from '../../../session'
 import { must } from '../../../session/testing'
 import { type TestStages, testStages } from '../../testing'
-import { approve, done, imageModel, restart } from '../testing'
 import { stage03 } from './operations'
 import type { KitInput, Stage03View } from './records'
+import { approve, done, imageModel, restart } from './testing'
 
 const MARK = /stage 03 — Visual identity/
 const FILES = ['logo.svg', 'logo-mono.svg', 'logo-inverse.svg', 'styleguide.md']
@@ -78,9 +79,13 @@ test('three directions get their marks; one is picked, edited and approved', asy
   )
   expect(await approve(t)).toMatchObject({ error: { message: 'Select a logo direction.' } })
 
+  writeFileSync(join(t.home, 'Plovin', 'shop', '.vask/identity/styleguide.md'), 'By hand\n')
   must(await stage03.decide(t.id, { kind: 'select', directionId: 'B' }))
   const { tokens } = view.directions[1]!
-  const colors = tokens.colors.map((color, at) => (at ? color : { ...color, hex: '#123456' }))
+  const colors = tokens.colors.map((color, at) =>
+    at ? color : { ...color, name: 'Tidewatch', hex: '#123456' },
+  )
+  remember('APP_NAME', 'Tidewatch')
   expect(
     await stage03.decide(t.id, {
       kind: 'tokens',
@@ -97,6 +102,7 @@ test('three directions get their marks; one is picked, edited and approved', asy
     waits: 'Your approval of the visual identity',
   })
   expect(edited.directions[1]?.svg.color).toContain('#123456')
+  expect(edited.directions[1]?.tokens).toEqual({ ...tokens, colors })
 
   t.shell.answers.push(t.folder)
   const folder = join(t.folder, 'door-identity')
@@ -110,6 +116,8 @@ test('three directions get their marks; one is picked, edited and approved', asy
   expect(t.remote.subjects('main')).toEqual(
     expect.arrayContaining([
       'docs(stage-03): generate three logo directions (Claude Code)',
+      // What somebody has written there isn't lost.
+      'docs(stage-03): .vask/identity/styleguide.md as it was in the checkout',
       'docs(stage-03): select direction B, edit direction B tokens',
     ]),
   )
@@ -125,7 +133,19 @@ test('whatever ends a generation, one click goes on, and nothing is paid twice',
   stage03.cancel(t.id)
   expect(await done(t, stage03.state(t.id))).toMatchObject({ error: 'Stopped.', run: { status: 'canceled' } })
 
-  t.planTurn(/Feedback from the user for this run:\nDoors/, [writes()])
+  t.planTurn(/Feedback from the user for this run:\nDoors/, [
+    writes(),
+    { say: 'Three doors.' },
+    { hang: true },
+  ])
+  must(await stage03.retry(t.id))
+  const said = () => stage03.peek(t.id)?.log.map(({ text }) => text)
+  await vi.waitFor(() => expect(said()).toContain('Three doors.'), 30_000)
+  stage03.cancel(t.id)
+  expect(await done(t, stage03.state(t.id))).toMatchObject({ error: 'Stopped.', phase: 'not_started' })
+  // Others may work there next.
+  expect(t.checkout.git('status', '--short')).toBe('')
+
   images.plan(/#065F46/, { error: { status: 500, message: 'Too many pictures.' } })
   const failed = await done(t, stage03.retry(t.id))
   expect(failed).toMatchObject({ phase: 'not_started', error: 'Mark B: Too many pictures.' })
@@ -135,7 +155,7 @@ test('whatever ends a generation, one click goes on, and nothing is paid twice',
     directions: [],
   })
   const view = await done(t, stage03.retry(t.id))
-  expect(view).toMatchObject({ error: null, phase: 'review', engineRun: 3 })
+  expect(view).toMatchObject({ error: null, phase: 'review', engineRun: 4 })
   expect(t.turns()).toHaveLength(2)
   // One of them was refused.
   expect(images.prompts()).toHaveLength(4)
@@ -315,20 +335,6 @@ const pipeline = (mode: string | null) => {
   const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } })
   return { pipelineFile: { content } }
 }
-
-test('ChatGPT is asked again for a mark that it has left out and nobody else can draw', async () => {
-  const t = await testStages({ upTo: 'visual_identity' })
-  await connectChatGpt(t)
-  t.planTurn(MARK, [writes(), drawn('a'), drawn('b')], 'codex')
-  const failed = await done(t, stage03.generate(t.id, { brief: BRIEF, feedback: 'Doors' }))
-  expect(failed.error).toMatch(/^Mark C: /)
-  t.planTurn(
-    /Feedback from the user for this run:\nDoors/,
-    [writes(), ...['a', 'b', 'c'].map(drawn)],
-    'codex',
-  )
-  expect(await done(t, stage03.retry(t.id))).toMatchObject({ error: null, phase: 'review', noImages: false })
-})
 
 test('where nobody is there to choose, A is, and the log says so', async () => {
   const { t } = await testIdentity(pipeline(null))

@@ -4,18 +4,18 @@ import { fileOf } from '../../common/documents'
 import { resume } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
+import { fold } from './fold'
 import {
-  approves,
   blank,
   DELIVERABLES,
+  deliverablesOf,
   filePath,
-  fold,
-  paceMs,
+  isSaved,
   place,
   type Stage03Memory,
-  view,
-  waits,
+  unfinished,
 } from './memory'
+import { approves, paceMs, view, waits } from './view'
 
 export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
   'visual_identity',
@@ -32,15 +32,24 @@ export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
     // Until somebody has begun after all.
     ...(noImages && runs.length === loaded.runs.length && { noImages, error }),
   }),
-  loaded: resume,
+  loaded(r) {
+    resume(r)
+    r.error ??= unfinished(r)
+  },
   paceMs,
   view,
   waits,
   approves,
-  approvedFiles: r =>
-    Promise.all(
-      Object.values(r.artifacts)
-        .filter(({ fileName }) => DELIVERABLES.includes(fileName))
-        .map(artifact => fileOf(filePath(artifact.fileName), artifact)),
-    ),
+  approvedFiles(r) {
+    const made = deliverablesOf(r).filter(file => isSaved(r, file))
+    const own = Object.values(r.artifacts).filter(({ fileName }) => DELIVERABLES.includes(fileName))
+    return Promise.all(
+      own.map(async artifact => {
+        const path = filePath(artifact.fileName)
+        // The service has marks in place of what is called like a secret.
+        const known = made.find(({ fileName }) => fileName === artifact.fileName)
+        return known ? { path, content: known.content } : fileOf(path, artifact)
+      }),
+    )
+  },
 })

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { parseStyleguideTokens } from '../screen-flow/tokens'
 import { defaultBrief } from './brief'
+import { DIRECTION, TOKENS } from './fixtures'
 import { renderStyleguide } from './styleguide'
-import { DIRECTION, TOKENS } from './testing'
 
 describe('the styleguide', () => {
   const sizes = [1023, 1024, 10_342] as const

@@ -5,8 +5,8 @@ import { literal, literalLine } from '../../common/markdown'
 import { idOf, uniqueId } from '../../common/text'
 import { sizeOf } from '../story'
 import { briefLines } from './brief'
-import { inkOf } from './document'
 import type { DesignTokens, IdentityBrief, LogoDirection } from './records'
+import { inkOf } from './render-logos'
 
 export interface Styleguide {
   brief: IdentityBrief

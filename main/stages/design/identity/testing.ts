@@ -1,54 +1,47 @@
-// For the tests of the visual identity: a brand, and a direction with its mark.
+// For the tests of stage 03: an image model behind the gateway, and what the user does on the stage's screen.
 
-import { type ProposedDirection, recordOf } from './document'
-import type { BrandKit, DesignTokens, PickedLogo } from './records'
+import { vi } from 'vitest'
+import type { ModelServer } from '../../../../services/gateway/models'
+import type { ModelDouble } from '../../../../test/doubles/model'
+import { startModel } from '../../../../test/doubles/model/start'
+import type { Result } from '../../../core/result'
+import { must } from '../../../session/testing'
+import type { TestStages } from '../../testing'
+import { stage03 } from './operations'
+import type { Stage03View } from './records'
 
-export const KIT: BrandKit = {
-  logo: null,
-  logoDark: null,
-  colors: [
-    { name: '', role: '', hex: '#101010' },
-    { name: 'Snow', role: '', hex: '#FFFFFF' },
-    { name: 'Sea', role: '', hex: '#0F7287' },
-  ],
-  headingFont: { family: 'Lora', weight: 700 },
-  bodyFont: null,
-  notes: '',
+export interface ImageModel extends ModelDouble {
+  models: ModelServer
+  /** What it was asked to draw. */
+  prompts(): string[]
 }
 
-export const LOGO: PickedLogo = { fileName: 'shop.svg', svg: '<svg/>', colors: ['#0F7287'], from: 'svg' }
-
-export const TOKENS: DesignTokens = {
-  colors: [
-    { name: 'Indigo', role: 'Primary', hex: '#2F3BAE' },
-    { name: 'Ink', role: 'Text', hex: '#14172B' },
-    { name: 'Paper', role: 'Surface', hex: '#F7F7FB' },
-  ],
-  headingFont: 'Sora',
-  headingWeight: 700,
-  bodyFont: 'Inter',
-  bodyWeight: 400,
-  spacing: 8,
-  radius: 6,
+export async function imageModel(): Promise<ImageModel> {
+  const model = await startModel()
+  const asked = () => model.asked().filter(({ call }) => call.startsWith(DRAW))
+  return {
+    ...model,
+    models: { address: model.address, key: '' },
+    prompts: () => asked().map(({ call }) => call.slice(DRAW.length)),
+  }
 }
 
-const PROPOSED: ProposedDirection = {
-  id: 'A',
-  name: 'Open door',
-  summary: 'Indigo on light',
-  rationale: 'Doors are what it sells.',
-  markPrompt: 'A door',
-  markColors: ['#2F3BAE', '#FF0000'],
-  tokens: TOKENS,
+const DRAW = 'POST /v1/images/generations '
+
+/** The view once the work that the operation has begun is over. */
+export async function done(t: TestStages, operation: Promise<Result<Stage03View>>): Promise<Stage03View> {
+  must(await operation)
+  await vi.waitFor(
+    () => {
+      if (stage03.peek(t.id)?.working) throw new Error('It goes on.')
+    },
+    { timeout: 40_000, interval: 20 },
+  )
+  return stage03.peek(t.id)!
 }
 
-/** One of its colors is in the palette. */
-const TRACED = {
-  ...{ size: 256, width: 256, height: 256 },
-  layers: [
-    { hex: '#2F3BAE', d: 'M0 0L9 0Z' },
-    { hex: '#FF0000', d: 'M1 1L9 9Z' },
-  ],
-}
+/** The application has ended and is there again. */
+export const restart = (t: TestStages) => stage03.forget(t.id)
 
-export const DIRECTION = recordOf(PROPOSED, TRACED, 'chatgpt', null)
+/** What the screen shows. */
+export const approve = (t: TestStages) => stage03.approve(t.id, stage03.peek(t.id)?.approves?.mark ?? '')

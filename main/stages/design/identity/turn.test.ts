@@ -13,7 +13,8 @@ import type { StageStore } from '../../common/store-types'
 import { inCheckout } from '../../common/turn'
 import { type StagesInput, testStages } from '../../testing'
 import { defaultBrief } from './brief'
-import { preferredEngine, proposeIdentity, resolveEngine } from './turn'
+import { preferredEngine, resolveEngine } from './engines'
+import { proposeIdentity } from './turn'
 
 const MARK = /brief for the visual identity/
 const LIMIT = 'You’ve hit your usage limit. Try again at 3:05 PM.'
@@ -51,13 +52,15 @@ async function testTurns(input: StagesInput = {}) {
     stop,
     logged,
     said,
+    /** Whom its pipeline names for it. */
+    ask: (...tools: string[]) => Object.assign(stage, { tools }),
     file,
     has: (path: string) => existsSync(file(path)),
-    choose: () => resolveEngine(r, drive.env),
+    choose: (draws = true) => resolveEngine(r, drive.env, { draws }),
     propose: async (more: Partial<Parameters<typeof proposeIdentity>[5]> = {}) => {
       const inputs = { brief: defaultBrief('Shop'), spec: null, product: null, ...more }
       return inCheckout(store, r, drive, async tree =>
-        proposeIdentity(store, r, drive, tree, await resolveEngine(r, drive.env), inputs),
+        proposeIdentity(store, r, drive, tree, await resolveEngine(r, drive.env, { draws: true }), inputs),
       )
     },
     /** What an earlier run has left, as it is committed. */
@@ -119,6 +122,15 @@ test('another agent stands in for ChatGPT, and says why', async () => {
   expect(JSON.stringify(turn)).toContain('stage 03 — Visual identity')
 })
 
+test('ChatGPT draws when nobody else can, also where the pipeline names another agent', async () => {
+  const t = await testTurns()
+  t.ask('claude_code')
+  expect(await t.choose()).toMatchObject({ engine: 'chatgpt', note: expect.stringContaining('can’t draw') })
+  expect(await t.choose(false)).toMatchObject({ engine: 'claude_code', note: null })
+  t.set('codex', { account: null })
+  expect(await t.choose()).toMatchObject({ engine: 'claude_code', note: null })
+})
+
 test('a turn that fails leaves everything as it was', async () => {
   const t = await testTurns()
   t.earlier()
@@ -164,6 +176,18 @@ test('a limit in the middle of ChatGPT’s turn hands over to who can go on', as
   expect(await t.choose()).toMatchObject({
     note: expect.stringMatching(/^ChatGPT hit its usage limit — using/),
   })
+})
+
+test('what ChatGPT has proposed and drawn before its limit isn’t paid for again', async () => {
+  const model = await startModel()
+  const t = await testTurns({ models: { address: model.address, key: '' } })
+  t.earlier()
+  t.add('opencode')
+  const drawn = { write: '.vask/identity/a/mark.png', content: 'new' }
+  t.planTurn(MARK, [writes(IDENTITY), drawn, { fail: LIMIT }], 'codex')
+  expect(await t.propose()).toMatchObject({ choice: { engine: 'chatgpt' } })
+  expect(readFileSync(t.file('a/mark.png'), 'utf8')).toBe('new')
+  expect(t.turns()).toHaveLength(1)
 })
 
 test('nobody goes on whose marks could never be drawn', async () => {

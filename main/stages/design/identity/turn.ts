@@ -1,31 +1,22 @@
-// The turn in which an agent proposes the visual identity: ChatGPT, which draws the marks as well, or one of the coding
-// agents.
+// The turn in which an agent proposes the visual identity. ChatGPT draws its marks as well.
 
-import { lstat, readFile, rm } from 'node:fs/promises'
 import {
-  AGENT_PRODUCT,
-  type AgentChoice,
   type AgentTurnOptions,
   type AgentTurnResult,
-  codexAvailable,
-  codexSignedIn,
-  connectedTools,
   continueOnHarness,
+  FILE_TOOLS,
   isExternalAgentLimit,
-  isHarnessLimited,
   rememberHarnessLimit,
-  resolveAgent,
   runCodexTurn,
 } from '../../../agents'
-import type { Env } from '../../../core/platform'
-import { replaceFile } from '../../../core/replace-file'
-import { placeInside, readInside, type Tree } from '../../../git'
+import { readBytesInside, readInside, type Tree, writeInside } from '../../../git'
 import { recordTurn } from '../../../pipeline'
-import type { Stage, StageKind } from '../../../session/records'
+import type { StageKind } from '../../../session/records'
 import type { Drive } from '../../common/drive'
-import type { Authored, StageRecord } from '../../common/record'
+import type { Authored } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
 import { converse, type Runner } from '../../common/turn'
+import { filesBefore } from '../files-before'
 import { renderBrief } from './brief'
 import {
   DIRECTION_IDS,
@@ -36,52 +27,8 @@ import {
   parseIdentity,
 } from './document'
 import { canDraw } from './drawing'
+import { ENGINE_PRODUCT, type EngineChoice } from './engines'
 import { documentName, generatePrompt, identityProtocol, type PromptInputs } from './prompts'
-import type { IdentityEngine } from './records'
-
-// ── Who takes it ─────────────────────────────────────────────────────────────────────────────────────────────────────
-
-export interface EngineChoice {
-  engine: IdentityEngine
-  /** Null: ChatGPT. */
-  agent: AgentChoice | null
-  /** Why it isn't who the stage asks for. */
-  note: string | null
-}
-
-export const ENGINE_PRODUCT: Readonly<Record<IdentityEngine, string>> = {
-  ...AGENT_PRODUCT,
-  chatgpt: 'ChatGPT',
-}
-
-/** Whom the stage asks for. */
-export const preferredEngine = ({ tools }: Pick<Stage, 'tools'>): IdentityEngine =>
-  tools.includes('claude_code') && !tools.includes('chatgpt') ? 'claude_code' : 'chatgpt'
-
-export async function resolveEngine({ stage }: Pick<StageRecord, 'stage'>, env: Env): Promise<EngineChoice> {
-  const why = preferredEngine(stage) === 'chatgpt' ? await withoutChatGpt(env) : null
-  if (preferredEngine(stage) === 'chatgpt' && !why) return { engine: 'chatgpt', agent: null, note: null }
-  const agent = await resolveAgent(
-    env,
-    stage.tools.filter(tool => tool !== 'gemini'),
-  )
-  const engine = agent.engine === 'opencode' ? 'opencode' : 'claude_code'
-  // The agent's reason goes on with what runs in its place.
-  const reason = why ?? agent.reason?.split(' — ')[0]
-  const note = reason ? `${reason} — using ${ENGINE_PRODUCT[engine]} + Plovin Platform images.` : null
-  return { engine, agent, note }
-}
-
-/** Null: nothing speaks against it. */
-async function withoutChatGpt(env: Env): Promise<string | null> {
-  const [connected, bin] = await Promise.all([connectedTools(), codexAvailable(env)])
-  if (connected && !connected.has('chatgpt')) return 'ChatGPT isn’t connected in Integrations'
-  if (!bin) return 'ChatGPT (Codex CLI) isn’t installed'
-  if (!(await codexSignedIn(bin, env))) return 'ChatGPT isn’t signed in'
-  return isHarnessLimited('chatgpt') ? 'ChatGPT hit its usage limit' : null
-}
-
-// ── The turn ─────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface Proposed {
   proposal: IdentityProposal
@@ -89,10 +36,7 @@ export interface Proposed {
   choice: EngineChoice
 }
 
-/** Of the coding agents. */
-export const TOOLS = 'Read,Write,Edit,Glob,Grep'
-
-/** Throws when it ends without a proposal; the files of the earlier one are back then. */
+/** Throws when it ends without a proposal. The files of the earlier one are back then, unless there is something to go on from. */
 export async function proposeIdentity<K extends StageKind, R extends Authored>(
   store: StageStore<K, R>,
   r: R,
@@ -104,20 +48,32 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
   const isDrawn = inputs.task !== 'complete'
   const scope = isDrawn ? (inputs.scope ?? null) : 'A'
   const marks = isDrawn ? (scope ? [scope] : DIRECTION_IDS).map(markFile) : []
-  const earlier = await setAside(tree, [IDENTITY_FILE, ...marks])
+  // A picture that is there already isn't drawn over, and nothing of an earlier turn may pass for this one's.
+  const earlier = await filesBefore(tree.path, [IDENTITY_FILE, ...marks])
+  await earlier.clear()
+  /** What there is of the turn, however it has ended: it is paid for. */
+  const made = async () => {
+    const text = await readInside(tree.path, IDENTITY_FILE).catch(() => null)
+    const proposal = text === null ? null : parseIdentity(text, scope, { needMark: isDrawn })
+    if (!proposal || choice.agent || !isDrawn) return proposal && { proposal, isWhole: true }
+    const drawn = await Promise.all(marks.map(path => isThere(tree, path)))
+    // Without a single mark ChatGPT has hardly begun.
+    return drawn.some(Boolean) ? { proposal, isWhole: drawn.every(Boolean) } : null
+  }
   try {
-    replaceFile(await placeIn(tree, `${IDENTITY_DIR}/brief.md`), renderBrief(inputs.brief))
+    await writeInside(tree.path, `${IDENTITY_DIR}/brief.md`, renderBrief(inputs.brief))
     const protocol = identityProtocol(documentName(inputs))
     const ask = {
       purpose: 'identity',
       integrations: null,
-      tools: TOOLS,
+      tools: FILE_TOOLS,
       writes: [IDENTITY_DIR],
       activity: ({ name }: { name: string }) => `${name} is reading the brief…`,
       prompt: generatePrompt({ ...inputs, engine: choice.engine }),
     }
     /** What ChatGPT had begun would pass for the work of who takes over. */
     const mayGoOn = async () => {
+      if (await made()) return false
       const isSure = !isDrawn || (await canDraw()).ok
       if (isSure) await earlier.clear()
       return isSure
@@ -147,31 +103,16 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
     }
     return { proposal, choice: endedOn }
   } catch (error) {
-    await earlier.putBack().catch(() => {})
+    const left = await made()
+    // Marks that are missing are drawn alone.
+    const goesOn = left && !drive.signal.aborted && (left.isWhole || (await canDraw()).ok)
+    if (goesOn) return { proposal: left.proposal, choice }
+    if (!left) await earlier.putBack().catch(() => {})
     throw error
   }
 }
 
-const placeIn = (tree: Tree, path: string) => placeInside({ dir: tree.path, display: 'the repository' }, path)
-
-/** A picture that is there already isn't drawn over, and nothing of an earlier turn may pass for this one's. */
-async function setAside(tree: Tree, paths: readonly string[]) {
-  const contents = new Map<string, Uint8Array>()
-  for (const path of paths) {
-    const place = await placeIn(tree, path)
-    if ((await lstat(place).catch(() => null))?.isFile()) contents.set(path, await readFile(place))
-  }
-  const clear = async () => {
-    for (const path of paths) await rm(await placeIn(tree, path), { recursive: true, force: true })
-  }
-  await clear()
-  return {
-    clear,
-    async putBack() {
-      for (const [path, content] of contents) replaceFile(await placeIn(tree, path), content)
-    },
-  }
-}
+const isThere = async (tree: Tree, path: string) => Boolean((await readBytesInside(tree.path, path))?.length)
 
 /** The coding agents look after their usage limits themselves, and ChatGPT isn't one of them. */
 const chatGpt = (mayGoOn: () => Promise<boolean>): Runner => {

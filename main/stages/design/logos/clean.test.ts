@@ -1,5 +1,5 @@
-// What comes out of the cleaning is opened in the real browser: as a picture, as a document, and inside a page. Whatever an
-// attack does, it asks for an address, and that is seen.
+// What comes out of the cleaning is opened in the real browser, as a document and inside a page: as a picture it could do
+// nothing anyway. Whatever an attack does, it asks for an address, and that is seen.
 
 import { type Browser, chromium, type Frame } from 'playwright-core'
 import sharp from 'sharp'
@@ -78,7 +78,7 @@ const attacks: [name: string, text: string][] = [
 ]
 
 let browser: Browser
-/** Of each attack and of what is left of it: what it asked for, as a document, inside a page, or as a picture. */
+/** Of each attack and of what is left of it: what it asked for, as a document or inside a page. */
 const requests = { attack: attacks.map(() => [] as string[]), cleaned: attacks.map(() => [] as string[]) }
 
 beforeAll(async () => {
@@ -94,7 +94,6 @@ beforeAll(async () => {
         pages.set(`http://page.test/${which}/${index}/${as}`, { body, contentType, asked })
       add('document', text, 'image/svg+xml')
       add('inside', `<!doctype html><body>${text}`, 'text/html')
-      add('picture', `<!doctype html><body>${asPicture(text)}`, 'text/html')
     }
   })
   const page = await browser.newPage()
@@ -239,9 +238,10 @@ test.each([
     ]
   }),
 ])('%s: refused at once, before a browser is busy with it', (_, text) => {
-  const started = performance.now()
+  // Not by the clock: the machine may be busy with other tests.
+  const before = process.cpuUsage()
   expect(sanitizeSvg(text!)).toBeNull()
-  expect(performance.now() - started).toBeLessThan(2000)
+  expect(process.cpuUsage(before).user).toBeLessThan(2_000_000)
 })
 
 test.each([

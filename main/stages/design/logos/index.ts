@@ -1,7 +1,7 @@
 // Reads, cleans, colors, traces and picks logos. Knows no record of a stage.
 
-export { escapeXml, sanitizeSvg } from './clean'
-export { hexOfColor, recolorSvg, svgColors } from './colours'
+export { escapeXml } from './clean'
+export { hexOfColor } from './colors'
 export { pickedLogo, pickLogo } from './pick'
 export { setTraceWorker, type TracedMark, traceMark } from './trace'
 export { logoVariants } from './variants'

@@ -1,19 +1,18 @@
 // Lets people choose a logo of their own. The screen gets the logo and a token; the file itself stays here.
 
-import { randomUUID } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
+import { pickedFiles } from '../../../core/picked-files'
 import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import type { ShellWindow } from '../../../shell/types'
 import type { PickedLogo } from '../identity/records'
 import { sanitizeSvg } from './clean'
-import { svgColors } from './colours'
+import { svgColors } from './colors'
 import { vectorize } from './trace'
 
 const MAX_UPLOAD = 5 * 1024 * 1024
 const MAX_SVG = 1_000_000
-const MAX_PICKS = 10
 const RASTER = ['.png', '.jpg', '.jpeg', '.webp']
 
 interface Pick {
@@ -24,10 +23,9 @@ interface Pick {
   ext: string
 }
 
-/** The oldest first. */
-const picks = new Map<string, Pick>()
+const picks = pickedFiles<Pick>()
 
-export const pickedLogo = (token: string): Pick | null => picks.get(token) ?? null
+export const pickedLogo = picks.find
 
 export async function pickLogo(
   over: ShellWindow,
@@ -43,10 +41,7 @@ export async function pickLogo(
   const ext = extname(path).toLowerCase()
   const logo = await logoOf(basename(path), ext, bytes.data)
   if (!logo.ok) return logo
-  const token = randomUUID()
-  picks.set(token, { logo: logo.data, bytes: bytes.data, ext })
-  for (const oldest of [...picks.keys()].slice(0, -MAX_PICKS)) picks.delete(oldest)
-  return ok({ token, logo: logo.data })
+  return ok({ token: picks.keep({ logo: logo.data, bytes: bytes.data, ext }), logo: logo.data })
 }
 
 const invalid = (message: string) => fail('invalid_file', message)

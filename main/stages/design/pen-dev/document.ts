@@ -1,6 +1,7 @@
 // The text of a design file: JSON with a list of nodes and the variables, one of which names the project.
 
 import { createHash } from 'node:crypto'
+import { isObject } from '../../common/text'
 
 /** The version of Pen.dev's format in documents that are made here. */
 const VERSION = '2.20'
@@ -26,16 +27,14 @@ export interface ShownDocument {
 
 export const render = (document: object): string => `${JSON.stringify(document, null, 2)}\n`
 
-export const digestOf = (text: string): string => createHash('sha256').update(text).digest('hex')
+/** Of a text as it is, to the letter. */
+export const digestOfDesign = (text: string): string => createHash('sha256').update(text).digest('hex')
 
 export function parsePen(text: string | null): PenDocument | null {
   if (!text) return null
   const value = attempt(() => JSON.parse(text))
   return Array.isArray(value?.children) ? value : null
 }
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Null when the text is no document. One that names the project already stays as it is, to the letter. */
 export function withMarker(text: string, projectId: string): string | null {

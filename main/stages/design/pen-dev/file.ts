@@ -2,16 +2,16 @@
 
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { noteDesign } from '../../../agents'
-import { tildify } from '../../../core/process'
-import { replaceFile } from '../../../core/replace-file'
-import { placeInside, readInside } from '../../../git'
+import { readInside, writeInside } from '../../../git'
 import { penRunning } from './app'
-import { digestOf, newDocument, sameDocument, sameFile, withMarker } from './document'
+import { digestOfDesign, newDocument, sameDocument, sameFile, withMarker } from './document'
 import { type LivePen, PEN_FILE, PenError, type PenFile } from './records'
 
 /** Far more than any design has, and less than would stop the application. */
 const LARGEST = 200 * 1024 * 1024
+const SAVING_MS = 500
 
 export async function readPenFile(checkout: string): Promise<string | null> {
   const { size } = await stat(join(checkout, PEN_FILE)).catch(() => ({ size: 0 }))
@@ -19,15 +19,19 @@ export async function readPenFile(checkout: string): Promise<string | null> {
   return readInside(checkout, PEN_FILE)
 }
 
-async function write(checkout: string, text: string): Promise<void> {
-  replaceFile(await placeInside({ dir: checkout, display: tildify(checkout) }, PEN_FILE), text)
-}
+const write = (checkout: string, text: string): Promise<void> => writeInside(checkout, PEN_FILE, text)
 
 /** Makes sure that there is a file, and that it names the project. */
-export async function ensurePenFile({ checkout, projectId, uploaded }: PenFile): Promise<void> {
+export async function ensurePenFile(file: PenFile, mayBeSaving = true): Promise<void> {
+  const { checkout, projectId, uploaded } = file
   const text = await readPenFile(checkout)
   if (text !== null) {
     const marked = withMarker(text, projectId)
+    // Half of it is there while Pen.dev saves it.
+    if (marked === null && mayBeSaving) {
+      await wait(SAVING_MS)
+      return ensurePenFile(file, false)
+    }
     if (marked === null) throw new Error(`${PEN_FILE} isn’t a Pen.dev document Plovin can read.`)
     if (marked !== text) await write(checkout, marked)
     return
@@ -55,11 +59,11 @@ export async function replacePenFile({ checkout, projectId }: PenFile, text: str
 export async function restoreLive({ checkout, projectId, live }: PenFile): Promise<LivePen | null> {
   if (!live?.disk || (await penRunning())) return live
   const text = await readPenFile(checkout)
-  if (text === null || digestOf(text) !== live.disk || sameDocument(text, live.text)) return live
+  if (text === null || digestOfDesign(text) !== live.disk || sameDocument(text, live.text)) return live
   const marked = withMarker(live.text, projectId)
   if (marked === null) return live
   await write(checkout, marked)
-  return { text: marked, disk: digestOf(marked), saved: true }
+  return { text: marked, disk: digestOfDesign(marked), saved: true }
 }
 
 /**
@@ -69,7 +73,7 @@ export async function restoreLive({ checkout, projectId, live }: PenFile): Promi
 export async function writeLive({ checkout }: PenFile, live: LivePen): Promise<LivePen> {
   const text = await readPenFile(checkout)
   const isSame = text !== null && sameFile(text, live.text)
-  if (!isSame && (text === null ? null : digestOf(text)) !== live.disk)
+  if (!isSame && (text === null ? null : digestOfDesign(text)) !== live.disk)
     throw new PenError(
       'design.pen has changed since its screens were read. Sync them, then try again.',
       'failed',
@@ -77,5 +81,5 @@ export async function writeLive({ checkout }: PenFile, live: LivePen): Promise<L
   if (!isSame) await write(checkout, live.text)
   await noteDesign(checkout, 'written')
   const kept = isSame ? text : live.text
-  return { text: kept, disk: digestOf(kept), saved: true }
+  return { text: kept, disk: digestOfDesign(kept), saved: true }
 }

@@ -1,15 +1,18 @@
 // What the stages may use of Pen.dev: the design file, and the document that the application shows.
 
 export { penInstalled, penRunning, penServer, penStatus } from './app'
-export { withMarker } from './document'
+export { digestOfDesign, parsePen, withMarker } from './document'
 export { replacePenFile, writeLive } from './file'
-export { outdatedBy } from './newest'
+export { designsToWait, noteShown, outdatedBy } from './newest'
 export { openPenFile, withPen } from './open'
+export { matchFrames } from './read-back'
 export {
   type LivePen,
   type OpenPen,
   PEN_FILE,
   PenError,
   type PenFile,
+  type PenOptions,
   THUMBS_DIR,
 } from './records'
+export { type Frame, type LogoComponent, logoComponents } from './scripts'

@@ -3,9 +3,17 @@
 
 import { noteDesign, shownDesign } from '../../../agents'
 import { fileVersion, lastAuthor } from '../../../git'
+import { penRunning } from './app'
 import { sameDocument } from './document'
 import { readPenFile } from './file'
 import { PEN_FILE, PenError } from './records'
+
+/**
+ * Before others' versions are fetched: a design that was opened by hand can only be the one that the folder has had until now.
+ */
+export async function noteShown(checkout: string): Promise<void> {
+  if (!shownDesign(checkout) && (await penRunning())) await noteDesign(checkout, 'opened')
+}
 
 /** Why what Pen.dev has in memory may not be what the folder has now. */
 export async function outdatedBy(checkout: string): Promise<'import' | 'commit' | null> {
@@ -13,6 +21,17 @@ export async function outdatedBy(checkout: string): Promise<'import' | 'commit' 
   if (known?.replaced) return 'import'
   const { committed } = await fileVersion(checkout, PEN_FILE)
   return !known || !committed || committed === known.opened || committed === known.written ? null : 'commit'
+}
+
+/**
+ * Before files are committed as they were saved by hand. Gives the design when it must wait: it began with an older version than
+ * the one that it would take the place of.
+ */
+export async function designsToWait(checkout: string, files: readonly string[]): Promise<string[]> {
+  if (!files.includes(PEN_FILE)) return []
+  if ((await outdatedBy(checkout)) === 'commit') return [PEN_FILE]
+  await noteDesign(checkout, 'kept')
+  return []
 }
 
 /** `shown` reads what Pen.dev has, which takes a while. Rejects with a PenError. */

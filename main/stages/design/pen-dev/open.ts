@@ -9,7 +9,8 @@ import { ensurePenFile, readPenFile, restoreLive } from './file'
 import { mustBeNewest, outdatedBy } from './newest'
 import { readBack, shownText } from './read-back'
 import { type LivePen, type OpenPen, PEN_FILE, PenError, type PenFile, type PenOptions } from './records'
-import { notOpen, type Session, type Target } from './session'
+import { TOP_FRAMES } from './scripts'
+import { notOpen, type Session, SILENT, type Target } from './session'
 
 /** Longer than Pen.dev refuses calls after a session has closed. */
 const REFUSALS_MS = 75_000
@@ -20,14 +21,18 @@ const LOOK_MS = 20_000
 /** Rejects with a PenError, or with what `use` rejects with. The document stays open in Pen.dev afterwards. */
 export async function withPen<T>(
   file: PenFile,
-  { launch, signal, say, relaunched }: PenOptions,
+  { launch, signal, say, reopened }: PenOptions,
   use: (pen: OpenPen) => Promise<T>,
 ): Promise<T> {
   const target = { ...(await targetOf(file)), signal }
   await ensurePenFile(file)
   const { checkout } = file
   const work = (session: Session) =>
-    use({ execute: session.execute, readBack: inventory => readBack(session, checkout, inventory) })
+    use({
+      execute: session.execute,
+      frames: () => session.execute(TOP_FRAMES),
+      readBack: inventory => readBack(session, checkout, inventory),
+    })
   const workInNewest = async (session: Session) => {
     await checkNewest(session, checkout)
     return work(session)
@@ -45,7 +50,7 @@ export async function withPen<T>(
   if (!launch) throw notOpen()
   say?.('Opening design.pen in Pen.dev…')
   const wasClosed = !(await penRunning())
-  if (wasClosed) relaunched?.()
+  reopened?.(wasClosed ? 'application' : 'document')
   await show(file, wasClosed)
   say?.(WAITING)
   const found = await attach(target, { ms: OPENING_MS }, wasClosed ? work : workInNewest)
@@ -98,7 +103,9 @@ function silent({ code, message }: PenError): PenError {
   const reason =
     code === 'wrong_document'
       ? 'Pen.dev shows another document (if design.pen is open there with unsaved changes from before Plovin, close it and try again).'
-      : message
+      : message === SILENT
+        ? ''
+        : message
   return new PenError(
     `design.pen didn’t answer in Pen.dev. ${reason} If Pen.dev shows a blank window or an error, quit it and try again.`
       .replace(/\s+/g, ' ')

@@ -14,7 +14,7 @@ import {
   withPen,
   writeLive,
 } from '.'
-import { restoreLive } from './file'
+import { ensurePenFile, restoreLive } from './file'
 import { testPen } from './testing'
 
 const screen = (id: string, nodeId = id, name = id): Screen => ({
@@ -46,7 +46,7 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
   const options = {
     launch: true,
     say: (text: string) => said.push(text),
-    relaunched: () => said.push('anew'),
+    reopened: (what: string) => said.push(`${what} anew`),
   }
   const first = await withPen(file(), options, async ({ execute, readBack }) => {
     await execute(
@@ -57,7 +57,7 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
       inventory(screen('start', 'lost', 'Start page'), screen('tall'), screen('card'), screen('gone')),
     )
   })
-  expect(said).toEqual(['Opening design.pen in Pen.dev…', 'anew', 'Waiting for Pen.dev…'])
+  expect(said).toEqual(['Opening design.pen in Pen.dev…', 'application anew', 'Waiting for Pen.dev…'])
   expect(first.inventory.components).toEqual(['Card'])
   expect(first.inventory.screens).toMatchObject([
     { id: 'start', nodeId: 'home', found: true, width: 1440, height: 900 },
@@ -100,18 +100,31 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
   expect(project.read(PEN_FILE)).toContain('Saved since')
 }, 60_000)
 
+test('a frame that can’t be drawn only lacks its picture', async () => {
+  const { project, file } = testPen()
+  const broken = { children: [{ type: 'path', viewBox: 'none' }] }
+  const size = { width: 1e9, height: 1e9 }
+  const frames = [insert('broken', broken), insert('vast', size), insert('home')]
+  await inPen(file(), ({ execute }) => execute(draw(...frames)))
+  const { inventory } = await read(file(), screen('broken'), screen('vast'), screen('home'))
+  expect(inventory.screens.map(({ found }) => found)).toEqual([true, true, true])
+  expect(readdirSync(join(project.path, THUMBS_DIR))).toEqual(['home.png'])
+}, 30_000)
+
 test('a refusal is waited out, and isn’t taken for a closed application or another document', async () => {
   const { pen, file, folder } = testPen()
   const closed = { code: 'wrong_document', message: 'design.pen isn’t open in Pen.dev.' }
   await expect(read(file())).rejects.toMatchObject(closed)
-  pen.set({ refuseMs: 5000 })
   await inPen(file(), ({ execute }) => execute(draw(insert('home'))))
-  const before = Date.now()
-  expect((await read(file(), screen('home'))).inventory.screens[0]?.found).toBe(true)
-  expect(Date.now() - before).toBeGreaterThan(4000)
+  pen.set({ refuseMs: 600_000 })
+  const before = pen.calls().length
+  const reading = read(file(), screen('home'))
+  await expect.poll(() => pen.calls().length, { timeout: 30_000 }).toBeGreaterThan(before)
+  pen.set({})
+  expect((await reading).inventory.screens[0]?.found).toBe(true)
 
   pen.set({ trouble: 'unreachable' })
-  const signal = AbortSignal.timeout(2000)
+  const signal = AbortSignal.timeout(1000)
   const stopped = { code: 'failed', message: 'Stopped.' }
   await expect(withPen(file(), { launch: false, signal }, async () => {})).rejects.toMatchObject(stopped)
   pen.set({})
@@ -175,7 +188,7 @@ test('somebody else’s newer design isn’t overwritten by an older one that is
 }, 90_000)
 
 test('neither links nor ids of a document lead out of the folder of pictures', async () => {
-  const { pen, project, file, folder } = testPen()
+  const { project, file, folder } = testPen()
   const outside = join(folder, 'outside')
   mkdirSync(outside)
   writeFileSync(join(outside, 'diary.txt'), 'Mine')
@@ -196,15 +209,10 @@ test('neither links nor ids of a document lead out of the folder of pictures', a
   const thumbs = join(project.path, THUMBS_DIR)
   expect(readdirSync(thumbs)).toEqual(['home.png'])
 
-  // An export that fails leaves the old pictures.
-  await pen.change(insert('broken', { height: 1e7 }))
-  await expect(read(file(), screen('broken'))).rejects.toMatchObject({ code: 'failed' })
-  expect(readdirSync(thumbs)).toEqual(['home.png'])
-
   rmSync(thumbs, { recursive: true })
   symlinkSync(outside, thumbs)
-  await expect(read(file(), screen('home'))).rejects.toThrow('isn’t a place for a file')
-  expect(readdirSync(outside)).toEqual(['diary.txt'])
+  await read(file(), screen('home'))
+  expect([readdirSync(thumbs), readdirSync(outside)]).toEqual([['home.png'], ['diary.txt']])
 }, 60_000)
 
 test('a document of many megabytes is read whole', async () => {
@@ -218,3 +226,14 @@ test('a document of many megabytes is read whole', async () => {
   expect(live.saved).toBe(true)
   expect(pen.calls().length).toBeGreaterThan(4)
 }, 60_000)
+
+test('a document that is being saved is waited for', async () => {
+  const { project, file } = testPen()
+  const whole = '{"children":[{"id":"home"}]}'
+  project.write(PEN_FILE, whole.slice(0, 14))
+  setTimeout(() => project.write(PEN_FILE, whole), 50)
+  await ensurePenFile(file())
+  expect(project.read(PEN_FILE)).toContain('"home"')
+  project.write(PEN_FILE, 'no design')
+  await expect(ensurePenFile(file())).rejects.toThrow('isn’t a Pen.dev document')
+})

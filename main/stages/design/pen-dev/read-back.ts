@@ -1,7 +1,8 @@
 // Reads the design as Pen.dev shows it: which frames answer to the screens, their pictures, and the whole document.
 
+import { oneLine, visible } from '../../common/text'
 import type { Screen, ScreensInventory, ShownScreen } from '../screen-flow/records'
-import { digestOf, documentText, sameDocument } from './document'
+import { digestOfDesign, documentText, sameDocument } from './document'
 import { readPenFile } from './file'
 import type { ReadBack } from './records'
 import { COMPONENTS, exportPng, type Frame, OUTLINE, TOP_FRAMES, wholeNode } from './scripts'
@@ -9,6 +10,7 @@ import type { Session } from './session'
 import { renewThumbnails } from './thumbnails'
 
 const MOST_COMPONENTS = 200
+const LONGEST_NAME = 200
 
 /** A frame answers to one screen at most: by its id, else by the mark that it was drawn with, else by its name. */
 export function matchFrames(screens: readonly Screen[], frames: readonly Frame[]): ShownScreen[] {
@@ -48,13 +50,15 @@ export async function readBack(
   const screens = matchFrames(inventory.screens, await execute<Frame[]>(TOP_FRAMES))
   const components = inventory.components.length
     ? inventory.components
-    : (await execute<string[]>(COMPONENTS)).slice(0, MOST_COMPONENTS)
+    : (await execute<string[]>(COMPONENTS))
+        .slice(0, MOST_COMPONENTS)
+        .map(name => oneLine(visible(name), LONGEST_NAME))
   await renewThumbnails(checkout, screens, (...picture) => execute(exportPng(...picture)))
   const disk = await readPenFile(checkout).catch(() => null)
   const text = await shownText(session, disk)
   const { flows, gaps, breakpoints } = inventory
   return {
     inventory: { screens, flows, gaps, components, breakpoints },
-    live: { text, disk: disk === null ? null : digestOf(disk), saved: sameDocument(text, disk) },
+    live: { text, disk: disk === null ? null : digestOfDesign(disk), saved: sameDocument(text, disk) },
   }
 }

@@ -1,6 +1,7 @@
 // What the stage keeps of the design that Pen.dev shows, and what it can do there.
 
 import type { ScreensInventory, ShownScreen } from '../screen-flow/records'
+import type { Frame } from './scripts'
 
 export const PEN_FILE = '.vask/design/design.pen'
 export const THUMBS_DIR = '.vask/design/thumbs'
@@ -28,8 +29,11 @@ export interface PenOptions {
   launch: boolean
   signal?: AbortSignal
   say?(activity: string): void
-  /** Pen.dev wasn't running: what was drawn there and not saved is gone. */
-  relaunched?(): void
+  /**
+   * The document was opened anew. When Pen.dev itself wasn't running, what was drawn there and not saved is gone; else it may
+   * only have been behind another one.
+   */
+  reopened?(what: 'application' | 'document'): void
 }
 
 export interface ReadBack {
@@ -40,6 +44,8 @@ export interface ReadBack {
 export interface OpenPen {
   /** Answers with what the script prints behind "PLOVIN:", as JSON. The line that guards the document is put before it. */
   execute<T>(script: string, timeoutMs?: number): Promise<T>
+  /** Those that are on no other one. */
+  frames(): Promise<Frame[]>
   /** Also makes the thumbnails anew. */
   readBack(inventory: ScreensInventory): Promise<ReadBack>
 }

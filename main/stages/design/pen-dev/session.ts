@@ -86,9 +86,12 @@ function explained({ message }: Error, stderr: string): PenError {
   if (message.includes('PLOVIN_WRONG_DOCUMENT') || penDev.probe?.idle.test(message)) return notOpen()
   if (/failed to connect/i.test(message))
     return new PenError('Couldn’t reach Pen.dev. Make sure it’s open.', 'unreachable')
+  if (/timed out/i.test(message)) return new PenError(SILENT, 'failed')
   const reason = message.replace(/^MCP error -?\d+:\s*/, '')
   return new PenError(firstLine(reason, stderr) || 'Pen.dev failed.', 'failed')
 }
+
+export const SILENT = 'Pen.dev doesn’t answer. Quit it, then try again.'
 
 export const notOpen = () => new PenError('design.pen isn’t open in Pen.dev.', 'wrong_document')
 

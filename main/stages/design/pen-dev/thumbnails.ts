@@ -5,13 +5,14 @@ import { join } from 'node:path'
 import { inTemporaryFolder } from '../../../core/temporary-folder'
 import type { ShownScreen } from '../screen-flow/records'
 import { replaceThumbs, thumbnailOf } from '../thumbnails'
+import { PenError } from './records'
 
 const WIDTH = 960
 /** No larger picture can be drawn. */
 const HEIGHT = 16_384
 
 /** Ids come from the document, and stand in names of files. */
-const isPlain = (id: string): boolean => /^[^/\\\0]{1,100}$/.test(id) && !id.includes('..')
+const isPlain = (id: string): boolean => /^[^/\\\p{Cc}]{1,100}$/u.test(id) && !id.includes('..')
 
 const scaleOf = (width: number, height: number): number => {
   const scale = Math.min(WIDTH / width, HEIGHT / Math.max(1, height))
@@ -27,13 +28,22 @@ export async function renewThumbnails(
   const pictures = await inTemporaryFolder('thumbs', async folder => {
     const made: Promise<[string, Uint8Array][]>[] = []
     for (const { found, nodeId, width, height } of screens) {
-      if (!found || !width || !isPlain(nodeId)) continue
-      await exportPng(nodeId, folder, scaleOf(width, height ?? 0))
+      const scale = scaleOf(width ?? 0, height ?? 0)
+      const isDrawable = width && Math.max(width, height ?? 0) * scale <= HEIGHT
+      if (!found || !isDrawable || !isPlain(nodeId)) continue
+      await exportPng(nodeId, folder, scale).catch(mayFail)
       made.push(pictureIn(folder, `${nodeId}.png`))
     }
     return (await Promise.all(made)).flat()
   })
   await replaceThumbs(checkout, new Map(pictures))
+}
+
+/** Pen.dev may be unable to draw a frame that somebody has made. Whether it is still there, the next call finds out. */
+function mayFail(error: unknown): void {
+  const isAboutFrame =
+    error instanceof PenError && error.code === 'failed' && !/timed out/i.test(error.message)
+  if (!isAboutFrame) throw error
 }
 
 /** None when it can't be read: the screen goes without then. */

@@ -8,7 +8,7 @@ import { approve as approveStage } from '../../common/approval'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { plural } from '../../common/text'
 import { exclusive, messageOf, refusedNow } from '../../common/work'
-import { store } from './driver'
+import { mustKnowFeatures } from './inputs'
 import { renderInventory, SCREENS_FILE } from './inventory'
 import {
   BUSY,
@@ -22,6 +22,7 @@ import {
 } from './memory'
 import { saveOutputs } from './outputs'
 import type { Stage04View } from './records'
+import { store } from './store'
 import { currentDesign } from './sync'
 
 type Answer = Promise<Result<Stage04View>>
@@ -36,7 +37,8 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     // What is shown now has to be known before it is compared with what people have seen.
     const synced = await exclusive(store, r, async () => {
       try {
-        design = await currentDesign(store, r)
+        await mustKnowFeatures(r)
+        design = await currentDesign(r)
         return ok(null)
       } catch (error) {
         return fail('pen_unavailable', messageOf(error))
@@ -69,7 +71,7 @@ function refuse(r: Stage04Memory, run: Run | null): Result<never> | null {
 }
 
 async function approvalOf(r: Stage04Memory, run: Run, design: string | null): Promise<Result<Approval>> {
-  await saveOutputs(store, r, run, design, 'As approved')
+  await saveOutputs(r, run, design, 'As approved')
   const { gaps } = coverage(r)
   const acknowledged = gaps.length ? `${plural(gaps.length, 'coverage gap')} acknowledged` : null
   if (r.checkout && r.inventory) {

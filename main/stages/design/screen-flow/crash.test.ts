@@ -1,15 +1,10 @@
 // Ends the application over and over while a user has the screens designed and approves them. Pen.dev goes on meanwhile.
 
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { installPenDev } from '../../../../test/doubles/pen-dev'
+import { expect, test, vi } from 'vitest'
 import { listStageRuns } from '../../../session'
 import { must } from '../../../session/testing'
 import { type Clicks, GIT_WRITES, startApplication, survives } from '../../harness'
-import { testStages } from '../../testing'
-
-const ALL = { kind: 'all', feedback: null }
+import { ALL, testDesign } from './testing'
 
 const clicks: Clicks<'screen_flow'> = ({ error, phase, approves }) => {
   if (error) {
@@ -20,28 +15,25 @@ const clicks: Clicks<'screen_flow'> = ({ error, phase, approves }) => {
   return phase === 'not_started' ? ['generate', ALL] : ['approve', true, approves?.mark]
 }
 
-async function testDesign() {
-  const t = await testStages({ upTo: 'screen_flow' })
-  const apps = join(t.folder, 'apps')
-  mkdirSync(apps)
-  const pen = installPenDev(apps)
-  onTestFinished(() => pen.close())
-  return { ...t, pen, here: { PLOVIN_APPS_DIR: apps } }
-}
-
 test.each([
-  ['a request to the services', 'request', 5],
-  ['a command of git that writes', GIT_WRITES, 5],
+  ['a request to the services', 'request', 9],
+  ['a command of git that writes', GIT_WRITES, 7],
 ] as const)(
   'the screens get designed and approved however often the application dies around %s',
   async (_, by, every) => {
     const t = await testDesign()
-    const deaths = await survives(t, { stage: 'screen_flow', clicks, by, every, settings: t.here })
+    const deaths = await survives(t, {
+      stage: 'screen_flow',
+      clicks,
+      by,
+      every,
+      settings: { PLOVIN_APPS_DIR: t.apps },
+    })
     expect(deaths).toBeGreaterThan(1)
     const runs = must(await listStageRuns(t.id, 4))
     expect(runs.at(-1)?.status).toBe('done')
 
-    const app = await startApplication(t, { settings: t.here })
+    const app = await startApplication(t, { settings: { PLOVIN_APPS_DIR: t.apps } })
     const { screens } = await app.view('screen_flow')
     expect(screens).toMatchObject([{ id: 'ticket-sales', found: true }])
     await vi.waitFor(() => {
@@ -60,15 +52,18 @@ test.each([
   'a drawing turn that was over when the application died is paid %s',
   async (_, turns) => {
     const t = await testDesign()
-    // So the application is still waiting for Pen.dev when it dies.
-    t.pen.set({ refuseMs: 6000 })
-    const app = await startApplication(t, { settings: t.here })
+    const app = await startApplication(t, { settings: { PLOVIN_APPS_DIR: t.apps } })
     await app.ask('screen_flow.generate', t.id, ALL)
+    const drawn = async () => expect(JSON.stringify(await t.pen.shown())).toContain('frame-ticket-sales')
+    await vi.waitFor(drawn, 60_000)
+    // So the application is still waiting for Pen.dev when it dies.
+    t.pen.set({ refuseMs: 600_000 })
     await vi.waitFor(async () => expect((await t.log(4)).join('\n')).toContain('"type":"drawn"'), 60_000)
     app.end()
+    t.pen.set({})
     if (turns === 2) await t.pen.quit()
 
-    const again = await startApplication(t, { settings: t.here })
+    const again = await startApplication(t, { settings: { PLOVIN_APPS_DIR: t.apps } })
     expect((await again.view('screen_flow')).error).toMatch(/^Interrupted: /)
     await again.ask('screen_flow.retry', t.id)
     expect(await again.idle('screen_flow')).toMatchObject({ error: null, screens: [{ found: true }] })

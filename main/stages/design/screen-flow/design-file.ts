@@ -1,14 +1,11 @@
 // The design file between Pen.dev, which has a copy of its own, and the branch, where others may have put theirs. Two designs
 // are never merged by lines: one of them wins, and neither is lost.
 
-import type { Tree } from '../../../git'
-import { getArtifactContent } from '../../../session'
-import { digestOf } from '../../common/documents'
-import { outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
+import { fileVersion, readInside, type Tree } from '../../../git'
+import { readDocument } from '../../common/documents'
+import { digestOfDesign, noteShown, outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
+import { isOwnFile } from './files'
 import { DESIGN, type Stage04Memory } from './memory'
-
-/** Of a text as it is, to the letter. */
-export const digestOfDesign = (text: string): string => digestOf(Buffer.from(text))
 
 export function penFile(r: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile {
   return {
@@ -17,16 +14,23 @@ export function penFile(r: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile
     live: r.document,
     async uploaded() {
       const artifact = r.artifacts[DESIGN]
-      if (!artifact) return null
-      const content = await getArtifactContent(artifact.id)
-      if (!content.ok) throw new Error(`Couldn’t read ${DESIGN}: ${content.error.message}`)
-      return content.data
+      return artifact ? (await readDocument(artifact)).content : null
     },
   }
 }
 
+/** The folder has another design than the one that is shown, and nobody has changed it there. */
+export async function isOlder({ inventory }: Stage04Memory, folder: string): Promise<boolean> {
+  if (!inventory?.design) return false
+  const text = await readInside(folder, PEN_FILE)
+  if (text !== null && digestOfDesign(text) === inventory.design) return false
+  const { committed, here } = await fileVersion(folder, PEN_FILE)
+  return committed === here
+}
+
 /** Takes what others have pushed. Throws when their design and the one here have both changed. */
 export async function keepUp(tree: Tree): Promise<void> {
+  await noteShown(tree.path)
   const rival = await tree.rival(PEN_FILE)
   if (!rival) return tree.catchUp()
   throw new Error(
@@ -34,12 +38,13 @@ export async function keepUp(tree: Tree): Promise<void> {
   )
 }
 
-/** Has the branch's newest design in the folder, to be opened. One that was changed here waits in git's stash then. */
+/** Has the branch's newest design in the folder, to be opened. What was changed here instead waits in git's stash then. */
 export async function takeNewest(tree: Tree): Promise<void> {
-  const setAside = () => tree.stash(`${DESIGN} before a colleague’s`, [PEN_FILE])
+  await noteShown(tree.path)
+  const label = `${DESIGN} before a colleague’s`
   if (await tree.rival(PEN_FILE)) {
-    await setAside()
+    await tree.stash(label, (await tree.changed()).filter(isOwnFile))
     await tree.takeTheirs()
   } else await tree.catchUp()
-  if ((await outdatedBy(tree.path)) === 'commit') await setAside()
+  if ((await outdatedBy(tree.path)) === 'commit') await tree.stash(label, [PEN_FILE])
 }

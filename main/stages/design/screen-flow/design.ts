@@ -5,29 +5,34 @@ import { readFile } from 'node:fs/promises'
 import type { Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
-import type { StageStore } from '../../common/store-types'
+import { filesBefore } from '../files-before'
 import {
+  type Frame,
+  matchFrames,
   type OpenPen,
   openPenFile,
   PEN_FILE,
   PenError,
+  type PenOptions,
   penRunning,
   replacePenFile,
   withPen,
 } from '../pen-dev'
+import { clearHalf, keepHandmade, stashHalf, WRITTEN } from './before-turn'
 import { keepUp, penFile } from './design-file'
-import { readFileOf, setAside, writeFileOf } from './files'
-import { DESIGN_MD, LOGO_FILE, SCREENS_FILE, SOURCE_FILE } from './inventory'
-import { type PlacedLogo, placeLogo } from './logo-placing'
+import { readFileOf, writeFileOf } from './files'
+import { DESIGN_MD, LOGO_FILE, parseInventory, SCREENS_FILE, SOURCE_FILE } from './inventory'
+import { type PlacedLogo, placeLogo } from './logo/place'
+import { isLost, isSavedSince } from './lost'
 import { DESIGN, listedScreens, type ReadInventory, type Stage04Memory } from './memory'
 import { readFigma, readPen } from './read-back'
 import type { DesignScope, DesignSource } from './records'
-import { draw, readDesign } from './turn'
+import { store } from './store'
+import { draw, type Prepared, readDesign } from './turn'
 
 const INVERSE_LOGO = LOGO_FILE.replace(/\.svg$/, '-inverse.svg')
 
 export interface DesignWork {
-  store: StageStore<'screen_flow', Stage04Memory>
   r: Stage04Memory
   drive: Drive
   /** The checkout, on the stage's branch. */
@@ -37,18 +42,19 @@ export interface DesignWork {
 
 /** Does what is left to do, and gives the screens as the design tool shows them. */
 export async function design(work: DesignWork): Promise<ReadInventory> {
-  const { r, tree, scope } = work
+  const { r, drive, tree, scope } = work
   await keepUp(tree)
   const done = r.due === 'draw' ? null : await readBack(work)
   if (done) return done
 
-  const { description } = r
-  const putFilesBack = await setAside(tree, [SCREENS_FILE, SOURCE_FILE, DESIGN_MD])
+  await clearHalf(r, drive.run, tree)
+  await keepHandmade(r, drive, tree)
+  const before = await filesBefore(tree.path, WRITTEN)
   const isCopied = scope.kind === 'import' && scope.source.toolId === 'pen_dev'
   const earlier = isCopied ? await readFileOf(tree, PEN_FILE) : null
   const putBack = async () => {
-    r.description = description
-    await putFilesBack().catch(() => {})
+    await stashHalf(r, drive.run, tree, [DESIGN_MD]).catch(() => {})
+    await before.putBack().catch(() => {})
     if (earlier !== null) await replacePenFile(penFile(r, tree), earlier).catch(() => {})
   }
   const agent = await turn(work).catch(async error => {
@@ -68,40 +74,62 @@ export async function design(work: DesignWork): Promise<ReadInventory> {
 
 /** Gives the agent's name. */
 async function turn(work: DesignWork): Promise<string> {
-  const { store, r, drive, tree, scope } = work
-  if (scope.kind !== 'import') return draw(store, r, drive, tree, scope, await openWithLogo(work))
+  const { r, drive, tree, scope } = work
+  if (scope.kind !== 'import') {
+    // Later stages read from it which tool has the design.
+    await writeFileOf(tree, SOURCE_FILE, null)
+    return draw(r, drive, tree, scope, await prepare(work))
+  }
   const { source } = scope
   const importedAt = new Date().toISOString()
   await writeFileOf(tree, SOURCE_FILE, `${JSON.stringify({ ...source, importedAt }, null, 2)}\n`)
   if (source.toolId === 'pen_dev') await openCopy(work, source)
-  return readDesign(store, r, drive, tree, source)
+  return readDesign(r, drive, tree, source)
 }
 
 function inPen<T>(
   { r, drive: { signal, say }, tree }: DesignWork,
   use: (pen: OpenPen) => Promise<T>,
-  relaunched?: () => void,
+  reopened?: PenOptions['reopened'],
 ): Promise<T> {
   // It may refuse to talk for a minute after the agent has left.
   say('Waiting for Pen.dev…')
-  return withPen(penFile(r, tree), { launch: true, signal, say, relaunched }, use)
+  return withPen(penFile(r, tree), { launch: true, signal, say, reopened }, use)
 }
 
-/** Null: the agent has to rebuild the logo from its file, or there is none. */
-const openWithLogo = (work: DesignWork): Promise<PlacedLogo | null> =>
+const prepare = (work: DesignWork): Promise<Prepared> =>
   inPen(work, async pen => {
-    const { drive, tree } = work
-    const logo = await readFileOf(tree, LOGO_FILE)
-    if (logo === null) return null
-    drive.say(`Placing the logo in ${DESIGN}…`)
-    return placeLogo(pen, logo, await readFileOf(tree, INVERSE_LOGO)).catch(() => null)
+    const { inventory, mayHaveBegun } = work.r
+    const frames = await pen.frames()
+    const there = inventory ?? (await earlierScreens(work, frames))
+    const isListed = (screen: string) => there?.screens.some(({ id }) => id === screen)
+    const begun = frames.filter(({ screen, reusable }) => screen && !reusable && !isListed(screen))
+    return { logo: await placeLogoIn(pen, work), there, begun: mayHaveBegun ? begun : [] }
   })
+
+/** No run of this iteration knows them, but the document has them still. */
+async function earlierScreens({ r, tree }: DesignWork, frames: readonly Frame[]): Promise<Prepared['there']> {
+  const file = await readFileOf(tree, SCREENS_FILE)
+  const listed = file && parseInventory(file, new Set(r.features.map(({ id }) => id)))
+  if (!listed) return null
+  const screens = matchFrames(listed.screens, frames).filter(({ found }) => found)
+  return screens.length ? { ...listed, screens } : null
+}
+
+async function placeLogoIn(pen: OpenPen, { drive, tree }: DesignWork): Promise<PlacedLogo | null> {
+  const logo = await readFileOf(tree, LOGO_FILE)
+  if (logo === null) return null
+  drive.say(`Placing the logo in ${DESIGN}…`)
+  return placeLogo(pen, logo, await readFileOf(tree, INVERSE_LOGO)).catch(() => null)
+}
 
 async function openCopy(work: DesignWork, { label }: DesignSource): Promise<void> {
   const { r, drive, tree } = work
   drive.say(`Copying ${label} into the project…`)
   const text = r.step?.file ? await readFile(r.step.file, 'utf8').catch(() => null) : null
   if (text === null) throw new Error(`Couldn’t read ${label}. Pick the file again.`)
+  // In case that it couldn't be committed.
+  await tree.stash(`${DESIGN} before an import`, [PEN_FILE])
   if (!(await replacePenFile(penFile(r, tree), text)))
     throw new Error(`${label} isn’t a Pen.dev document Plovin can read.`)
   r.document = null
@@ -114,7 +142,7 @@ async function openCopy(work: DesignWork, { label }: DesignSource): Promise<void
 
 /** Null: Pen.dev was closed in between, and with it went what the agent had drawn there. */
 async function readBack(work: DesignWork): Promise<ReadInventory | null> {
-  const { store, r, drive, tree, scope } = work
+  const { r, drive, tree, scope } = work
   const { say, signal, run } = drive
   if (scope.kind === 'import' && scope.source.toolId === 'figma') {
     say('Exporting the screens from Figma…')
@@ -122,19 +150,17 @@ async function readBack(work: DesignWork): Promise<ReadInventory | null> {
   }
   // What was read back once is in the file, and an import changes nothing.
   const mayBeLost = r.due === 'read' && scope.kind !== 'import'
-  let wasClosed = false
+  let reopened: 'application' | 'document' | null = null
   const read = async (pen: OpenPen) => {
+    const isSaved = mayBeLost && (await isSavedSince(r, tree))
     // Nobody can tell whether the changes of earlier screens were saved.
-    if (wasClosed && mayBeLost && r.inventory) return null
+    if (reopened === 'application' && mayBeLost && !isSaved && r.inventory) return null
     say('Reading the screens back from Pen.dev…')
     const inventory = await readPen(r, tree, pen, listedScreens(r))
-    const found = inventory.screens.filter(screen => screen.found).length
-    // The document alone may have been closed as well.
-    const isThere = wasClosed ? found === inventory.screens.length : found > 0
-    return isThere || !mayBeLost ? inventory : null
+    return mayBeLost && isLost(r, inventory, { reopened, isSaved }) ? null : inventory
   }
-  const inventory = await inPen(work, read, () => {
-    wasClosed = true
+  const inventory = await inPen(work, read, what => {
+    reopened = what
   })
   if (!inventory) store.log(r, run, [line.event({ type: 'lost' })])
   return inventory

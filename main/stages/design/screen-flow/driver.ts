@@ -1,88 +1,27 @@
 // Stage 04 has an agent design the product's screens in Pen.dev, or read a design that exists. What came of it is read back
 // from the design tool, saved and committed, for people to look at.
 
-import { ok } from '../../../core/result'
 import type { Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
-import { fileOf } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { newestRun } from '../../common/record'
 import { close, finish } from '../../common/runs'
-import { resume, type StepDriver } from '../../common/steps'
-import { stageStore } from '../../common/store'
-import type { StageStore } from '../../common/store-types'
+import type { StepDriver } from '../../common/steps'
 import { plural } from '../../common/text'
 import { messageOf } from '../../common/work'
 import { PEN_FILE, PenError, penStatus } from '../pen-dev'
 import { design } from './design'
-import { FigmaError } from './figma-error'
+import { FigmaError } from './figma/read'
 import { readFileOf, writeFileOf } from './files'
-import { readDescription, readInputs } from './inputs'
 import { DESIGN_MD } from './inventory'
 import { inventoryLine } from './inventory-events'
 import { feedbackOf, scopeLabel, toolName } from './lines'
-import {
-  approves,
-  BUSY,
-  blank,
-  DESCRIPTION,
-  DESIGN,
-  fold,
-  isInFigma,
-  modeOf,
-  ownArtifacts,
-  ownFiles,
-  place,
-  type ReadInventory,
-  type Stage04Memory,
-  view,
-  waits,
-} from './memory'
+import { isInFigma, ownArtifacts, type ReadInventory, type Stage04Memory } from './memory'
 import { holdReasons, saveOutputs } from './outputs'
 import { commitDesign } from './read-back'
 import type { DesignScope, DesignTool } from './records'
-import { readSources } from './sources'
-
-const PLACES = { [DESIGN]: PEN_FILE, [DESCRIPTION]: DESIGN_MD }
-
-export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'screen_flow', Stage04Memory>({
-  kind: 'screen_flow',
-  name: 'Screen flow',
-  busy: BUSY,
-  blank,
-  place,
-  async load(r) {
-    const [pen, sources] = await Promise.all([
-      penStatus(r.checkout?.path ?? null, null),
-      modeOf(r) === 'import' ? readSources() : [],
-      readInputs(r),
-      readDescription(r),
-    ])
-    return ok(Object.assign(r, { pen, sources }))
-  },
-  refresh: readInputs,
-  fold,
-  // What Pen.dev has shown is known to this process alone.
-  keep: ({ missingRepository, document, pen, thumbsVersion }, loaded) => ({
-    missingRepository,
-    document,
-    pen: { ...loaded.pen, saved: pen.saved },
-    thumbsVersion: thumbsVersion + 1,
-  }),
-  loaded: resume,
-  paceMs: 250,
-  view,
-  waits,
-  approves,
-  approvedFiles: r =>
-    Promise.all(
-      ownFiles(r).flatMap(name => {
-        const artifact = r.artifacts[name]
-        return artifact ? [fileOf(PLACES[name], artifact)] : []
-      }),
-    ),
-})
+import { store } from './store'
 
 export const driver: StepDriver<'screen_flow', Stage04Memory> = {
   store,
@@ -93,10 +32,11 @@ export const driver: StepDriver<'screen_flow', Stage04Memory> = {
     const scope = r.asked
     if (!scope) throw new Error('Nobody has asked for a design.')
     try {
-      const inventory = await design({ store, r, drive, tree, scope })
+      const inventory = await design({ r, drive, tree, scope })
       await save(r, drive, tree, scope, inventory)
       store.log(r, drive.run, [line.event({ type: 'finished', durationMs: Date.now() - since })])
     } catch (error) {
+      r.pen = await penStatus(tree.path, r.pen.saved)
       await closeWithoutTool(r, drive, error)
       throw error
     }
@@ -119,7 +59,7 @@ async function save(
   const isFigma = isInFigma(r)
   say(isFigma ? 'Saving DESIGN.md…' : 'Saving design.pen and DESIGN.md…')
   r.description = (await readFileOf(tree, DESIGN_MD)) ?? r.description
-  await saveOutputs(store, r, run, isFigma ? null : (r.document?.text ?? null), `Run #${run.number}`)
+  await saveOutputs(r, run, isFigma ? null : (r.document?.text ?? null), `Run #${run.number}`)
   say('Committing…')
   if (isFigma) await writeFileOf(tree, PEN_FILE, null)
   await commitDesign(r, tree, inventory, { ...wordingOf(scope, inventory), run, env })

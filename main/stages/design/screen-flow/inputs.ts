@@ -2,6 +2,7 @@
 
 import { readStageFile } from '../../../git'
 import { getArtifactContent } from '../../../session'
+import { digestOf } from '../../common/documents'
 import { targetOf } from '../../common/record'
 import { parseProductFeatures } from '../../definition'
 import { DESIGN_MD } from './inventory'
@@ -28,11 +29,23 @@ export async function readInputs(r: Stage04Memory): Promise<void> {
   ])
 }
 
+/**
+ * Reads what couldn't be read before. Throws when the features are still unknown: without them, a design would seem to lack
+ * nothing.
+ */
+export async function mustKnowFeatures(r: Stage04Memory): Promise<void> {
+  await readInputs(r)
+  if (r.product && r.product.currentVersion !== r.readVersions.product)
+    throw new Error(`Couldn’t read ${r.product.fileName}. Try again.`)
+}
+
 /** The text of DESIGN.md. A version that somebody has uploaded by hand takes the file's place. */
 export async function readDescription(r: Stage04Memory): Promise<void> {
   const artifact = r.artifacts[DESCRIPTION]
   const isTheirs = artifact?.producedByRunId === null
   const file = isTheirs || !r.checkout ? null : await readStageFile(targetOf(r), DESIGN_MD).catch(() => null)
-  const saved = file || !artifact ? null : await getArtifactContent(artifact.id)
-  r.description = file || (saved?.ok && saved.data) || r.description
+  const isSaved = Boolean(file) && digestOf(file!) === artifact?.checksum
+  const saved = isSaved || !artifact ? null : await getArtifactContent(artifact.id)
+  r.savedDescription = (saved?.ok && saved.data) || (isSaved ? file : r.savedDescription)
+  r.description = file || r.savedDescription || r.description
 }

@@ -1,12 +1,10 @@
 // How the log of stage 04 tells people what was asked for and what came out.
 
+import { FILE_TOOLS } from '../../../agents'
 import type { LogEvent } from '../../common/log'
 import { plural } from '../../common/text'
-import type { StoryLine } from '../records'
-import { firstLine } from '../story'
+import { feedbackLine, info, type LinesOf } from '../story'
 import type { DesignScope, DesignSource, DesignTool, ShownScreen } from './records'
-
-const LONGEST_FEEDBACK = 160
 
 export const toolName = (tool: DesignTool | undefined): string => (tool === 'figma' ? 'Figma' : 'Pen.dev')
 
@@ -29,14 +27,10 @@ export function scopeLabel(scope: DesignScope): string {
   }
 }
 
-type Line = Omit<StoryLine, 'at'>
-
-const info = (text: string): Line => ({ text, tone: 'info' })
-
-/** For a record's story: some lines name the tool that the design comes from. */
+/** `source`: where the design comes from, when it wasn't drawn here. */
 export const linesOf =
-  ({ source }: { source: DesignSource | null }) =>
-  (event: LogEvent): Line[] => {
+  (source: DesignSource | null): LinesOf =>
+  event => {
     if (event.type === 'inputs') return asked(event.scope as DesignScope)
     if (event.type === 'inventory') return [info(counts(event, source?.toolId))]
     if (event.type !== 'source') return []
@@ -44,14 +38,10 @@ export const linesOf =
     return [info(`importing from ${toolName(toolId)}: ${label}`)]
   }
 
-function asked(scope: DesignScope): Line[] {
+function asked(scope: DesignScope): ReturnType<LinesOf> {
   const server = scope.kind === 'import' ? scope.source.toolId : 'pen_dev'
-  const command = `$ claude -p --tools Read,Write,Edit,Glob,Grep --mcp-config ${server}  # ${scopeLabel(scope)}`
-  const feedback = feedbackOf(scope)
-  return [
-    { text: command, tone: 'command' },
-    ...(feedback ? [info(`feedback: “${firstLine(feedback, LONGEST_FEEDBACK)}”`)] : []),
-  ]
+  const command = `$ claude -p --tools ${FILE_TOOLS} --mcp-config ${server}  # ${scopeLabel(scope)}`
+  return [{ text: command, tone: 'command' }, ...feedbackLine(feedbackOf(scope))]
 }
 
 function counts({ sync, screens, flows, gaps }: LogEvent, tool: DesignTool | undefined): string {

@@ -11,7 +11,7 @@ import { isBusy, newestRun, pad2, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
 import { featuresDocTitle, featuresDocument, type ProductFeature } from '../../definition'
 import type { LivePen } from '../pen-dev'
-import { foldStory, storyOf, untold, type WithStory } from '../story'
+import { foldStory, noStory, storyOf, type WithStory } from '../story'
 import { coverageOf } from './inventory'
 import { linesOf } from './lines'
 import type {
@@ -38,6 +38,8 @@ export const DESCRIPTION = 'DESIGN.md'
 export interface ReadInventory extends ScreensInventory<ShownScreen> {
   /** The digest of the design file that holds them. Null: the design is in Figma. */
   design: string | null
+  /** The same of the service's copy, which has marks in place of secrets. */
+  copy: string | null
 }
 
 export interface Stage04Memory extends WithStory {
@@ -57,11 +59,21 @@ export interface Stage04Memory extends WithStory {
   due: 'draw' | 'read' | 'save'
   /** The agent's own list of what it has drawn. */
   drawn: ScreensInventory | null
+  /** The digest of the design file when that turn began, and the time when it was over. */
+  drawnOver: { design: string | null; endedAt: number } | null
+  /** An agent may have begun frames that are on no list, since its turn failed or wasn't read back. */
+  mayHaveBegun: boolean
+  /** A turn has begun, and nobody has seen its end: what it was writing may lie in the folder. */
+  cutOff: boolean
+  /** The branch's last commit when that turn began. */
+  begunAt: string | null
   inventory: ReadInventory | null
   source: DesignSource | null
   sources: ImportOption[]
   /** The text of DESIGN.md. */
   description: string | null
+  /** The same as it was last uploaded. */
+  savedDescription: string | null
   /** What Pen.dev has shown to this process. */
   document: LivePen | null
   pen: PenStatus
@@ -73,7 +85,7 @@ export interface Stage04Memory extends WithStory {
 export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   step: null,
   live: [],
-  ...untold(),
+  ...noStory(),
   productStage: null,
   product: null,
   styleguide: null,
@@ -84,10 +96,15 @@ export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   asked: null,
   due: 'draw',
   drawn: null,
+  drawnOver: null,
+  cutOff: false,
+  begunAt: null,
+  mayHaveBegun: false,
   inventory: null,
   source: null,
   sources: [],
   description: null,
+  savedDescription: null,
   document: null,
   pen: { installed: false, running: false, document: null, saved: null },
   thumbsVersion: 1,
@@ -112,7 +129,7 @@ export function place(r: Stage04Memory, artifacts: Artifact[]): void {
 export function fold(r: Stage04Memory, line: LogLine): void {
   const event = eventOf(line)
   if (event) EVENTS[event.type]?.(r, event, line.run)
-  foldStory(r, line, event, linesOf(r))
+  foldStory(r, line, event, linesOf(sourceOf(r)))
 }
 
 const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) => void> = {
@@ -122,15 +139,27 @@ const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) =>
   source(r, { source }) {
     r.source = source as DesignSource
   },
-  drawn(r, { inventory }) {
-    Object.assign(r, { drawn: inventory, due: 'read' })
+  begun(r, { commit = null }) {
+    Object.assign(r, { cutOff: true, begunAt: commit, mayHaveBegun: true })
+  },
+  turn(r) {
+    r.cutOff = false
+  },
+  cleared(r) {
+    r.cutOff = false
+  },
+  drawn(r, { inventory, over = null }) {
+    Object.assign(r, { drawn: inventory, drawnOver: over, due: 'read' })
   },
   lost(r) {
-    Object.assign(r, { drawn: null, due: 'draw' })
+    Object.assign(r, { drawn: null, due: 'draw', cutOff: true })
   },
   inventory(r, { type, sync, ...inventory }) {
-    r.inventory = { design: null, ...inventory } as unknown as ReadInventory
-    if (!sync) r.due = 'save'
+    const { design = null } = inventory
+    r.inventory = { copy: design, ...inventory, design } as unknown as ReadInventory
+    // A colleague may have read it back.
+    r.thumbsVersion++
+    if (!sync) Object.assign(r, { due: 'save', mayHaveBegun: false })
   },
   missing(r, { tool }, run) {
     r.missing = { tool: tool as DesignTool, run }
@@ -141,6 +170,9 @@ const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) =>
 
 export const modeOf = ({ stage }: Pick<StageRecord, 'stage'>): Stage04View['mode'] =>
   stage.mode === 'import' || stage.mode === 'single_page' ? stage.mode : 'flow'
+
+/** The stage may have imported its design before its template was changed. */
+const sourceOf = (r: Stage04Memory): DesignSource | null => (modeOf(r) === 'import' ? r.source : null)
 
 /** The design stays there, so that there is no design file. */
 export const isInFigma = (r: Stage04Memory): boolean => modeOf(r) === 'import' && r.source?.toolId === 'figma'
@@ -171,6 +203,9 @@ export const lockMessage = (r: Stage04Memory): string =>
 export const coverage = (r: Stage04Memory): { gaps: Gap[]; covered: number } =>
   coverageOf(r.features, r.inventory?.screens ?? [], r.inventory?.gaps ?? [])
 
+/** What an agent has written into the folder isn't part of the design yet: it is still to be read back, or was never finished. */
+export const isUnfinished = ({ due, cutOff }: Stage04Memory): boolean => due === 'read' || cutOff
+
 /** The screens to look for in the design: those of a turn that wasn't read back yet, or those that are known. */
 export function listedScreens({ due, drawn, inventory }: Stage04Memory): ScreensInventory {
   const listed = due === 'read' ? drawn : (inventory ?? drawn)
@@ -192,7 +227,7 @@ export const ownArtifacts = (r: Stage04Memory): (Artifact | undefined)[] =>
 /** The digest of a text is asked for at every push, and it may be long. */
 const digests = new WeakMap<Stage04Memory, { text: string; digest: string }>()
 
-export function descriptionDigest(r: Stage04Memory): string | null {
+function descriptionDigest(r: Stage04Memory): string | null {
   const { description: text } = r
   if (text === null) return null
   const known = digests.get(r)
@@ -206,17 +241,18 @@ function isUnsaved(r: Stage04Memory): boolean {
   const { [DESIGN]: design, [DESCRIPTION]: description } = r.artifacts
   const differs = (digest: string | null | undefined, saved: Artifact | undefined) =>
     Boolean(digest) && digest !== saved?.checksum
-  return differs(r.inventory?.design, design) || differs(descriptionDigest(r), description)
+  return differs(r.inventory?.copy, design) || differs(descriptionDigest(r), description)
 }
 
 export function view(r: Stage04Memory): OwnView<'screen_flow'> {
   const pending = pendingStage(r)
-  const story = storyOf(r, linesOf(r))
+  const source = sourceOf(r)
+  const story = storyOf(r, linesOf(source))
   const { screens = [], flows = [], components = [], breakpoints = [] } = r.inventory ?? {}
   return {
     ...story,
     mode: modeOf(r),
-    source: r.source,
+    source,
     sources: r.sources,
     phase: phaseOf(r),
     pendingStage: pending && { number: pending.number, name: pending.name },

@@ -6,21 +6,31 @@ import { openInPen } from '../../../agents'
 import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
-import { findCheckout, readBytesInside } from '../../../git'
 import { figma, openApp } from '../../../integrations'
 import type { StageDriver } from '../../../pipeline'
 import { readyHere } from '../../common/ready'
 import { exclusive, messageOf } from '../../common/work'
-import { openPenFile, PEN_FILE, penInstalled, penStatus, THUMBS_DIR } from '../pen-dev'
+import { openPenFile, PEN_FILE, penInstalled, penStatus } from '../pen-dev'
 import { approve, approveShown } from './approving'
-import { penFile, takeNewest } from './design-file'
-import { store } from './driver'
-import { thumbFile } from './figma'
+import { isOlder, penFile, takeNewest } from './design-file'
 import { DESIGN, isInFigma, penMissing, phaseOf, type Stage04Memory } from './memory'
 import type { Stage04View } from './records'
 import { beginDesign, generate, importDesign, retry } from './requests'
 import { pickPen } from './sources'
+import { store } from './store'
 import { inFolder, sync } from './sync'
+import { thumbnails } from './thumbnails'
+
+/** Somebody may have installed or closed Pen.dev since the record was read. */
+const state = (projectId: string, refresh?: boolean): Promise<Result<Stage04View>> =>
+  store.use(
+    projectId,
+    async r => {
+      r.pen = await penStatus(r.checkout?.path ?? null, r.pen.saved)
+      return store.reply(r)
+    },
+    refresh,
+  )
 
 // ── The design by hand ───────────────────────────────────────────────────────────────────────────────────────────
 
@@ -30,7 +40,7 @@ const syncScreens = (projectId: string): Promise<Result<Stage04View>> =>
     if (!r.checkout) return fail('invalid_state', `${DESIGN} isn’t on ${OS.thisDevice} yet.`)
     return exclusive(store, r, async () => {
       try {
-        await sync(store, r, { launch: true })
+        await sync(r, { launch: true })
         return ok(null)
       } catch (error) {
         r.pen = await penStatus(r.checkout?.path ?? null, r.pen.saved)
@@ -72,8 +82,9 @@ async function openDesign(r: Stage04Memory): Promise<Result<null>> {
   if (!r.inventory && !r.artifacts[DESIGN] && !(await readFile(join(path, PEN_FILE)).catch(() => null)))
     return fail('invalid_state', `There is no ${DESIGN} yet.`)
   try {
-    // An approved design is on the base branch, and so on every branch since.
-    if (phaseOf(r) === 'approved') r.document = await openPenFile(penFile(r, { path }))
+    // An approved design is on the base branch, and so on every branch since. This folder may be on an older one.
+    if (phaseOf(r) === 'approved' && !(await isOlder(r, path)))
+      r.document = await openPenFile(penFile(r, { path }))
     else await openNewest(r)
   } catch (error) {
     return fail('open_failed', messageOf(error))
@@ -88,30 +99,9 @@ const openNewest = (r: Stage04Memory): Promise<void> =>
     r.document = await openPenFile(penFile(r, tree))
   })
 
-// ── Pictures ─────────────────────────────────────────────────────────────────────────────────────────────────────
-
-const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
-
-async function thumbnails(projectId: string): Promise<Result<Record<string, string>>> {
-  const view = store.driver.peek(projectId)
-  const checkout = view && (await findCheckout(projectId))
-  if (!checkout) return ok({})
-  const isFigma = view.mode === 'import' && view.source?.toolId === 'figma'
-  const shown = view.screens.filter(({ found }) => found).map(({ nodeId }) => nodeId)
-  const pictures = await Promise.all(
-    shown.map(async (nodeId): Promise<[string, string][]> => {
-      const name = isFigma ? thumbFile(nodeId) : `${nodeId}.png`
-      if (/[/\\]|\.\./.test(name)) return []
-      const bytes = await readBytesInside(checkout.path, `${THUMBS_DIR}/${name}`).catch(() => null)
-      const isPicture = bytes?.subarray(0, PNG.length).equals(PNG)
-      return isPicture ? [[nodeId, `data:image/png;base64,${bytes!.toString('base64')}`]] : []
-    }),
-  )
-  return ok(Object.fromEntries(pictures.flat()))
-}
-
 export const stage04 = {
   ...store.driver,
+  state,
   generate,
   retry,
   approve,

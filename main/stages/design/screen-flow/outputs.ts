@@ -3,19 +3,18 @@
 import type { Run } from '../../../session/records'
 import { digestOf, upload } from '../../common/documents'
 import { line } from '../../common/log'
-import type { StageStore } from '../../common/store-types'
 import { coverage, DESCRIPTION, DESIGN, describeGap, type Stage04Memory } from './memory'
+import { store } from './store'
 
 /** Uploads what differs from the newest versions, also when those are somebody else's. `design`: null when it stays. */
 export async function saveOutputs(
-  store: StageStore<'screen_flow', Stage04Memory>,
   r: Stage04Memory,
   run: Run,
   design: string | null,
   note: string,
 ): Promise<void> {
   const outputs = [
-    { file: DESIGN, content: design === null ? null : Buffer.from(design), type: 'application/json' },
+    { file: DESIGN, content: design, type: 'application/json' },
     { file: DESCRIPTION, content: r.description, type: 'text/markdown' },
   ]
   for (const { file, content, type } of outputs) {
@@ -23,7 +22,14 @@ export async function saveOutputs(
     const sha256 = digestOf(content)
     const known = r.artifacts[file] ?? null
     if (known?.checksum === sha256) continue
-    const artifact = await upload(r, known, { file, content, type, note, run })
+    const artifact = await upload(r, known, {
+      file,
+      // Designs are too large to go as texts.
+      content: file === DESIGN ? Buffer.from(content) : content,
+      type,
+      note,
+      run,
+    })
     r.artifacts = { ...r.artifacts, [file]: artifact }
     const { id: artifactId, currentVersion: version } = artifact
     const bytes = Buffer.byteLength(content)
@@ -36,9 +42,11 @@ const LONGEST_REASON = 500
 
 /** Why a gate mustn't open by itself. */
 export function holdReasons(r: Stage04Memory): string[] {
-  const reasons = coverage(r).gaps.map(gap =>
-    `Coverage gap: ${describeGap(r, gap, ' — ')}`.slice(0, LONGEST_REASON),
-  )
+  const missing = (r.inventory?.screens ?? []).filter(({ found }) => !found).map(({ name }) => name)
+  const reasons = [
+    ...(missing.length ? [`Not in the design: ${missing.join(', ')}`] : []),
+    ...coverage(r).gaps.map(gap => `Coverage gap: ${describeGap(r, gap, ' — ')}`),
+  ].map(reason => reason.slice(0, LONGEST_REASON))
   if (reasons.length <= MOST_REASONS) return reasons
   const shown = reasons.slice(0, MOST_REASONS - 1)
   return [...shown, `and ${reasons.length - shown.length} more coverage gaps`]

@@ -3,12 +3,12 @@
 import type { Env } from '../../../core/platform'
 import { commitStage, type Tree } from '../../../git'
 import type { Run } from '../../../session/records'
+import { digestOf } from '../../common/documents'
 import { pad2, targetOf } from '../../common/record'
 import { messageOf } from '../../common/work'
-import { type OpenPen, penStatus, writeLive } from '../pen-dev'
-import { digestOfDesign, penFile } from './design-file'
-import { readBackFigma } from './figma'
-import { FigmaError } from './figma-error'
+import { digestOfDesign, type OpenPen, penStatus, writeLive } from '../pen-dev'
+import { penFile } from './design-file'
+import { FigmaError, readBackFigma } from './figma/read'
 import { writeFileOf } from './files'
 import { renderInventory, SCREENS_FILE } from './inventory'
 import type { ReadInventory, Stage04Memory } from './memory'
@@ -25,7 +25,8 @@ export async function readPen(
   r.thumbsVersion++
   r.document = await writeLive(penFile(r, tree), live)
   r.pen = await penStatus(tree.path, r.document.saved)
-  return { ...inventory, design: digestOfDesign(r.document.text) }
+  const { text } = r.document
+  return { ...inventory, design: digestOfDesign(text), copy: digestOf(text) }
 }
 
 export async function readFigma(
@@ -38,7 +39,7 @@ export async function readFigma(
     throw signal?.aborted ? error : new FigmaError(messageOf(error))
   })
   r.thumbsVersion++
-  return { ...inventory, design: null }
+  return { ...inventory, design: null, copy: null }
 }
 
 export interface DesignCommit {

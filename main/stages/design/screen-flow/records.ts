@@ -1,8 +1,7 @@
 // What stage 04, the screen flow, shows of itself, what its screen sends, and what its files and its run's log keep.
 
-import type { StageView, Work } from '../../../core/bridge/stage-views'
-import type { FailureKind } from '../../../pipeline'
-import type { Artifact, Run } from '../../../session/records'
+import type { AuthoredView, Work } from '../../../core/bridge/stage-views'
+import type { Artifact } from '../../../session/records'
 import type { ProductFeature } from '../../definition'
 import type { StoryLine } from '../records'
 
@@ -112,24 +111,18 @@ export interface Stage04Working extends Work {
 
 export type Stage04Phase = 'locked' | 'not_started' | 'review' | 'approved'
 
-export interface Stage04View extends StageView {
-  projectName: string
+export interface Stage04View extends AuthoredView {
   /** "single_page": sections in place of screens. "import": the design exists already. */
   mode: 'flow' | 'single_page' | 'import'
   source: DesignSource | null
   /** Of an import. */
   sources: ImportOption[]
-  /** Newest first. */
-  runs: Run[]
   phase: Stage04Phase
   /** The first earlier stage that isn't done. */
   pendingStage: { number: number; name: string } | null
   working: Stage04Working | null
   /** Of the newest run; oldest first. */
   log: StoryLine[]
-  model: string | null
-  /** In US dollars, of the newest run. */
-  costUsd: number
   product: Artifact | null
   /** The features document's file name, even before there is one. */
   featuresDoc: string
@@ -152,15 +145,6 @@ export interface Stage04View extends StageView {
   pen: PenStatus
   /** Grows with every new set of thumbnails. */
   thumbsVersion: number
-  /** As people read it: "~/Plovin/shop" */
-  checkout: string | null
-  /** "owner/name" */
-  repository: string | null
-  error: string | null
-  /** "interrupted": the application ended during the run. */
-  failure: FailureKind | 'interrupted' | null
   /** It wasn't there when the last run needed it. */
   failedTool: DesignTool | null
-  /** "owner/name" of a repository that GitHub doesn't have. */
-  missingRepository: string | null
 }

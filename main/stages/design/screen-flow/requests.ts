@@ -9,14 +9,16 @@ import { newestRun, workNow } from '../../common/record'
 import { close, interruptionOf } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { refusedNow } from '../../common/work'
+import { eventLine } from '../event-line'
 import { penInstalled } from '../pen-dev'
-import { driver, store } from './driver'
-import { cleanFigmaLink, figmaNodeOf } from './figma-link'
+import { driver } from './driver'
+import { cleanFigmaLink, figmaNodeOf } from './figma/link'
 import { feedbackOf, scopeLabel, toolName } from './lines'
 import { BUSY, lockMessage, modeOf, penMissing, phaseOf, type Stage04Memory } from './memory'
 import type { DesignScope, DesignSource, Stage04View } from './records'
 import { cleanScope } from './scope'
 import { pickedDocument, readSources } from './sources'
+import { store } from './store'
 
 type Answer = Promise<Result<Stage04View>>
 
@@ -35,11 +37,11 @@ function linesOf(r: Stage04Memory, scope: DesignScope): RunLogChunk[] {
     productVersion: product?.currentVersion ?? null,
     styleguideVersion: styleguide?.currentVersion ?? null,
   }
-  const inputs = line.event({ type: 'inputs', scope, ...versions })
+  const inputs = eventLine({ type: 'inputs', scope, ...versions })
   if (scope.kind !== 'import') return [line.user(feedbackOf(scope) ?? `Design ${scopeLabel(scope)}.`), inputs]
   const { source } = scope
   const request = `Import the design from ${toolName(source.toolId)}: ${source.label}.`
-  return [line.user(request), inputs, line.event({ type: 'source', source })]
+  return [line.user(request), inputs, eventLine({ type: 'source', source })]
 }
 
 const begin = (r: Stage04Memory, scope: DesignScope, file?: string): Answer =>
@@ -105,7 +107,8 @@ export const beginDesign = (projectId: string): Answer =>
       const isWaiting = phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
       if (!r.step && !isWaiting) return store.reply(r)
       const begun = await (r.step ? take(r, r.step) : begin(r, { kind: 'all', feedback: null }))
-      return r.error === penMissing() ? fail('pen_unavailable', r.error) : begun
+      // The stage's screen has the ways on.
+      return r.error === penMissing() ? fail('open_stage', r.error) : begun
     },
     true,
   )

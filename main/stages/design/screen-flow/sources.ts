@@ -1,29 +1,22 @@
 // Where an existing design can be imported from: the documents that people have picked, and the design tools that are here.
 
-import { randomBytes } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { pickedFiles } from '../../../core/picked-files'
 import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import type { ShellWindow } from '../../../shell/types'
 import { messageOf } from '../../common/work'
-import { penInstalled, withMarker } from '../pen-dev'
-import { figmaReady } from './figma'
+import { parsePen, penInstalled, withMarker } from '../pen-dev'
+import { figmaReady } from './figma/read'
 import type { ImportOption } from './records'
 
 const MOST_BYTES = 50 * 1024 * 1024
-const MOST_PICKS = 10
 
-export interface PickedDocument {
-  path: string
-  name: string
-}
+const picks = pickedFiles<{ path: string; name: string }>()
 
-/** The oldest first. Screens name a file only by its token, so that they can import nothing else. */
-const picked = new Map<string, PickedDocument>()
-
-export const pickedDocument = (token: unknown): PickedDocument | undefined => picked.get(String(token))
+export const pickedDocument = picks.find
 
 export async function pickPen(over: ShellWindow): Promise<Result<{ token: string; name: string } | null>> {
   const filters = [{ name: 'Pen.dev documents', extensions: ['pen'] }]
@@ -37,10 +30,9 @@ export async function pickPen(over: ShellWindow): Promise<Result<{ token: string
   const text = await readFile(path, 'utf8').catch(() => null)
   if (text === null || withMarker(text, 'any') === null)
     return fail('invalid_file', `${name} isn’t a Pen.dev document.`)
-  const token = randomBytes(16).toString('hex')
-  picked.set(token, { path, name })
-  for (const oldest of [...picked.keys()].slice(0, -MOST_PICKS)) picked.delete(oldest)
-  return ok({ token, name })
+  // An agent would be paid to find nothing.
+  if (!parsePen(text)?.children.length) return fail('invalid_file', `Nothing is drawn in ${name} yet.`)
+  return ok({ token: picks.keep({ path, name }), name })
 }
 
 export async function readSources(): Promise<ImportOption[]> {

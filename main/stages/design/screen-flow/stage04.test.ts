@@ -2,71 +2,18 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { installPenDev } from '../../../../test/doubles/pen-dev'
-import type { TurnStep } from '../../../../test/doubles/programs'
-import type { Result } from '../../../core/result'
+import { remember } from '../../../core/process'
 import { createArtifactVersion, listStageRuns, startRun } from '../../../session'
 import { must } from '../../../session/testing'
 import { startApplication } from '../../harness'
-import { type TestStages, testStages } from '../../testing'
+import { testStages } from '../../testing'
 import { stage04 } from './operations'
-import type { Stage04View } from './records'
-
-const MARK = /stage 04 — Screen flow/
-
-const frame = (screen: string, fill = '#FFFFFF') =>
-  `Insert(null, ${JSON.stringify({
-    type: 'frame',
-    name: screen,
-    width: 1440,
-    height: 900,
-    fill,
-    metadata: { type: 'plovin-screen', screen },
-    children: [],
-  })})`
-
-interface Drawn {
-  /** New in this turn. */
-  frames?: string[]
-  screens: { id: string; features: string[] }[]
-}
-
-/** What a designer does in one turn. */
-const draws = ({ frames, screens }: Drawn): TurnStep[] => [
-  ...(frames ?? screens.map(({ id }) => id)).map(id => ({ call: 'execute', input: { input: frame(id) } })),
-  {
-    write: '.vask/design/screens.json',
-    content: JSON.stringify({ screens: screens.map(each => ({ ...each, name: each.id, nodeId: 'new' })) }),
-  },
-  { write: '.vask/specs/DESIGN.md', content: `# Design\n\n${screens.length} screens\n` },
-  { say: 'Drawn.' },
-]
-
-const HOME = { id: 'home', features: [] }
-const TICKETS = { id: 'tickets', features: ['ticket-sales'] }
-
-async function testDesign(input: Parameters<typeof testStages>[0] = {}) {
-  const t = await testStages({ upTo: 'screen_flow', ...input })
-  const apps = join(t.folder, 'apps')
-  mkdirSync(apps)
-  const pen = installPenDev(apps)
-  onTestFinished(() => pen.close())
-  t.settings({ PLOVIN_APPS_DIR: apps })
-  return { ...t, pen, apps }
-}
-
-async function done(t: TestStages, operation: Promise<Result<Stage04View>>): Promise<Stage04View> {
-  must(await operation)
-  await vi.waitFor(() => expect(stage04.peek(t.id)?.working).toBe(null), { timeout: 60_000, interval: 20 })
-  return stage04.peek(t.id)!
-}
-
-const ALL = { kind: 'all', feedback: null } as const
-/** What the screen shows. */
-const approve = (t: TestStages, acknowledge = false) =>
-  stage04.approve(t.id, acknowledge, stage04.peek(t.id)?.approves?.mark ?? '')
+import { ALL, approve, done, draws, HOME, MARK, TICKETS, testDesign } from './testing'
 
 test('a flow is designed, its gap closed, a frame changed by hand, and all of it approved', async () => {
   const t = await testDesign()
+  // It stands in every design: the service's copy is another text than the repository's.
+  remember('APP_NAME', 'plovin-screen')
   t.planTurn(MARK, draws({ screens: [HOME] }))
   expect(must(await stage04.generate(t.id, ALL))).toMatchObject({ working: { scope: 'all' } })
   const first = await done(t, stage04.state(t.id))
@@ -82,6 +29,8 @@ test('a flow is designed, its gap closed, a frame changed by hand, and all of it
   })
   const [picture] = Object.values(must(await stage04.thumbnails(t.id)))
   expect(picture).toMatch(/^data:image\/png;base64,/)
+  t.checkout.git('switch', '--quiet', 'main')
+  expect(Object.values(must(await stage04.thumbnails(t.id)))).toEqual([picture])
   expect(await approve(t)).toMatchObject({ error: { code: 'gaps_unacknowledged' } })
 
   t.planTurn(/"featureId": "ticket-sales"/, draws({ frames: ['tickets'], screens: [HOME, TICKETS] }))
@@ -121,6 +70,7 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
 
   const darker = `Update(${JSON.stringify(seen.screens[0]?.nodeId)}, { fill: '#000000' })`
   t.planTurn(/A darker page/, [
+    ...draws({ frames: ['home'], screens: [] }).slice(0, 1),
     { call: 'execute', input: { input: darker } },
     { write: '.vask/specs/DESIGN.md', content: '# Half' },
     { hang: true },
@@ -137,12 +87,18 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
     designMd: seen.designMd,
     approves: seen.approves,
   })
+  // Somebody else may have written it meanwhile.
+  expect(t.checkout.at('stash@{0}', '.vask/specs/DESIGN.md')).toBe('# Half')
 
   // Nobody has seen the half of it that is in the design.
   expect(await approve(t)).toMatchObject({ error: { code: 'conflict' } })
 
   // The turn is done, and what it has drawn can't be uploaded.
-  t.planTurn(/A darker page/, draws({ frames: ['home'], screens: [HOME, TICKETS] }))
+  // The frame that was begun is gone on with.
+  t.planTurn(
+    /A darker page[\s\S]*<begun>[\s\S]*"screen": "home"/,
+    draws({ frames: [], screens: [HOME, TICKETS] }),
+  )
   must(await stage04.retry(t.id))
   await vi.waitFor(() => expect(stage04.peek(t.id)?.log.at(-1)?.text).toBe('Drawn.'), { timeout: 30_000 })
   await t.stop()
@@ -188,11 +144,21 @@ test('without Pen.dev no run begins, and the stage can still be taken out of the
     pen: { installed: false },
     run: { id: run.id, status: 'canceled' },
   })
-  expect(await stage04.begin(t.id)).toMatchObject({ error: { code: 'pen_unavailable' } })
+  expect(await stage04.begin(t.id)).toMatchObject({
+    error: { code: 'open_stage', message: expect.stringContaining('Pen.dev isn’t installed') },
+  })
+  must(await stage04.generate(t.id, ALL))
   const runs = must(await listStageRuns(t.id, 4))
   expect(runs).toHaveLength(1)
   stage04.forget(t.id)
   expect(must(await stage04.state(t.id)).stage.status).toBe('not_started')
+
+  const pen = installPenDev(t.folder)
+  onTestFinished(() => pen.close())
+  expect(must(await stage04.state(t.id)).pen.installed).toBe(true)
+  const drawn = await done(t, stage04.retry(t.id))
+  expect(drawn).toMatchObject({ error: null, failedTool: null, phase: 'review' })
+  expect(drawn.log.filter(({ tone }) => tone === 'command')).toHaveLength(1)
 })
 
 test('a design that exists is imported as it is, and again when it has changed', async () => {
@@ -224,9 +190,13 @@ test('a design that exists is imported as it is, and again when it has changed',
     const picked = must(await stage04.pickPen(t.shell.windows.all()[0]!))
     return { toolId: 'pen_dev', file: picked!.token } as const
   }
-  writeFileSync(file, 'no design')
-  t.shell.answers.push([file])
-  expect(await stage04.pickPen(t.shell.windows.all()[0]!)).toMatchObject({ error: { code: 'invalid_file' } })
+  for (const text of ['no design', '{"version":"2.20","children":[]}']) {
+    writeFileSync(file, text)
+    t.shell.answers.push([file])
+    expect(await stage04.pickPen(t.shell.windows.all()[0]!)).toMatchObject({
+      error: { code: 'invalid_file' },
+    })
+  }
 
   const lists = (...ids: string[]) => draws({ frames: [], screens: ids.map(id => ({ id, features: [] })) })
   t.planTurn(/import mode/, lists('home'))
@@ -257,39 +227,51 @@ test('a design that exists is imported as it is, and again when it has changed',
   })
 }, 180_000)
 
-test('a colleague’s newer design is never overwritten', async () => {
-  const t = await testDesign()
-  t.planTurn(MARK, draws({ screens: [TICKETS] }))
-  const { screens } = await done(t, stage04.generate(t.id, ALL))
-  const fill = (color: string) => `Update(${JSON.stringify(screens[0]?.nodeId)}, { fill: '${color}' })`
-  const onBranch = (branch: string) => t.remote.at(branch, '.vask/design/design.pen')
+test.each([
+  ['in Pen.dev alone', false],
+  ['in the file as well', true],
+])(
+  'a colleague’s newer design isn’t overwritten by what was changed %s',
+  async (_, isSaved) => {
+    const t = await testDesign()
+    t.planTurn(MARK, draws({ screens: [TICKETS] }))
+    const { screens } = await done(t, stage04.generate(t.id, ALL))
+    const fill = (color: string) => `Update(${JSON.stringify(screens[0]?.nodeId)}, { fill: '${color}' })`
+    const onBranch = (branch: string) => t.remote.at(branch, '.vask/design/design.pen')
 
-  const apps = join(t.folder, 'his apps')
-  mkdirSync(apps)
-  const his = installPenDev(apps)
-  onTestFinished(() => his.close())
-  const ben = await startApplication(t, {
-    person: await t.colleague(),
-    settings: { PLOVIN_APPS_DIR: apps },
-  })
-  await ben.ask('screen_flow.open', t.id)
-  await vi.waitFor(() => his.change(fill('#00FF00')), 20_000)
-  await ben.ask('screen_flow.sync', t.id)
-  ben.end()
-  expect(onBranch('plovin/stage-04-screen-flow')).toContain('#00FF00')
+    const apps = join(t.folder, 'his apps')
+    mkdirSync(apps)
+    const his = installPenDev(apps)
+    onTestFinished(() => his.close())
+    const ben = await startApplication(t, {
+      person: await t.colleague(),
+      settings: { PLOVIN_APPS_DIR: apps },
+    })
+    await ben.ask('screen_flow.open', t.id)
+    await vi.waitFor(() => his.change(fill('#00FF00')), 20_000)
+    await ben.ask('screen_flow.sync', t.id)
+    ben.end()
+    expect(onBranch('plovin/stage-04-screen-flow')).toContain('#00FF00')
 
-  await t.pen.change(fill('#FF0000'))
-  const refused = {
-    error: { code: 'pen_unavailable', message: expect.stringMatching(/has changed design\.pen/) },
-  }
-  expect(await stage04.sync(t.id)).toMatchObject(refused)
-  expect(await approve(t)).toMatchObject(refused)
-  await t.pen.save(join(t.folder, 'mine.pen'))
-  must(await stage04.open(t.id))
-  expect(JSON.stringify(await t.pen.shown())).toContain('#00FF00')
-  must(await approve(t))
-  await vi.waitFor(() => expect(onBranch('main')).toContain('#00FF00'), 20_000)
-}, 180_000)
+    await t.pen.change(fill('#FF0000'))
+    if (isSaved) {
+      await t.pen.save()
+      writeFileSync(join(t.checkout.path, '.vask/specs/DESIGN.md'), '# Mine\n')
+    }
+    const refused = {
+      error: { code: 'pen_unavailable', message: expect.stringMatching(/has changed design\.pen/) },
+    }
+    expect(await stage04.sync(t.id)).toMatchObject(refused)
+    expect(await approve(t)).toMatchObject(refused)
+    await t.pen.save(join(t.folder, 'mine.pen'))
+    must(await stage04.open(t.id))
+    expect(JSON.stringify(await t.pen.shown())).toContain('#00FF00')
+    must(await approve(t))
+    await vi.waitFor(() => expect(onBranch('main')).toContain('#00FF00'), 20_000)
+    expect(t.checkout.git('stash', 'list')).toContain(isSaved ? 'design.pen before a colleague’s' : '')
+  },
+  180_000,
+)
 
 test('who has neither Pen.dev nor a clone approves what a colleague has read back last', async () => {
   const t = await testDesign()

@@ -3,14 +3,15 @@
 import { hold, readStageFile, type Tree } from '../../../git'
 import { readyHere } from '../../common/ready'
 import { newestRun, targetOf } from '../../common/record'
-import type { StageStore } from '../../common/store-types'
-import { PEN_FILE, PenError, penRunning, withPen } from '../pen-dev'
-import { digestOfDesign, keepUp, penFile } from './design-file'
+import { digestOfDesign, PEN_FILE, PenError, penRunning, withPen } from '../pen-dev'
+import { clearHalf } from './before-turn'
+import { keepUp, penFile } from './design-file'
 import { readDescription } from './inputs'
 import { inventoryLine } from './inventory-events'
 import { toolName } from './lines'
 import { DESIGN, isInFigma, listedScreens, type ReadInventory, type Stage04Memory } from './memory'
 import { commitDesign, readFigma, readPen } from './read-back'
+import { store } from './store'
 
 /** Somebody waits for the answer, and another stage's turn in the folder may take an hour. */
 const LONGEST_WAIT_MS = 20_000
@@ -41,11 +42,7 @@ export async function inFolder<T>(r: Stage04Memory, work: (tree: Tree) => Promis
 const shownIn = ({ screens, components, design }: ReadInventory) =>
   JSON.stringify([screens, components, design])
 
-export async function sync(
-  store: StageStore<'screen_flow', Stage04Memory>,
-  r: Stage04Memory,
-  { launch }: { launch: boolean },
-): Promise<void> {
+export async function sync(r: Stage04Memory, { launch }: { launch: boolean }): Promise<void> {
   const run = newestRun(r)
   if (!run || !r.inventory || !r.checkout) return
   const controller = new AbortController()
@@ -54,6 +51,7 @@ export async function sync(
   r.controller = controller
   const work = async (tree: Tree) => {
     await keepUp(tree)
+    await clearHalf(r, run, tree)
     const listed = listedScreens(r)
     const inventory = isInFigma(r)
       ? await readFigma(r, tree, listed, signal)
@@ -75,21 +73,18 @@ export async function sync(
  * Before an approval: gives the design that is approved, as it is shown now. Only when Pen.dev is closed or shows something
  * else, an earlier reading counts, and only while the file is still the one that was read. Null: it is in Figma.
  */
-export async function currentDesign(
-  store: StageStore<'screen_flow', Stage04Memory>,
-  r: Stage04Memory,
-): Promise<string | null> {
+export async function currentDesign(r: Stage04Memory): Promise<string | null> {
   if (isInFigma(r)) return null
   if (r.checkout && (await penRunning())) {
     try {
-      await sync(store, r, { launch: false })
+      await sync(r, { launch: false })
       if (r.document) return r.document.text
     } catch (error) {
       if (!(error instanceof PenError && error.code === 'wrong_document')) throw error
     }
   }
   // Who has no clone approves what was uploaded, if that is what is shown.
-  if (!r.checkout && r.artifacts[DESIGN]?.checksum === r.inventory?.design) return null
+  if (!r.checkout && r.artifacts[DESIGN]?.checksum === r.inventory?.copy) return null
   return designAsRead(r)
 }
 

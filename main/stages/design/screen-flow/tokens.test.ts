@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { defaultBrief } from '../identity/brief'
+import { DIRECTION } from '../identity/fixtures'
 import { renderStyleguide } from '../identity/styleguide'
-import { DIRECTION } from '../identity/testing'
 import { parseStyleguideTokens } from './tokens'
 
 const tokens = {

@@ -1,4 +1,4 @@
-// Reads the colours, fonts and measures of an approved style guide. People may have edited it.
+// Reads the colors, fonts and measures of an approved style guide. People may have edited it.
 
 import { isObject, oneLine, parseJson } from '../../common/text'
 import type { StyleguideTokens } from './records'
@@ -8,7 +8,7 @@ const USUAL_WEIGHT = 400
 
 type Font = NonNullable<StyleguideTokens['heading']>
 
-/** Its table of colours has to do where the block of tokens can't be used. Null: it has neither. */
+/** Its table of colors has to do where the block of tokens can't be used. Null: it has neither. */
 export function parseStyleguideTokens(markdown: string): StyleguideTokens | null {
   const found = fromBlock(markdown)
   if (found?.colors.length) return found

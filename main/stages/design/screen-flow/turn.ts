@@ -1,37 +1,32 @@
 // The turn of stage 04's agent: it draws the screens in Pen.dev, or reads a design that exists, and lists what is there.
 
 import { join } from 'node:path'
-import { AGENT_NAME, AGENT_PRODUCT, fieldsOf, type TurnBlock } from '../../../agents'
+import { AGENT_NAME, AGENT_PRODUCT, FILE_TOOLS, fieldsOf, type TurnBlock } from '../../../agents'
+import { firstLine, shortened } from '../../../core/process'
 import type { Tree } from '../../../git'
-import { getArtifactContent } from '../../../session'
-import type { Artifact } from '../../../session/records'
-import { stampOf } from '../../common/documents'
+import { readDocument, stampOf } from '../../common/documents'
 import type { Drive } from '../../common/drive'
-import type { StageStore } from '../../common/store-types'
+import { line } from '../../common/log'
 import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
-import { PEN_FILE, PenError, penServer } from '../pen-dev'
-import { firstLine } from '../story'
-import { figmaReady } from './figma'
-import { FigmaError } from './figma-error'
-import { readFileOf, writeFileOf } from './files'
-import { FIGMA_NOT_READY, IMPORT_PROTOCOL, importPrompt } from './import-prompts'
-import { DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
+import { digestOfDesign, type Frame, PEN_FILE, PenError, penServer } from '../pen-dev'
+import { FigmaError, figmaReady } from './figma/read'
+import { OWN_PATHS, readFileOf, writeFileOf } from './files'
+import { mustKnowFeatures } from './inputs'
+import { coverageOf, DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
 import { drawnLine } from './inventory-events'
-import type { PlacedLogo } from './logo-placing'
-import { coverage, modeOf, type Stage04Memory } from './memory'
-import { flowProtocol, generatePrompt } from './prompts'
-import type { DesignSource, DesignTool, ScreenScope, ScreensInventory } from './records'
+import type { PlacedLogo } from './logo/place'
+import { modeOf, type Stage04Memory } from './memory'
+import { flowProtocol, generatePrompt } from './prompts/draw'
+import { FIGMA_NOT_READY, IMPORT_PROTOCOL, importPrompt } from './prompts/import'
+import type { DesignSource, DesignTool, ScreenScope, ScreensInventory, ShownScreen } from './records'
+import { store } from './store'
 import { parseStyleguideTokens } from './tokens'
 
 const TURN_MS = 60 * 60_000
 const LONGEST_REASON = 240
 const SPEC_FILE = '.vask/specs/SPEC.md'
 
-/** What the agent may change: whatever else changes meanwhile is kept apart. */
-const OWN_PATHS = ['.vask/design', DESIGN_MD]
-
-type Store = StageStore<'screen_flow', Stage04Memory>
 type Tools = Pick<Ask, 'mcpConfig' | 'allowedTools' | 'disallowedTools'>
 
 interface Turn extends Tools {
@@ -43,26 +38,35 @@ interface Turn extends Tools {
   current: ScreensInventory | null
 }
 
+/** What Pen.dev has before the agent begins. */
+export interface Prepared {
+  /** Null: the agent has to rebuild it from its file, or there is none. */
+  logo: PlacedLogo | null
+  /** The screens so far. */
+  there: ScreensInventory<ShownScreen> | null
+  /** What a turn that came to no end has left. */
+  begun: readonly Frame[]
+}
+
 /** Draws what was asked for. The log has the agent's list then. Gives the agent's name. */
 export async function draw(
-  store: Store,
   r: Stage04Memory,
   drive: Drive,
   tree: Tree,
   scope: ScreenScope,
-  logo: PlacedLogo | null,
+  { logo, there, begun }: Prepared,
 ): Promise<string> {
-  const current = r.inventory && { ...r.inventory, gaps: coverage(r).gaps }
   drive.say(`Reading ${r.product?.fileName ?? 'the SPEC'} and styleguide.md…`)
   const [product, styleguide, spec, logoFile] = await Promise.all([
-    contentOf(r.product),
-    contentOf(r.styleguide),
+    readDocument(r.product),
+    readDocument(r.styleguide),
     readFileOf(tree, SPEC_FILE),
     readFileOf(tree, LOGO_FILE),
   ])
   if (product) r.features = parseProductFeatures(product.content)
   if (styleguide) r.tokens = parseStyleguideTokens(styleguide.content)
-  return listScreens(store, r, drive, tree, {
+  const current = there && { ...there, ...coverageOf(r.features, there.screens, there.gaps) }
+  return listScreens(r, drive, tree, {
     ...(await penTools()),
     tool: 'pen_dev',
     isImport: false,
@@ -78,6 +82,7 @@ export async function draw(
       hasSpec: spec !== null,
       hasLogo: logoFile !== null,
       current,
+      begun: begun.map(({ id, name, screen }) => ({ nodeId: id, name, screen })),
       singlePage: modeOf(r) === 'single_page',
       logo,
     }),
@@ -86,14 +91,14 @@ export async function draw(
 
 /** Lists the screens of a design that exists. Gives the agent's name. */
 export async function readDesign(
-  store: Store,
   r: Stage04Memory,
   drive: Drive,
   tree: Tree,
   source: DesignSource,
 ): Promise<string> {
+  await mustKnowFeatures(r)
   const { project } = r
-  return listScreens(store, r, drive, tree, {
+  return listScreens(r, drive, tree, {
     ...(await (source.toolId === 'figma' ? figmaTools() : penTools())),
     tool: source.toolId,
     isImport: true,
@@ -107,14 +112,6 @@ export async function readDesign(
       penPath: join(tree.path, PEN_FILE),
     }),
   })
-}
-
-async function contentOf(artifact: Artifact | null) {
-  if (!artifact) return null
-  const { id, fileName: name, currentVersion: version } = artifact
-  const content = await getArtifactContent(id)
-  if (!content.ok) throw new Error(`Couldn’t read ${name}: ${content.error.message}`)
-  return { name, version, content: content.data }
 }
 
 // ── The design tools ─────────────────────────────────────────────────────────────────────────────────────────────
@@ -145,7 +142,7 @@ const NAMES = /\bname\s*:\s*"([^"]{1,60})"/g
 const MOST_NAMES = 3
 
 /** What a call does in the design, rather than how its tool is called. */
-export function describeCall({ name, summary, input = {} }: Extract<TurnBlock, { kind: 'tool' }>): string {
+function describeCall({ name, summary, input = {} }: Extract<TurnBlock, { kind: 'tool' }>): string {
   const [, server, tool = ''] = /^mcp__(figma|pen_dev)__(.+)$/.exec(name) ?? []
   if (!server) return summary
   if (server === 'figma') return `Figma · ${tool.replaceAll('_', ' ')}`
@@ -159,12 +156,13 @@ export function describeCall({ name, summary, input = {} }: Extract<TurnBlock, {
 // ── The turn ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 async function listScreens(
-  store: Store,
   r: Stage04Memory,
   drive: Drive,
   tree: Tree,
   { tool, isImport, prompt, protocol, current, ...tools }: Turn,
 ): Promise<string> {
+  const design = tool === 'pen_dev' ? await readFileOf(tree, PEN_FILE) : null
+  store.log(r, drive.run, [line.event({ type: 'begun', commit: await tree.head() })])
   await writeFileOf(tree, SCREENS_FILE, current && renderInventory(current))
   const path = join(tree.path, SCREENS_FILE)
   const before = await stampOf(path)
@@ -176,8 +174,9 @@ async function listScreens(
     integrations: null,
     prompt,
     appendSystemPrompt: protocol,
-    tools: 'Read,Write,Edit,Glob,Grep',
+    tools: FILE_TOOLS,
     timeoutMs: TURN_MS,
+    // Whatever else changes meanwhile is kept apart.
     writes: OWN_PATHS,
     activity: ({ name }) => `${name} is ${isImport ? 'opening the design' : 'reading the brief'}…`,
   }
@@ -194,12 +193,12 @@ async function listScreens(
   if (!inventory) throw new Error(`${SCREENS_FILE} doesn’t list any screen Plovin can read.`)
   const description = await readFileOf(tree, DESIGN_MD)
   if (!description?.trim()) throw missing(DESIGN_MD)
-  r.description = description
-  store.log(r, drive.run, [drawnLine(inventory)])
+  store.log(r, drive.run, [drawnLine(inventory, design === null ? null : digestOfDesign(design))])
   return AGENT_NAME[engine]
 }
 
 function notShown(text: string): string {
-  const why = firstLine(text.replace(new RegExp(`${FIGMA_NOT_READY}[:.\\s]*`, 'g'), ''), LONGEST_REASON)
+  const said = firstLine(text.replace(new RegExp(`${FIGMA_NOT_READY}[:.\\s]*`, 'g'), ''))
+  const why = shortened(said, LONGEST_REASON)
   return `Figma wasn’t showing the design to import${why ? `: ${why}` : '.'} Open the file in Figma and select the screens (or paste a link to them), then import again.`
 }

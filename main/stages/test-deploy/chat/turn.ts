@@ -1,6 +1,6 @@
 // One turn of the agent that the user talks to about the deployment: it works in a copy of the base branch, and deploys nothing.
 
-import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
+import { chooseAgent, FILE_TOOLS, runAgentTurn, TurnTracker } from '../../../agents'
 import { getShellEnv } from '../../../core/process'
 import { inWorkTree } from '../../../git'
 import { GIT_GUARDS } from '../../build'
@@ -24,7 +24,7 @@ const LONGEST_TURN_MS = 30 * 60_000
 const TRAIL = 6
 
 const WORKS = {
-  tools: 'Read,Write,Edit,Glob,Grep,Bash,TodoWrite,WebFetch,WebSearch',
+  tools: `${FILE_TOOLS},Bash,TodoWrite,WebFetch,WebSearch`,
   allowedTools: ['Bash', 'WebFetch', 'WebSearch'],
   disallowedTools: [
     ...GIT_GUARDS,
@@ -34,7 +34,7 @@ const WORKS = {
 
 /** Whoever reads what the product prints runs no command and opens no address. */
 const EDITS = {
-  tools: 'Read,Write,Edit,Glob,Grep',
+  tools: FILE_TOOLS,
   allowedTools: [],
   disallowedTools: ['Bash', 'NotebookEdit', 'WebFetch', 'WebSearch'],
 }

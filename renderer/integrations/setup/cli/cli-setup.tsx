@@ -56,7 +56,7 @@ export function CliSetup({ toolId, name, stagesLabel, connected, tool, session }
           }
         />
         {second && <Step n={2} {...second} />}
-        <Step n={second ? 3 : 2} {...connectStep({ name, stagesLabel, connected, ready })} />
+        <Step n={second ? 3 : 2} {...connectStep({ toolId, name, stagesLabel, connected, ready })} />
       </Steps>
       <CopyNotes status={status} npmPackage={npmPackage} tool={tool} />
 

@@ -17,6 +17,7 @@ import {
 import { isUsable } from './words'
 
 export interface LocalAppStepsProps {
+  toolId: string
   status: ConnectorStatus
   name: string
   stagesLabel: string

@@ -1,9 +1,11 @@
 /** The last step of every tool: the pipeline gets to know it, once its test passes. */
 import { Plug } from 'lucide-react'
 import { Button } from '../../../ui/kit'
+import { isNeeded } from '../../catalog'
 import type { StepProps } from './steps'
 
 interface Connection {
+  toolId: string
   name: string
   stagesLabel: string
   /** The workspace knows the tool, whether or not it works just now. */
@@ -15,6 +17,7 @@ interface Connection {
 }
 
 export const connectStep = ({
+  toolId,
   name,
   stagesLabel,
   connected,
@@ -23,7 +26,9 @@ export const connectStep = ({
 }: Connection): Omit<StepProps, 'n'> => ({
   state: !ready ? 'blocked' : connected ? 'done' : 'todo',
   title: connected ? 'Connected to the pipeline' : `Connect ${name} to the pipeline`,
-  detail: connected ? null : [`Unlocks ${stagesLabel}.`, proof].filter(Boolean).join(' '),
+  detail: connected
+    ? null
+    : [`${isNeeded(toolId) ? 'Unlocks' : 'Used in'} ${stagesLabel}.`, proof].filter(Boolean).join(' '),
 })
 
 export interface ConnectButtonProps {

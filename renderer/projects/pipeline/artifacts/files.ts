@@ -19,7 +19,7 @@ export const KNOWN_FILES: readonly KnownFile[] = (
     ['specs/PRODUCT.md', 'Features chosen for the product'],
     ['specs/FEATURES.md', 'Features chosen for the product'],
     ['identity/logo.svg', 'Primary logo'],
-    ['identity/logo-mono.svg', 'One-colour logo'],
+    ['identity/logo-mono.svg', 'One-color logo'],
     ['identity/logo-inverse.svg', 'Logo for dark backgrounds'],
     ['identity/styleguide.md', 'Palette, type and logo usage'],
     ['design/design.pen', 'Screens and flows in Pen.dev'],

@@ -120,8 +120,8 @@ describe('a run in one line', () => {
 
 describe('why a stage can’t be started', () => {
   const earlier = (status: Stage['status']) => stage({ number: 2, status })
-  const held = statuses({ slack: 'unreachable', pen_dev: 'unreachable' })
-  const tools = ['slack', 'pen_dev']
+  const held = statuses({ slack: 'unreachable', docker: 'unreachable' })
+  const tools = ['slack', 'docker']
 
   test.each([
     ['it is stale', { stale: true }, {}, 'This stage is stale: re-approve the earlier stage first.'],
@@ -149,11 +149,11 @@ describe('why a stage can’t be started', () => {
   })
 
   test('a tool holds it, but no notification tool does', () => {
-    const own = stage({ tools })
+    const own = stage({ kind: 'deploy_test', tools })
     const project = { stages: [own], paused: false }
     expect(startBlock(project, own, true, held)).toEqual({
-      reason: 'Pen.dev is unreachable: test its connection in Integrations, then start the stage.',
-      toolId: 'pen_dev',
+      reason: 'Docker is unreachable: test its connection in Integrations, then start the stage.',
+      toolId: 'docker',
     })
     expect(startBlock(project, own, true, null)).toEqual({ reason: null })
   })

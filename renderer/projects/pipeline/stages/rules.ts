@@ -135,7 +135,7 @@ export interface StartBlock {
 /** Null for a stage that has nothing to start. */
 export function startBlock(
   project: { stages: readonly Pick<Stage, 'number' | 'status'>[]; paused: boolean },
-  stage: Pick<Stage, 'number' | 'status' | 'stale' | 'tools'>,
+  stage: Pick<Stage, 'number' | 'kind' | 'status' | 'stale' | 'tools'>,
   online: boolean,
   statuses: ToolStatuses = null,
 ): StartBlock | null {

@@ -1,4 +1,4 @@
-/** Code or commands to take along: a change to a file is coloured as one. */
+/** Code or commands to take along: a change to a file is colored as one. */
 import { Check, Copy } from 'lucide-react'
 import { useCopied } from '../../../ui/data'
 import { Button, Terminal, TerminalLine, type TermTone } from '../../../ui/kit'

@@ -61,7 +61,7 @@ export interface StageActions<View> {
 
 const NO_ANSWER = 'Something went wrong talking to the executor.'
 /** What is shown is older than what there is. */
-const OUTDATED = ['conflict', 'driven_elsewhere']
+const OUTDATED = ['conflict', 'driven_elsewhere', 'invalid_state']
 
 export function useStageView<K extends StageKind>(
   kind: K,

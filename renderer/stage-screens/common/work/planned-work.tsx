@@ -1,10 +1,9 @@
 /** In the place of results while there are none: what the stage will do, step by step, and what starts it. */
 import { CircleDashed, Lock } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
-import { pad2 } from '../../../ui/format'
-import { Button, EmptyState, Icon, type KitIcon, List, ListRow, type ListRowProps } from '../../../ui/kit'
+import { EmptyState, Icon, type KitIcon, List, ListRow, type ListRowProps } from '../../../ui/kit'
+import { OpenStage } from '../notices/open-stage'
 import styles from './planned-work.module.css'
 
 export interface PlannedWorkProps {
@@ -24,7 +23,6 @@ export interface PlannedWorkProps {
 
 export function PlannedWork(props: PlannedWorkProps) {
   const { label, width, icon, title, description, rowsLabel, rows, waitsFor, children } = props
-  const navigate = useNavigate()
   const locked = waitsFor !== undefined
   return (
     <section aria-label={label} className={styles.work} style={{ width }}>
@@ -40,11 +38,7 @@ export function PlannedWork(props: PlannedWorkProps) {
         ))}
       </List>
       <div className={styles.start}>
-        {waitsFor && (
-          <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${waitsFor.number}`)}>
-            Open stage {pad2(waitsFor.number)}
-          </Button>
-        )}
+        {waitsFor && <OpenStage number={waitsFor.number} />}
         {!locked && children}
       </div>
     </section>

@@ -1,9 +1,8 @@
 /** What stands in the place of the feature list while it is made, before there is one, and when that failed. */
 import { List, Lock } from 'lucide-react'
-import { useNavigate } from 'react-router'
 import { counted, pad2 } from '../../../ui/format'
-import { Button, EmptyState } from '../../../ui/kit'
-import { AgentProgress, FAILURE_TITLE, FirstRun, StepFailure, useStageAgent } from '../../common'
+import { EmptyState } from '../../../ui/kit'
+import { AgentProgress, FAILURE_TITLE, FirstRun, LockedStage, StepFailure, useStageAgent } from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
 
 export function Progress({ s }: { s: LoadedStage02 }) {
@@ -56,7 +55,6 @@ export function Empty({ s, premise, onGenerate }: EmptyProps) {
 }
 
 function Locked({ premise }: { premise: number | null }) {
-  const navigate = useNavigate()
   if (premise === null) {
     return (
       <EmptyState
@@ -66,14 +64,11 @@ function Locked({ premise }: { premise: number | null }) {
       />
     )
   }
-  const stage = pad2(premise)
   return (
-    <EmptyState
-      icon={Lock}
-      title={`Stage ${stage} isn’t approved yet`}
-      description={`The feature list is built from the approved SPEC.md. Approve it in stage ${stage} to unlock this stage.`}
-      actions={<Button onClick={() => navigate(`/pipeline/stage/${premise}`)}>Open stage {stage}</Button>}
-    />
+    <LockedStage number={premise}>
+      The feature list is built from the approved SPEC.md. Approve it in stage {pad2(premise)} to unlock this
+      stage.
+    </LockedStage>
   )
 }
 

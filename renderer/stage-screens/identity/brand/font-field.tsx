@@ -2,10 +2,9 @@
 import { useId } from 'react'
 import { BRAND_LIMITS } from '../../../../main/core/bridge/brand'
 import type { BrandFont } from '../../../../main/stages/design/identity/records'
-import { Field, Input, Select } from '../../../ui/kit'
+import { Field, Input } from '../../../ui/kit'
 import styles from './brand.module.css'
-
-const WEIGHTS = [300, 400, 500, 600, 700, 800]
+import { WeightSelect } from './weight-select'
 
 export interface FontFieldProps {
   label: string
@@ -25,20 +24,14 @@ export function FontField({ label, value, fallbackWeight, onChange }: FontFieldP
     <Field
       label={label}
       action={
-        <Select
+        <WeightSelect
           id={id}
           aria-label={`${label} weight`}
           disabled={!value}
           className={styles.weight}
           value={weight}
-          onChange={event => value && onChange({ ...value, weight: Number(event.target.value) })}
-        >
-          {(WEIGHTS.includes(weight) ? WEIGHTS : [weight, ...WEIGHTS]).map(each => (
-            <option key={each} value={each}>
-              {each}
-            </option>
-          ))}
-        </Select>
+          onWeight={picked => value && onChange({ ...value, weight: picked })}
+        />
       }
     >
       <Input

@@ -3,16 +3,15 @@ import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { IdentityBrief, Stage03View } from '../../../../main/stages/design/identity/records'
 import { Button, Icon, Pill } from '../../../ui/kit'
-import { Pane, PaneBody, PaneHead } from '../../common'
+import { Pane, PaneBody, PaneHead, RunLog } from '../../common'
 import { BrandKitForm } from '../brand/brand-kit-form'
 import { BrandKitSummary } from '../brand/brand-kit-summary'
-import type { KitDraft } from '../brand/kit'
+import { type KitDraft, kitDraftOf } from '../brand/kit'
 import type { Draft } from '../drafts'
 import { type Engines, engineName } from '../engines'
 import type { LoadedStage03 } from '../use-stage03'
 import styles from './brief.module.css'
 import { BriefForm } from './brief-form'
-import { RunLog } from './run-log'
 
 /** Where what the user has of a brand begins. */
 export const KIT_ID = 'identity-kit'
@@ -44,11 +43,13 @@ export function BriefPanel({
   onEditing,
   editable,
 }: BriefPanelProps) {
-  const { directions, log, phase, mode, run, engineRun } = s.state
+  const { directions, log, phase, stage, mode, run, engineRun } = s.state
   const next = engineName(engines.next)
   const sent = directions.length > 0 || engineRun !== null
   const form = editing && editable
-  const changed = sent && (brief.changed || (showKit && kit.changed))
+  // An approved identity has no next run: what was edited waits until there is one.
+  const isSettled = phase === 'approved' && !stage.stale
+  const changed = sent && !isSettled && (brief.changed || (showKit && kit.changed))
   const title = showKit
     ? 'Brief and brand'
     : sent && !form
@@ -63,7 +64,7 @@ export function BriefPanel({
       {form ? (
         <BrandKitForm s={s} draft={kit.value} onDraft={kit.edit} engine={next} />
       ) : (
-        <BrandKitSummary kit={kit.value} />
+        <BrandKitSummary kit={isSettled ? kitDraftOf(s.state.kit) : kit.value} />
       )}
     </section>
   ) : (
@@ -75,7 +76,11 @@ export function BriefPanel({
   )
   const told = (
     <div key="brief" className={styles.part}>
-      {form ? <BriefForm draft={brief.value} onDraft={brief.edit} /> : <BriefShown brief={brief.value} />}
+      {form ? (
+        <BriefForm draft={brief.value} onDraft={brief.edit} />
+      ) : (
+        <BriefShown brief={isSettled ? s.state.brief : brief.value} />
+      )}
     </div>
   )
 
@@ -94,13 +99,15 @@ export function BriefPanel({
         {changed && (
           <p className={styles.note}>The edited brief is sent with the next run — use “{sendLabel}”.</p>
         )}
-        {run && log.length > 0 && <RunLog lines={log} live={s.state.working !== null} />}
+        {run && log.length > 0 && (
+          <RunLog lines={log} live={s.state.working !== null} className={styles.log} />
+        )}
       </PaneBody>
     </Pane>
   )
 }
 
-export const Kv = ({ label, children }: { label: string; children: ReactNode }) => (
+const Kv = ({ label, children }: { label: string; children: ReactNode }) => (
   <div>
     <dt className={styles.label}>{label}</dt>
     <dd>{children}</dd>

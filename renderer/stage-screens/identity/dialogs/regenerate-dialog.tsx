@@ -1,11 +1,10 @@
 /** Asks what the next run is to make anew, and what it should do differently. */
 import { RotateCcw } from 'lucide-react'
 import { useId, useState } from 'react'
-import { BRAND_LIMITS } from '../../../../main/core/bridge/brand'
 import type { Failure } from '../../../../main/core/result'
 import type { ShownDirection } from '../../../../main/stages/design/identity/records'
-import { Field, RadioCard, Textarea } from '../../../ui/kit'
-import { ActionDialog } from '../../common'
+import { RadioCard } from '../../../ui/kit'
+import { ActionDialog, FeedbackField } from '../../common'
 import styles from './dialogs.module.css'
 
 export type Scope = 'selected' | 'all'
@@ -78,17 +77,7 @@ export function RegenerateDialog({
           />
         </div>
       )}
-      <Field label="Feedback" hint={scope === 'all' ? 'Optional' : undefined}>
-        <Textarea
-          autoFocus
-          rows={4}
-          maxLength={BRAND_LIMITS.input}
-          placeholder={`e.g. ${example}`}
-          className={styles.fixed}
-          value={feedback}
-          onChange={event => onFeedback(event.target.value)}
-        />
-      </Field>
+      <FeedbackField value={feedback} onChange={onFeedback} optional={scope === 'all'} example={example} />
     </ActionDialog>
   )
 }

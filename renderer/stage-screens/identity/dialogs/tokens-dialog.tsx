@@ -7,13 +7,13 @@ import type {
   DesignTokens,
   ShownDirection,
 } from '../../../../main/stages/design/identity/records'
-import { Input, Select } from '../../../ui/kit'
+import { Input } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import { ColorPicker } from '../brand/color-picker'
+import { WeightSelect } from '../brand/weight-select'
 import styles from './dialogs.module.css'
-import { areValid, cleaned, isHex, normalizeHex, pixelsOf, sameTokens } from './tokens'
+import { areValid, cleaned, isHex, normalizeHex, pixelsOf, recolored, sameTokens } from './tokens'
 
-const WEIGHTS = [300, 400, 500, 600, 700, 800, 900]
 const MOST_PIXELS = 32
 
 export interface TokensDialogProps {
@@ -95,13 +95,13 @@ interface ColorRowProps {
   onChange: (change: Partial<BrandColor>) => void
 }
 
-const ColorRow = ({ color: { name, role, hex }, start, onChange }: ColorRowProps) => (
+const ColorRow = ({ color, color: { name, role, hex }, start, onChange }: ColorRowProps) => (
   <div className={styles.row}>
     <ColorPicker
       value={isHex(hex) ? hex : start}
       title="Pick a color"
       aria-label={`${name} color`}
-      onPick={picked => onChange({ hex: picked })}
+      onPick={picked => onChange(recolored(color, picked))}
     />
     <Input
       aria-label="Name"
@@ -127,8 +127,8 @@ const ColorRow = ({ color: { name, role, hex }, start, onChange }: ColorRowProps
       invalid={!isHex(normalizeHex(hex))}
       className={styles.narrow}
       value={hex}
-      onChange={event => onChange({ hex: event.target.value })}
-      onBlur={() => onChange({ hex: normalizeHex(hex) })}
+      onChange={event => onChange(recolored(color, event.target.value))}
+      onBlur={() => onChange(recolored(color, normalizeHex(hex)))}
     />
   </div>
 )
@@ -151,18 +151,12 @@ const Face = ({ label, font, weight, onFont, onWeight }: FaceProps) => (
       value={font}
       onChange={event => onFont(event.target.value)}
     />
-    <Select
+    <WeightSelect
       aria-label={`${label} weight`}
       className={styles.narrow}
       value={weight}
-      onChange={event => onWeight(Number(event.target.value))}
-    >
-      {(WEIGHTS.includes(weight) ? WEIGHTS : [weight, ...WEIGHTS]).map(each => (
-        <option key={each} value={each}>
-          {each}
-        </option>
-      ))}
-    </Select>
+      onWeight={onWeight}
+    />
   </div>
 )
 

@@ -1,6 +1,6 @@
 /** A direction’s tokens while they are edited. */
 import { hexOf } from '../../../../main/core/bridge/brand'
-import type { DesignTokens } from '../../../../main/stages/design/identity/records'
+import type { BrandColor, DesignTokens } from '../../../../main/stages/design/identity/records'
 
 const HEX = /^#[\da-f]{6}$/i
 export const isHex = (text: string) => HEX.test(text)
@@ -33,3 +33,7 @@ export const cleaned = (tokens: DesignTokens): DesignTokens => ({
 /** Whole pixels; what is no number is none. */
 export const pixelsOf = (typed: string, most: number) =>
   Math.min(most, Math.max(0, Math.round(Number(typed) || 0)))
+
+/** A color without a name of its own is called by its hex, also by the next one. */
+export const recolored = ({ name, hex }: BrandColor, next: string): Partial<BrandColor> =>
+  name.toUpperCase() === hex.toUpperCase() ? { hex: next, name: next } : { hex: next }

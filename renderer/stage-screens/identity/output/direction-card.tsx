@@ -43,11 +43,12 @@ export function DirectionCard({ direction, selected, locked, selectable, onSelec
         ground={shown.ground}
         title={title}
         picked={selected}
+        tabIndex={-1}
         inert={locked}
         className={cx(locked && styles.locked, canSelect && styles.selectable)}
         note={
           <>
-            {summary || '—'}
+            <span title={summary || undefined}>{summary || '—'}</span>
             {edited && <span title="Edited by you"> · edited</span>}
           </>
         }
@@ -59,7 +60,13 @@ export function DirectionCard({ direction, selected, locked, selectable, onSelec
           ) : (
             // A press anywhere on the card does the same, so the card takes this one, too.
             canSelect && (
-              <Button variant="link" aria-label={`Select ${title}`} className={styles.select}>
+              <Button
+                variant="link"
+                aria-label={`Select ${title}`}
+                className={styles.select}
+                // The button goes, and the keyboard's place with it.
+                onClick={event => event.detail === 0 && event.currentTarget.closest('section')?.focus()}
+              >
                 Select
               </Button>
             )

@@ -1,11 +1,8 @@
 /** In the place of the logos while there are none: what a run will do, how far it is, or what it waits for. */
-import { Lock, Palette } from 'lucide-react'
+import { Palette } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useNavigate } from 'react-router'
 import type { IdentityTask, Stage03View } from '../../../../main/stages/design/identity/records'
-import { pad2 } from '../../../ui/format'
-import { Button, EmptyState } from '../../../ui/kit'
-import { AgentProgress, FirstRun, useStageAgent } from '../../common'
+import { AgentProgress, FirstRun, LockedStage, useStageAgent } from '../../common'
 import { startIcon } from '../actions'
 import { type Engines, engineName, GENERATE_LABEL } from '../engines'
 import { inputsOf } from '../header'
@@ -24,8 +21,15 @@ export interface OutputEmptyProps {
 export function OutputEmpty({ s, engines, task, onGenerate, failure }: OutputEmptyProps) {
   const { state } = s
   if (state.working) return <Progress s={s} engine={engines.current} />
-  if (state.phase === 'locked' && state.pendingStage)
-    return <Locked {...state} blocker={state.pendingStage} />
+  if (state.phase === 'locked' && state.pendingStage) {
+    const { number, name } = state.pendingStage
+    return (
+      <LockedStage number={number}>
+        The visual identity is designed from the approved SPEC.md and {state.featuresDoc}. Approve {name} to
+        unlock this stage.
+      </LockedStage>
+    )
+  }
   return (
     <FirstRun
       s={s}
@@ -106,25 +110,5 @@ function Progress({ s, engine }: { s: LoadedStage03; engine: Engines['current'] 
         {text}
       </AgentProgress>
     </div>
-  )
-}
-
-interface LockedProps extends Pick<Stage03View, 'featuresDoc'> {
-  blocker: NonNullable<Stage03View['pendingStage']>
-}
-
-function Locked({ featuresDoc, blocker: { number, name } }: LockedProps) {
-  const navigate = useNavigate()
-  return (
-    <EmptyState
-      icon={Lock}
-      title={`Stage ${pad2(number)} isn’t approved yet`}
-      description={`The visual identity is designed from the approved SPEC.md and ${featuresDoc}. Approve ${name} to unlock this stage.`}
-      actions={
-        <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${number}`)}>
-          Open stage {pad2(number)}
-        </Button>
-      }
-    />
   )
 }

@@ -144,7 +144,14 @@ function Tools({ s, editable, onEditTokens }: Pick<StyleguideProps, 's' | 'edita
           Saved to {saved.folder}
         </span>
       )}
-      <Button size="sm" variant="ghost" icon={Pencil} disabled={!editable} onClick={onEditTokens}>
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={Pencil}
+        disabled={!editable}
+        title={editable && !s.state.selected ? 'Select a logo direction to edit its tokens' : undefined}
+        onClick={onEditTokens}
+      >
         Edit tokens
       </Button>
       <Button size="sm" variant="ghost" icon={Download} loading={saving} onClick={download}>

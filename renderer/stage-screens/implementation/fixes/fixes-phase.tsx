@@ -1,11 +1,10 @@
 /** The fixes of what the testing stage has found, and how each stands. */
 import { Ban, Check, CircleDashed, LoaderCircle, OctagonAlert, SkipForward, X } from 'lucide-react'
 import type { ComponentProps } from 'react'
-import { useNavigate } from 'react-router'
 import type { ReturnFixRound, ReturnFixTask, TaskStatus } from '../../../../main/stages/build/phases/records'
 import { pad2 } from '../../../ui/format'
 import { Button, List, ListRow, PaneSection, StatusPill } from '../../../ui/kit'
-import { shortSha } from '../../common'
+import { OpenStage, shortSha } from '../../common'
 import { countDone } from '../words'
 import styles from './fixes.module.css'
 
@@ -36,7 +35,6 @@ export function FixesPhase({
   onSkip,
   busy = false,
 }: FixesPhaseProps) {
-  const navigate = useNavigate()
   const { name, tasks, testingStage } = fixes
   const from = testingStage === null ? 'Testing' : pad2(testingStage)
   return (
@@ -45,11 +43,7 @@ export function FixesPhase({
       aside={
         <>
           {countDone(tasks)}/{tasks.length}
-          {testingStage !== null && (
-            <Button size="sm" onClick={() => navigate(`/pipeline/stage/${testingStage}`)}>
-              Open stage {from}
-            </Button>
-          )}
+          {testingStage !== null && <OpenStage number={testingStage} size="sm" variant="secondary" />}
         </>
       }
       flush

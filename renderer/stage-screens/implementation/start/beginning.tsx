@@ -1,13 +1,13 @@
 /** What stands in the screen’s middle before anything is built: what will happen, or what it waits for. */
 import { Hammer, Lock } from 'lucide-react'
-import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage06View } from '../../../../main/stages/build/phases/records'
 import { stageAgent, stageTools } from '../../../projects/pipeline/stages/rules'
 import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses'
 import { counted, pad2, toolName, toolsLabel } from '../../../ui/format'
-import { Button, EmptyState } from '../../../ui/kit'
+import { EmptyState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
+import { LockedStage, OpenStage } from '../../common'
 import { StartButton } from '../actions'
 import type { LoadedStage06 } from '../use-stage06'
 import { phaseTitle } from '../words'
@@ -41,15 +41,6 @@ export function Beginning({ s, upstream, onSkip }: BeginningProps) {
   )
 }
 
-function OpenStage({ number }: { number: number }) {
-  const navigate = useNavigate()
-  return (
-    <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${number}`)}>
-      Open stage {pad2(number)}
-    </Button>
-  )
-}
-
 function Unplanned({ iteration, plan }: NonNullable<Stage06View['unplanned']>) {
   return (
     <EmptyState
@@ -79,12 +70,9 @@ function Locked({ upstream, singlePhase }: Pick<BeginningProps, 'upstream'> & { 
     ? 'It’s built in one phase from the approved SPEC and design.'
     : 'The MVP is built phase by phase from the approved Build-plan.md.'
   return (
-    <EmptyState
-      icon={Lock}
-      title={`Stage ${pad2(upstream.number)} isn’t approved yet`}
-      description={`${source} Approve ${upstream.name} to unlock this stage.`}
-      actions={<OpenStage number={upstream.number} />}
-    />
+    <LockedStage number={upstream.number}>
+      {source} Approve {upstream.name} to unlock this stage.
+    </LockedStage>
   )
 }
 

@@ -1,4 +1,4 @@
-/** The colours of the agent’s lines. */
+/** The colors of the agent’s lines. */
 import type { TrackerLine } from '../../../../main/stages/build/phases/records'
 import type { TermTone } from '../../../ui/kit'
 

@@ -1,4 +1,4 @@
-/** What each message of a thread is, in a few words. Only those that need the user have a colour. */
+/** What each message of a thread is, in a few words. Only those that need the user have a color. */
 import type { MessageMode, ReplyKind, TaskReply } from '../../../../main/stages/build/phases/records'
 import { counted } from '../../../ui/format'
 import { shortSha } from '../../common/words'

@@ -3,8 +3,8 @@ import { Check, Plug, X } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { integrationPath } from '../../../integrations/catalog'
-import { pad2 } from '../../../ui/format'
 import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../ui/kit'
+import { OpenStage } from '../../common'
 import { Reason } from '../../common/deploy/step-row'
 import { awaited } from '../standing'
 import styles from './plan.module.css'
@@ -51,9 +51,7 @@ export function Checklist({ state, nameWidth }: ChecklistProps) {
                   Open Integrations
                 </Button>
               ) : row.stageNumber !== null ? (
-                <Button size="sm" onClick={() => navigate(`/pipeline/stage/${row.stageNumber}`)}>
-                  Open stage {pad2(row.stageNumber)}
-                </Button>
+                <OpenStage number={row.stageNumber} size="sm" variant="secondary" />
               ) : null}
             </ListRow>
           ))}

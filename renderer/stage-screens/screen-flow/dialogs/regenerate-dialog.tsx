@@ -3,12 +3,10 @@ import { RotateCcw } from 'lucide-react'
 import { useId, useState } from 'react'
 import type { Failure } from '../../../../main/core/result'
 import type { ScreenScope, Stage04View } from '../../../../main/stages/design/screen-flow/records'
-import { Field, RadioCard, Textarea } from '../../../ui/kit'
-import { ActionDialog, useStageAgent } from '../../common'
+import { RadioCard } from '../../../ui/kit'
+import { ActionDialog, FeedbackField, useStageAgent } from '../../common'
 import { unitOf } from '../words'
 import styles from './dialogs.module.css'
-
-const LONGEST_FEEDBACK = 4000
 
 export interface RegenerateDialogProps {
   state: Stage04View
@@ -74,21 +72,16 @@ export function RegenerateDialog({
           onChange={() => setChosen('all')}
         />
       </div>
-      <Field label="Feedback" hint={scope === 'all' ? 'Optional' : undefined}>
-        <Textarea
-          autoFocus
-          rows={4}
-          maxLength={LONGEST_FEEDBACK}
-          placeholder={
-            scope === 'screens'
-              ? 'e.g. Put the filters in a side panel and show the score as a chart.'
-              : 'e.g. Make the navigation a top bar and tighten the tables.'
-          }
-          className={styles.fixed}
-          value={feedback}
-          onChange={event => onFeedback(event.target.value)}
-        />
-      </Field>
+      <FeedbackField
+        value={feedback}
+        onChange={onFeedback}
+        optional={scope === 'all'}
+        example={
+          scope === 'screens'
+            ? 'Put the filters in a side panel and show the score as a chart.'
+            : 'Make the navigation a top bar and tighten the tables.'
+        }
+      />
     </ActionDialog>
   )
 }

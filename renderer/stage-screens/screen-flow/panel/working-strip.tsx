@@ -5,10 +5,9 @@ import type { Stage04View } from '../../../../main/stages/design/screen-flow/rec
 import { counted } from '../../../ui/format'
 import { Button, Icon } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { useStageAgent } from '../../common'
+import { RunLog, useStageAgent } from '../../common'
 import type { LoadedStage04 } from '../use-stage04'
 import { designToolOf, unitOf } from '../words'
-import { FlowLog } from './flow-log'
 import styles from './panel.module.css'
 
 export function WorkingStrip({ s }: { s: LoadedStage04 }) {
@@ -38,7 +37,7 @@ export function WorkingStrip({ s }: { s: LoadedStage04 }) {
           </StageActionsGuard>
         )}
       </div>
-      {open && log.length > 0 && <FlowLog lines={log} live />}
+      {open && log.length > 0 && <RunLog live lines={log} className={styles.log} />}
     </div>
   )
 }

@@ -1,13 +1,11 @@
 /** In the place of screens while there are none: what the stage waits for, what it will do, and what it is doing. */
-import { LayoutTemplate, Lock, Sparkles } from 'lucide-react'
+import { LayoutTemplate, Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
-import { pad2 } from '../../../ui/format'
 import { Button, EmptyState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { Pane, PaneBody, useStageAgent } from '../../common'
+import { LockedStage, Pane, PaneBody, useStageAgent } from '../../common'
 import { FlowError, PenMissing } from '../notices'
 import type { LoadedStage04 } from '../use-stage04'
 import { inputsOf } from '../words'
@@ -44,7 +42,6 @@ interface LockedProps {
 }
 
 function Locked({ state: { mode, featuresDoc }, waitsFor: { number, name } }: LockedProps) {
-  const navigate = useNavigate()
   const waits =
     mode === 'import'
       ? `The design is imported once ${name} is approved.`
@@ -52,16 +49,9 @@ function Locked({ state: { mode, featuresDoc }, waitsFor: { number, name } }: Lo
         ? 'The page is designed from the approved SPEC and styleguide.md.'
         : `The screens are designed from the approved ${featuresDoc} and styleguide.md.`
   return (
-    <EmptyState
-      icon={Lock}
-      title={`Stage ${pad2(number)} isn’t approved yet`}
-      description={`${waits} Approve ${name} to unlock this stage.`}
-      actions={
-        <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${number}`)}>
-          Open stage {pad2(number)}
-        </Button>
-      }
-    />
+    <LockedStage number={number}>
+      {waits} Approve {name} to unlock this stage.
+    </LockedStage>
   )
 }
 

@@ -1,8 +1,7 @@
 /** The agent at work on a design that has no screens yet. */
 import { LoaderCircle } from 'lucide-react'
 import { Icon } from '../../../ui/kit'
-import { useStageAgent, WorkingLine } from '../../common'
-import { FlowLog } from '../panel/flow-log'
+import { RunLog, useStageAgent, WorkingLine } from '../../common'
 import type { LoadedStage04 } from '../use-stage04'
 import { designToolOf } from '../words'
 import styles from './start.module.css'
@@ -32,7 +31,7 @@ export function FirstWork({ s }: { s: LoadedStage04 }) {
         {name} is {doing}
       </h2>
       <p className={styles.how}>{how}</p>
-      {log.length > 0 && <FlowLog lines={log} live />}
+      {log.length > 0 && <RunLog live lines={log} className={styles.log} />}
       <WorkingLine s={s} className={styles.doing} />
     </div>
   )

@@ -24,7 +24,7 @@ export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title
   action?: ReactNode
   detail?: ReactNode
   picked?: boolean
-  /** Frames the card, and colours the detail that says why. */
+  /** Frames the card, and colors the detail that says why. */
   tone?: 'warning' | 'danger'
   /** What is being done to the picture right now. */
   busy?: ReactNode

@@ -1,5 +1,5 @@
 /**
- * A badge of initials. People are round and have their name's colour everywhere; agents and projects are grey, so that
+ * A badge of initials. People are round and have their name's color everywhere; agents and projects are grey, so that
  * they are told apart before they are read.
  */
 import type { ComponentProps } from 'react'
@@ -11,7 +11,7 @@ const PALETTE_SIZE = 5
 export interface AvatarProps extends Omit<ComponentProps<'span'>, 'color' | 'children'> {
   name: string
   size?: 'xs' | 'sm' | 'md' | 'lg' | 'xl'
-  /** A colour of the palette, from 1 on, in place of the name's own. */
+  /** A color of the palette, from 1 on, in place of the name's own. */
   color?: number
   kind?: 'person' | 'agent' | 'project'
   /** A dot that tells whether they are there. */

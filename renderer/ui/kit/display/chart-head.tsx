@@ -1,4 +1,4 @@
-/** The head of every chart: what it shows, a line that explains it, and what its colours stand for. */
+/** The head of every chart: what it shows, a line that explains it, and what its colors stand for. */
 import type { ComponentProps, ReactNode } from 'react'
 import { cx } from '../cx'
 import styles from './chart-head.module.css'

@@ -15,7 +15,7 @@ test.each([
   ['  ', ''],
 ])('the initials of "%s" are "%s"', (name, letters) => expect(initials(name)).toBe(letters))
 
-test('an avatar is named, and coloured by its name unless a colour is given', async () => {
+test('an avatar is named, and colored by its name unless a color is given', async () => {
   const screen = await render(
     <>
       <Avatar name="Ada" />
@@ -44,11 +44,11 @@ test('a project’s line tells each stage', async () => {
   const screen = await render(<StageProgress stages={['done', 'needs_review', 'running', 'queued']} />)
   await expect.element(screen.getByRole('img', { name: '1 of 4 stages done' })).toBeInTheDocument()
   await expect.element(screen.getByTitle('Stage 03 — Running')).toBeInTheDocument()
-  const colour = (title: string) => getComputedStyle(screen.getByTitle(title).element()).backgroundColor
+  const color = (title: string) => getComputedStyle(screen.getByTitle(title).element()).backgroundColor
   const token = (name: string) => getComputedStyle(document.documentElement).getPropertyValue(name)
   const expected = document.createElement('i')
   expected.style.backgroundColor = token('--color-warning')
-  expect(colour('Stage 02 — Needs review')).toBe(expected.style.backgroundColor)
+  expect(color('Stage 02 — Needs review')).toBe(expected.style.backgroundColor)
 })
 
 test('a badge draws what its status says, and nothing for one that it doesn’t know', async () => {

@@ -17,6 +17,9 @@ export interface SegmentedProgressProps extends Omit<ComponentProps<'div'>, 'chi
   label: string
 }
 
+/** Gaps between so many would leave no room for the segments. */
+const MANY = 40
+
 export function SegmentedProgress({
   segments,
   titles,
@@ -30,7 +33,13 @@ export function SegmentedProgress({
     <div
       role="img"
       aria-label={label}
-      className={cx(styles.segments, fluid && styles.fluid, size === 'sm' && styles.sm, className)}
+      className={cx(
+        styles.segments,
+        fluid && styles.fluid,
+        fluid && segments.length > MANY && styles.many,
+        size === 'sm' && styles.sm,
+        className,
+      )}
       {...rest}
     >
       {segments.map((state, index) => (

@@ -47,7 +47,7 @@ test('a message has its level’s tone unless it brings its own', async () => {
       </LogLine>
     </>,
   )
-  const colour = (text: string) => getComputedStyle(screen.getByText(text).element()).color
-  expect(colour('refused')).toBe('rgb(246, 135, 135)')
-  expect(colour('ignored')).toBe('rgb(134, 144, 161)')
+  const color = (text: string) => getComputedStyle(screen.getByText(text).element()).color
+  expect(color('refused')).toBe('rgb(246, 135, 135)')
+  expect(color('ignored')).toBe('rgb(134, 144, 161)')
 })

@@ -21,7 +21,7 @@ export function cleanValue(value: string): string | null {
 
 const isOpen = (text: string, quote: string) => text.split(quote).length % 2 === 0
 
-export const withoutComments = (css: string): string => css.replace(/\/\*.*?(?:\*\/|$)/gs, ' ')
+const withoutComments = (css: string): string => css.replace(/\/\*.*?(?:\*\/|$)/gs, ' ')
 
 /** "fill:red;stroke:none" */
 export function cleanDeclarations(css: string): string {

@@ -1,6 +1,7 @@
 // How long a browser would draw. Where a mask has a mask that has a mask, the length of the text doesn't tell.
 
 import { lengthOf, numbersOf } from './lengths'
+import { pixelsIn } from './pictures'
 import type { StyleRule } from './styles'
 import { elementsOf, idsOf, MAX_DEPTH, type SvgElement, type SvgTree, TooMuch, targetOf } from './tree'
 import { FILTER_STEPS, PROPERTIES } from './vocabulary'
@@ -13,6 +14,8 @@ const LAYER = 20
 /** To find out whether a rule of a stylesheet applies. */
 const RULE = 0.1
 const DASH = 0.08
+/** Of a picture. */
+const PIXEL = 0.0005
 
 /** What an element's styles refer to. */
 interface Load {
@@ -49,6 +52,7 @@ export function weightOf({ root, rules }: SvgTree): number {
     // What leads back to itself never ends.
     weights.set(element, Number.POSITIVE_INFINITY)
     let inner = FILTER_STEPS.has(element.name) ? FILTER_STEP : 1
+    if (element.name === 'image') inner += PIXEL * pixelsIn(targetOf(element))
     for (const child of elementsOf(element)) inner += weigh(child, depth + 1)
     if (element.name === 'use') inner += weighTarget(targetOf(element), depth)
     let weight = inner

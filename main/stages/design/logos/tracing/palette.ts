@@ -1,7 +1,7 @@
 // The colors of a picture: what most of its border looks like, and what a logo on it is drawn in.
 
 import type { Rgb } from '../../../../core/bridge/brand'
-import { hexOfRgb } from '../colours'
+import { hexOfRgb } from '../colors'
 
 export interface Picture {
   width: number

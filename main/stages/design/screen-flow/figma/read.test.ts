@@ -2,11 +2,11 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
-import { type FigmaFrame, startFigma } from '../../../../test/doubles/figma'
-import { OS } from '../../../core/platform'
-import { testTools } from '../../../integrations/testing'
-import { readinessOf, readScreens, thumbFile } from './figma'
-import type { ScreensInventory } from './records'
+import { type FigmaFrame, startFigma } from '../../../../../test/doubles/figma'
+import { OS } from '../../../../core/platform'
+import { testTools } from '../../../../integrations/testing'
+import type { ScreensInventory } from '../records'
+import { readinessOf, readScreens, thumbFile } from './read'
 
 const picture = (width: number, height: number): Promise<Buffer> =>
   sharp({ create: { width, height, channels: 3, background: '#1D4ED8' } })
@@ -127,6 +127,7 @@ test('it can be stopped, and writes nothing through a link', async () => {
   writeFileSync(join(outside, 'letter.txt'), 'Dear')
   rmSync(join(checkout, THUMBS), { recursive: true })
   symlinkSync(outside, join(checkout, THUMBS))
-  await expect(read(['1:2'])).rejects.toThrow('isn’t a place for a file')
+  expect(await read(['1:2'])).toEqual([['1:2', true, 10, 10]])
+  expect(thumbs()).toEqual(['1_2.png'])
   expect(readdirSync(outside)).toEqual(['letter.txt'])
 })

@@ -2,9 +2,9 @@ import { spawn } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { installPenDev } from '../../../../test/doubles/pen-dev'
-import { testTools } from '../../../integrations/testing'
-import { placeLogo } from './logo-placing'
+import { installPenDev } from '../../../../../test/doubles/pen-dev'
+import { testTools } from '../../../../integrations/testing'
+import { placeLogo } from './place'
 
 const svg = (fill: string, size = '0 0 256 128') =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${size}"><path fill="${fill}" d="M0 0H9V9Z"/><path fill="${fill}" fill-rule="evenodd" d="M1 1H2V2Z"/></svg>`

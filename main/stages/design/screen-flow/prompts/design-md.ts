@@ -1,6 +1,6 @@
 // What agents are told of DESIGN.md, the design in words: the same for one that they draw and one that they find.
 
-import { DESIGN_MD } from './inventory'
+import { DESIGN_MD } from '../inventory'
 
 export interface DesignMdRules {
   /** "with the styleguide’s values normative" */

@@ -1,8 +1,8 @@
 // Has Figma draw the screens of a design, over its MCP server.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { answerText, callTool, explainMcpError, listening, withMcp } from '../../../integrations'
-import { type Thumbnail, thumbnailOf } from '../thumbnails'
+import { answerText, callTool, explainMcpError, listening, withMcp } from '../../../../integrations'
+import { type Thumbnail, thumbnailOf } from '../../thumbnails'
 
 const CONNECT_MS = 15_000
 const SHOT_TIMEOUT_MS = 60_000

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { renderLogos } from '../identity/document'
-import { DIRECTION, TOKENS } from '../identity/testing'
-import { logoShapes } from './logo-shapes'
+import { DIRECTION, TOKENS } from '../../identity/fixtures'
+import { renderLogos } from '../../identity/render-logos'
+import { logoShapes } from './shapes'
 
 const svg = (inner: string, attributes = 'viewBox="0 0 100 100"') =>
   `<svg xmlns="http://www.w3.org/2000/svg" ${attributes}>${inner}</svg>`

@@ -1,9 +1,8 @@
 // Puts the approved logo into the design document, as components that the agent only has to use.
 
 import { createHash } from 'node:crypto'
-import type { OpenPen } from '../pen-dev'
-import { type LogoComponent, logoComponents } from '../pen-dev/scripts'
-import { type LogoShapes, logoShapes } from './logo-shapes'
+import { type LogoComponent, logoComponents, type OpenPen } from '../../pen-dev'
+import { type LogoShapes, logoShapes } from './shapes'
 
 const HEIGHT = 40
 

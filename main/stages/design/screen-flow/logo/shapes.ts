@@ -2,6 +2,7 @@
 // left to the agent: half of a logo, or a black one, would be in every screen.
 
 import { SaxesParser } from 'saxes'
+import { hexOfColor } from '../../logos'
 
 export interface LogoShape {
   /** Path data, in the coordinates of the view box. */
@@ -34,7 +35,7 @@ const NEUTRAL = {
   mask: /^none$/,
   'clip-path': /^none$/,
 }
-/** Traced marks have such a stroke in the colour of the fill, against gaps between their layers. */
+/** Traced marks have such a stroke in the color of the fill, against gaps between their layers. */
 const THIN = 0.25
 
 /** How a shape is painted, unless it says so itself. */
@@ -115,19 +116,16 @@ function paintOf(tag: string, attributes: Attributes, parent: Paint): Paint {
   }
 }
 
-const NAMED: Record<string, string> = { black: '#000000', white: '#FFFFFF' }
+/** Without transparency: a path has none. */
+const PLAIN = /^(?:#[\da-f]+|black|white|rgb\(\s*\d+[\s,]+\d+[\s,]+\d+\s*\))$/i
 
-/** Null: no colour. Throws for one that can't be read, such as a gradient. */
+/** Null: no color. Throws for one that can't be read, such as a gradient. */
 function colorOf(value: string): string | null {
-  const text = value.trim().toLowerCase()
-  if (text === 'none' || text === 'transparent') return null
-  const digits = /^#([\da-f]{3}|[\da-f]{6})$/.exec(text)?.[1]
-  if (digits) return `#${digits.length === 3 ? digits.replace(/./g, '$&$&') : digits}`.toUpperCase()
-  const parts = /^rgb\(\s*(\d+)[\s,]+(\d+)[\s,]+(\d+)\s*\)$/.exec(text)?.slice(1)
-  const hex = parts?.map(part => Math.min(255, Number(part)).toString(16).padStart(2, '0')).join('')
-  const color = hex ? `#${hex.toUpperCase()}` : Object.hasOwn(NAMED, text) && NAMED[text]
-  if (!color) throw new Error(`${text} is no plain colour.`)
-  return color
+  const text = value.trim()
+  if (/^(?:none|transparent)$/i.test(text)) return null
+  const hex = PLAIN.test(text) && hexOfColor(text)
+  if (!hex) throw new Error(`${text} is no plain color.`)
+  return hex
 }
 
 /** Path data. Null: the element draws nothing. Throws when it can't be read: a part of the logo would be missing. */

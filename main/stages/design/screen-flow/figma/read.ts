@@ -1,11 +1,14 @@
 // Reads the design that is open in Figma's desktop application: whether it can be read at all, and a picture of each screen.
 
-import { readsFigma } from '../../../agents'
-import { OS } from '../../../core/platform'
-import { appStatus, figma } from '../../../integrations'
-import { replaceThumbs } from '../thumbnails'
-import { type ShotLimits, takeShots } from './figma-shots'
-import type { ScreensInventory, ShownScreen } from './records'
+import { readsFigma } from '../../../../agents'
+import { OS } from '../../../../core/platform'
+import { appStatus, figma } from '../../../../integrations'
+import { replaceThumbs } from '../../thumbnails'
+import type { ScreensInventory, ShownScreen } from '../records'
+import { type ShotLimits, takeShots } from './shots'
+
+/** Figma isn't there, or doesn't show what it should. */
+export class FigmaError extends Error {}
 
 type FigmaStatus = Pick<
   Awaited<ReturnType<typeof appStatus>>,

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import type { ProductFeature } from '../../definition'
-import { cleanFigmaLink, figmaNodeOf } from './figma-link'
-import { importPrompt } from './import-prompts'
-import { type Designing, generatePrompt } from './prompts'
-import type { ScreensInventory } from './records'
+import type { ProductFeature } from '../../../definition'
+import { cleanFigmaLink, figmaNodeOf } from '../figma/link'
+import type { ScreensInventory } from '../records'
+import { type Designing, generatePrompt } from './draw'
+import { importPrompt } from './import'
 
 const screen = (id: string) => ({ id, nodeId: `n-${id}`, name: id, purpose: '', features: ['check-in'] })
 const current: ScreensInventory = {

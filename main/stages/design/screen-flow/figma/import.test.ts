@@ -2,19 +2,18 @@
 
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { startFigma } from '../../../../test/doubles/figma'
-import type { Result } from '../../../core/result'
-import { listStageRuns } from '../../../session'
-import { must } from '../../../session/testing'
-import { testStages } from '../../testing'
-import { stage04 } from './operations'
-import type { Stage04View } from './records'
+import { startFigma } from '../../../../../test/doubles/figma'
+import { listStageRuns } from '../../../../session'
+import { must } from '../../../../session/testing'
+import { testStages } from '../../../testing'
+import { stage04 } from '../operations'
+import { done } from '../testing'
 
 const { there } = vi.hoisted(() => ({ there: { url: '' } }))
 const CLOSED = 'Open the file in Figma’s desktop app.'
 
-vi.mock('./figma', async original => {
-  const real = await original<typeof import('./figma')>()
+vi.mock('./read', async original => {
+  const real = await original<typeof import('./read')>()
   const figmaReady: typeof real.figmaReady = async () =>
     there.url
       ? { ok: true, url: there.url, read: ['get_metadata', 'get_screenshot'], blocked: ['add_frame'] }
@@ -29,11 +28,6 @@ vi.mock('./figma', async original => {
 test('a design is imported from Figma, and stays there', async () => {
   const t = await testStages({ upTo: 'screen_flow' })
   await t.db.updateTable('stages').set({ mode: 'import' }).where('kind', '=', 'screen_flow').execute()
-  const done = async (operation: Promise<Result<Stage04View>>) => {
-    must(await operation)
-    await vi.waitFor(() => expect(stage04.peek(t.id)?.working).toBe(null), { timeout: 40_000, interval: 20 })
-    return stage04.peek(t.id)!
-  }
   const start = (link: string | null = null) => stage04.import(t.id, { toolId: 'figma', link })
   expect(await start()).toMatchObject({ error: { code: 'source_unavailable', message: CLOSED } })
 
@@ -47,7 +41,7 @@ test('a design is imported from Figma, and stays there', async () => {
     error: { code: 'validation_failed' },
   })
   t.planTurn(/import mode/, [{ say: 'PLOVIN_FIGMA_NOT_READY: nothing is selected.' }])
-  expect(await done(start())).toMatchObject({
+  expect(await done(t, start())).toMatchObject({
     error: expect.stringMatching(
       /^Figma wasn’t showing the design to import: nothing is selected\. Open the file/,
     ),
@@ -65,9 +59,9 @@ test('a design is imported from Figma, and stays there', async () => {
   must(await stage04.retry(t.id))
   await vi.waitFor(() => expect(t.turns()).toHaveLength(2), { timeout: 20_000 })
   there.url = ''
-  expect(await done(stage04.state(t.id))).toMatchObject({ error: CLOSED, failedTool: 'figma' })
+  expect(await done(t, stage04.state(t.id))).toMatchObject({ error: CLOSED, failedTool: 'figma' })
   there.url = figma.url
-  expect(await done(stage04.retry(t.id))).toMatchObject({
+  expect(await done(t, stage04.retry(t.id))).toMatchObject({
     error: null,
     screens: [{ nodeId: '12:34', found: true, width: 390 }],
     designMd: '# Theirs\n',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hexOfColor, recolorSvg, svgColors } from './colours'
+import { hexOfColor, recolorSvg, svgColors } from './colors'
 import { logoVariants } from './variants'
 
 test.each([
@@ -51,4 +51,34 @@ test('for dark backgrounds, what is light becomes dark', () => {
   expect(logoVariants('<svg fill="#f8f8f8"><path fill="#00f"/></svg>', '#101010').inverse).toBe(
     '<svg fill="#101010"><path fill="#FFFFFF"/></svg>',
   )
+})
+
+test.each([
+  '<svg><path fill="#fff"/><path fill="#fafafa"/></svg>',
+  '<svg fill="white"><path/></svg>',
+  '<svg><g style="fill:#fff"><path/></g></svg>',
+])('a logo that is white alone can be seen on either background: %s', svg => {
+  const { mono, inverse } = logoVariants(svg, '#101010')
+  expect(mono).not.toMatch(/#f/i)
+  expect(mono).toContain('#101010')
+  expect(inverse).toContain('#FFFFFF')
+  expect(inverse).not.toContain('#101010')
+})
+
+test('white on a black shape that has no paint stays white', () => {
+  const svg = '<svg><path d="M0 0h9v9z"/><path fill="#fff"/></svg>'
+  expect(logoVariants(svg, '#101010').mono).toBe(
+    '<svg fill="#101010"><path d="M0 0h9v9z"/><path fill="#FFFFFF"/></svg>',
+  )
+})
+
+test.each([
+  ['blanks', `red${' '.repeat(4000)}x`],
+  ['beginnings of colors', 'rgb(1 1 1 '.repeat(20_000)],
+])('a paint of many %s holds nobody up', (_, paint) => {
+  const svg = `<svg><path style="fill:${paint}"/></svg>`
+  const started = performance.now()
+  expect(logoVariants(svg, '#101010').mono).toContain('fill:#101010')
+  expect(svgColors(svg).length).toBeLessThan(2)
+  expect(performance.now() - started).toBeLessThan(1000)
 })

@@ -1,11 +1,11 @@
 // What stage 04 tells its agent when the design exists already, in Pen.dev or in Figma.
 
-import { fence } from '../../common/text'
-import type { ProductFeature } from '../../definition'
+import { fence } from '../../../common/text'
+import type { ProductFeature } from '../../../definition'
+import { DESIGN_MD, SCREENS_FILE, SHAPE } from '../inventory'
+import type { DesignSource } from '../records'
 import { designMdRules } from './design-md'
-import { DESIGN_MD, SCREENS_FILE, SHAPE } from './inventory'
-import { featuresBlock, scriptRules } from './prompts'
-import type { DesignSource } from './records'
+import { featuresBlock, scriptRules } from './draw'
 
 const LONGEST_PREMISE = 4000
 

@@ -7,7 +7,7 @@ const PAINT_ATTRIBUTE = new RegExp(`(\\s${PROPERTY}\\s*=\\s*)("[^"\\n]*"|'[^'\\n
 const PAINT_DECLARATION = new RegExp(`((?:^|[;{\\s"'])${PROPERTY}\\s*:\\s*)([^;}"']*)`, 'gi')
 const STYLES = /(\sstyle\s*=\s*)("[^"]*"|'[^']*')|(<style\b[^>]*>)([^<]*)/gi
 const COLOR =
-  /#(?:[\da-f]{6}|[\da-f]{3})(?!\w)|\brgba?\(\s*\d+[\s,]+\d+[\s,]+\d+(?![\d.%])[^)]*\)|\b(?:black|white)\b/gi
+  /#(?:[\da-f]{6}|[\da-f]{3})(?!\w)|\brgba?\(\s*\d+[\s,]+\d+[\s,]+\d+(?![\d.%])[^()]*\)|\b(?:black|white)\b/gi
 /** They say where a paint comes from, or that there is none. */
 const NO_COLOR =
   /^(?:none|transparent|inherit|initial|unset|revert|revert-layer|currentcolor|context-fill|context-stroke|)$/i
@@ -53,7 +53,8 @@ export function svgColors(svg: string): string[] {
 /** A paint that can't be read, such as "navy", counts as black, and so does what has no paint at all. */
 export function recolorSvg(svg: string, to: (hex: string) => string): string {
   const changed = changePaints(svg, value => {
-    const [, paint = '', important = ''] = /^\s*(.*?)(\s*(?:!\s*important)?\s*)$/is.exec(value) ?? []
+    const paint = value.split('!', 1).join().trim()
+    const important = value.slice(value.indexOf(paint) + paint.length)
     if (NO_COLOR.test(paint)) return value
     const read = paint.replace(COLOR, color => to(hexOfColor(color) ?? '#000000'))
     return (read === paint && !paint.match(COLOR) ? to('#000000') : read) + important

@@ -1,12 +1,12 @@
 // What stage 04 tells its agent when screens are to be drawn.
 
-import { penGuardLine } from '../../../agents'
-import { fence } from '../../common/text'
-import type { ProductFeature } from '../../definition'
+import { penGuardLine } from '../../../../agents'
+import { fence } from '../../../common/text'
+import type { ProductFeature } from '../../../definition'
+import { DESIGN_MD, LOGO_FILE, SCREENS_FILE, SHAPE, screenOf } from '../inventory'
+import type { PlacedLogo } from '../logo/place'
+import type { ScreenScope, ScreensInventory } from '../records'
 import { designMdRules } from './design-md'
-import { DESIGN_MD, LOGO_FILE, SCREENS_FILE, SHAPE, screenOf } from './inventory'
-import type { PlacedLogo } from './logo-placing'
-import type { ScreenScope, ScreensInventory } from './records'
 
 export const flowProtocol = (featuresDoc = 'PRODUCT.md'): string =>
   [
@@ -36,6 +36,8 @@ export interface Designing {
   hasLogo: boolean
   /** Null before the first design. Its gaps are those that `coverageOf` finds. */
   current: ScreensInventory | null
+  /** Frames of screens that are on no list yet: a turn was cut off while it drew them. */
+  begun?: readonly { nodeId: string; name: string; screen: string | null }[]
   /** Sections of one page in place of screens. */
   singlePage: boolean
   /** Null: it isn't in the document yet. */
@@ -45,7 +47,7 @@ export interface Designing {
 const json = (value: unknown) => JSON.stringify(value, null, 2)
 
 export function generatePrompt(designing: Designing): string {
-  const { features, product, styleguide, hasSpec, current, singlePage } = designing
+  const { features, product, styleguide, hasSpec, current, begun, singlePage } = designing
   const unit = singlePage ? 'section' : 'screen'
   const blocks = [
     penBlock(designing),
@@ -61,6 +63,8 @@ export function generatePrompt(designing: Designing): string {
     hasSpec &&
       `The approved SPEC is .vask/specs/SPEC.md in the checkout: read it for the personas, the platform and the ${unit}s that it names already.`,
     current && `The current ${SCREENS_FILE}:\n${fence('current', json(plain(current)))}`,
+    begun?.length &&
+      `An earlier turn was cut off, and has left these frames in the document. Look at them first, then finish them in place of drawing them again, or delete what isn’t needed:\n${fence('begun', json(begun))}`,
     `Write ${SCREENS_FILE} when the design is done, with this shape:\n${SHAPE}`,
     `Rules for it:\n${inventoryRules(designing, unit).join('\n')}`,
     designMdRules({

@@ -1,0 +1,53 @@
+import { mustBeResolved } from '../checkout/must-be-idle'
+import { changedFiles } from '../commands/changed-files'
+import { type CheckoutHandle, git } from '../commands/git'
+import { only } from '../commands/pathspec'
+import { approved } from './approved'
+import { commitTree } from './commit-tree'
+import { mustWait } from './listeners'
+import { branchName, branchOf, message, pad2, patternOf, trailers } from './names'
+import { pathsOf } from './paths'
+import type { GitProject } from './records'
+
+const KEPT = 'keep what was changed by hand'
+
+/**
+ * Before the folder leaves a stage's branch for another stage: what somebody has changed by hand in the stage's documents is
+ * committed there. They fit no other branch, and whoever approves them later would do so without the changes.
+ */
+export async function keepDocuments(
+  handle: CheckoutHandle,
+  project: GitProject,
+  current: string | null,
+): Promise<void> {
+  const pattern = await patternOf()
+  const named = project.stages.filter(stage => current?.startsWith(branchName(pattern, stage)))
+  for (const stage of named) {
+    if (approved(stage) || (await branchOf(handle, { project, stage })) !== current) continue
+    const paths = await pathsOf(handle, stage)
+    const changed = paths.length ? await changedFiles(handle, paths) : []
+    if (!changed.length) return
+    // Half-resolved conflicts aren't what anybody has written.
+    await mustBeResolved(handle)
+    const leaveOut = await mustWait(
+      handle.dir,
+      changed.map(({ path }) => path),
+    )
+    const subject = `docs(stage-${pad2(stage.number)}): ${KEPT}`
+    await commitTree(handle, message(subject, trailers(project, stage)), { paths, leaveOut })
+  }
+}
+
+/** Those of these files that were last committed like this, and after that commit. */
+export async function keptSince(
+  handle: CheckoutHandle,
+  commit: string,
+  files: readonly string[],
+): Promise<string[]> {
+  const kept: string[] = []
+  for (const path of files) {
+    const last = await git(handle, ['log', '-1', '--format=%s', `${commit}..HEAD`, ...only([path])])
+    if (last.code === 0 && last.stdout.trim().endsWith(KEPT)) kept.push(path)
+  }
+  return kept
+}

@@ -1,0 +1,91 @@
+// Gets a proposed direction its mark: the one that is there already, or one that is drawn now, as shapes.
+
+import type { Tree } from '../../../git'
+import type { Drive } from '../../common/drive'
+import { eventLine } from '../event-line'
+import { traceMark } from '../logos'
+import type { ProposedDirection } from './document'
+import { canDraw, generateImage } from './drawing'
+import { resolveEngine } from './engines'
+import type { Asked, Stage03Memory } from './memory'
+import { newMark, removeMark, writeMark } from './paid-for'
+import { propose } from './propose'
+import type { LogoDirection } from './records'
+import { recordOf } from './render-logos'
+import { store } from './store'
+import { lockTokens } from './tokens'
+
+type Drawn = Pick<LogoDirection, 'imageBy' | 'imageModel'> & { proposal: ProposedDirection; png: Uint8Array }
+
+/** What was drawn before, also by a process that has ended, is used. */
+export async function withMark(
+  r: Stage03Memory,
+  drive: Drive,
+  tree: Tree,
+  asked: Asked,
+  proposed: ProposedDirection,
+): Promise<LogoDirection> {
+  const { id } = proposed
+  const { run, say, signal } = drive
+  const known = r.progress?.drawn[id]
+  if (known) return known
+  const { proposal, png, imageBy, imageModel } =
+    (await foundMark(r, proposed)) ??
+    (await drawnByChatGpt(r, drive, tree, asked, proposed)) ??
+    (await drawnByPlatform(r, drive, proposed))
+  say(`Vectorizing mark ${id}…`)
+  const traced = await traceMark(png, proposal.markColors, signal)
+  if (!traced) {
+    await removeMark(r, id)
+    throw new Error(
+      `Mark ${id} came back without a clear symbol on a plain background. Try again to redraw it.`,
+    )
+  }
+  const tokens = lockTokens(proposal.tokens, asked.kit)
+  const item = recordOf({ ...proposal, tokens }, traced, imageBy, imageModel)
+  store.log(r, run, [eventLine({ type: 'mark', item })])
+  return item
+}
+
+async function foundMark(r: Stage03Memory, proposal: ProposedDirection): Promise<Drawn | null> {
+  const png = await newMark(r, proposal.id)
+  const imageBy = r.progress?.engine === 'chatgpt' ? 'chatgpt' : 'plovin_platform'
+  return png && { proposal, png, imageBy, imageModel: null }
+}
+
+async function drawnByPlatform(
+  r: Stage03Memory,
+  { say, signal }: Drive,
+  proposal: ProposedDirection,
+): Promise<Drawn> {
+  const { id, markPrompt } = proposal
+  say(`Drawing mark ${id} with the Plovin Platform…`)
+  const image = await generateImage(markPrompt, { signal })
+  // One that arrives at the last moment is paid for.
+  if (image.ok) await writeMark(r, id, image.png)
+  signal.throwIfAborted()
+  if (!image.ok) throw new Error(`Mark ${id}: ${image.error}`)
+  return { proposal, png: image.png, imageBy: 'plovin_platform', imageModel: image.model }
+}
+
+/** Where the platform can't, ChatGPT goes over this direction once more. It doesn't draw without a turn of its own. */
+async function drawnByChatGpt(
+  r: Stage03Memory,
+  drive: Drive,
+  tree: Tree,
+  asked: Asked,
+  proposed: ProposedDirection,
+): Promise<Drawn | null> {
+  if ((await canDraw()).ok) return null
+  const choice = await resolveEngine(r, drive.env, { draws: true })
+  if (choice.engine !== 'chatgpt') return null
+  const { id } = proposed
+  const { proposal } = await propose(r, drive, tree, choice, asked, {
+    current: [proposed],
+    scope: id,
+    feedback: 'Its mark is missing. Draw it, and leave everything else as it is.',
+  })
+  const png = await newMark(r, id)
+  if (!png) throw new Error(`ChatGPT finished without drawing mark ${id}.`)
+  return { proposal: proposal.directions[0] ?? proposed, png, imageBy: 'chatgpt', imageModel: null }
+}

@@ -1,0 +1,48 @@
+// Puts the stage's files in order before an agent works on them: it goes on from what people have made of them, and nothing of
+// that can get lost by it.
+
+import { commitStage, type Tree } from '../../../git'
+import type { Run } from '../../../session/records'
+import { isCopy } from '../../common/documents'
+import type { Drive } from '../../common/drive'
+import { line } from '../../common/log'
+import { pad2, targetOf } from '../../common/record'
+import { designsToWait } from '../pen-dev'
+import { isOwnFile, readFileOf, writeFileOf } from './files'
+import { DESIGN_MD, SCREENS_FILE, SOURCE_FILE } from './inventory'
+import { DESCRIPTION, type Stage04Memory } from './memory'
+import { store } from './store'
+
+/** All that an agent writes into the folder. */
+export const WRITTEN = [SCREENS_FILE, SOURCE_FILE, DESIGN_MD]
+
+export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: Tree): Promise<void> {
+  // An uploaded description is the one that people see.
+  const isTheirs = r.artifacts[DESCRIPTION]?.producedByRunId === null
+  const file = isTheirs && r.description !== null ? await readFileOf(tree, DESIGN_MD) : null
+  if (isTheirs && r.description !== null && !(file !== null && isCopy(r.description, file)))
+    await writeFileOf(tree, DESIGN_MD, r.description)
+  const changed = (await tree.changed()).filter(isOwnFile)
+  const leaveOut = await designsToWait(tree.path, changed)
+  if (changed.length === leaveOut.length) return
+  const subject = `docs(stage-${pad2(r.stage.number)}): keep the design as it was changed by hand`
+  await commitStage(targetOf(r), { subject, run }, { env, leaveOut })
+}
+
+/** What an agent had begun to write when it was cut off. */
+export async function clearHalf(r: Stage04Memory, run: Run, tree: Tree): Promise<void> {
+  if (r.cutOff) await stashHalf(r, run, tree, WRITTEN, r.begunAt)
+}
+
+/** It may as well be somebody else who has written there meanwhile. */
+export async function stashHalf(
+  r: Stage04Memory,
+  run: Run,
+  tree: Tree,
+  files: readonly string[],
+  since: string | null = null,
+): Promise<void> {
+  const entry = await tree.stash('what an agent hadn’t finished', files, since)
+  const told = entry ? [line.tool(`What the agent hadn’t finished is kept in git stash: ${entry}`)] : []
+  store.log(r, run, [...told, line.event({ type: 'cleared' })])
+}

@@ -1,2 +1,0 @@
-/** Figma isn't there, or doesn't show what it should. */
-export class FigmaError extends Error {}

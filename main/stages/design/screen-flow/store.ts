@@ -1,0 +1,70 @@
+// Keeps the record of stage 04 for each project.
+
+import { ok } from '../../../core/result'
+import { fileOf } from '../../common/documents'
+import { resume } from '../../common/steps'
+import { stageStore } from '../../common/store'
+import type { StageStore } from '../../common/store-types'
+import { PEN_FILE, penStatus } from '../pen-dev'
+import { readDescription, readInputs } from './inputs'
+import { DESIGN_MD } from './inventory'
+import {
+  approves,
+  BUSY,
+  blank,
+  DESCRIPTION,
+  DESIGN,
+  fold,
+  isUnfinished,
+  modeOf,
+  ownFiles,
+  place,
+  type Stage04Memory,
+  view,
+  waits,
+} from './memory'
+import { readSources } from './sources'
+
+const PLACES = { [DESIGN]: PEN_FILE, [DESCRIPTION]: DESIGN_MD }
+
+export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'screen_flow', Stage04Memory>({
+  kind: 'screen_flow',
+  name: 'Screen flow',
+  busy: BUSY,
+  blank,
+  place,
+  async load(r) {
+    const [pen, sources] = await Promise.all([
+      penStatus(r.checkout?.path ?? null, null),
+      modeOf(r) === 'import' ? readSources() : [],
+      readInputs(r),
+      readDescription(r),
+    ])
+    return ok(Object.assign(r, { pen, sources }))
+  },
+  refresh: readInputs,
+  fold,
+  // What Pen.dev has shown is known to this process alone.
+  keep: ({ missingRepository, document, pen, thumbsVersion }, loaded) => ({
+    missingRepository,
+    document,
+    pen: { ...loaded.pen, saved: pen.saved },
+    thumbsVersion: thumbsVersion + 1,
+  }),
+  loaded(r) {
+    // Only the log tells that the folder has half of another one.
+    if (isUnfinished(r)) r.description = r.savedDescription ?? r.description
+    resume(r)
+  },
+  paceMs: 250,
+  view,
+  waits,
+  approves,
+  approvedFiles: r =>
+    Promise.all(
+      ownFiles(r).flatMap(name => {
+        const artifact = r.artifacts[name]
+        return artifact ? [fileOf(PLACES[name], artifact)] : []
+      }),
+    ),
+})

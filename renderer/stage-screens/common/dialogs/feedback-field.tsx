@@ -1,0 +1,27 @@
+/** What the user says of a result that is to be made anew. */
+import { Field, Textarea } from '../../../ui/kit'
+import styles from './dialogs.module.css'
+
+const LONGEST = 4000
+
+export interface FeedbackFieldProps {
+  value: string
+  onChange: (text: string) => void
+  optional: boolean
+  /** “Make the mark bolder.” */
+  example: string
+}
+
+export const FeedbackField = ({ value, onChange, optional, example }: FeedbackFieldProps) => (
+  <Field label="Feedback" hint={optional ? 'Optional' : undefined}>
+    <Textarea
+      autoFocus
+      rows={4}
+      maxLength={LONGEST}
+      placeholder={`e.g. ${example}`}
+      className={styles.fixed}
+      value={value}
+      onChange={event => onChange(event.target.value)}
+    />
+  </Field>
+)

@@ -1,0 +1,38 @@
+/** The way to a stage that something waits for. */
+import { Lock } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import { pad2 } from '../../../ui/format'
+import { Button, type ButtonProps, EmptyState } from '../../../ui/kit'
+
+export interface OpenStageProps extends Pick<ButtonProps, 'size' | 'variant'> {
+  number: number
+}
+
+export function OpenStage({ number, size, variant = 'primary' }: OpenStageProps) {
+  const navigate = useNavigate()
+  return (
+    <Button size={size} variant={variant} onClick={() => navigate(`/pipeline/stage/${number}`)}>
+      Open stage {pad2(number)}
+    </Button>
+  )
+}
+
+export const notApproved = (number: number) => `Stage ${pad2(number)} isn’t approved yet`
+
+export interface LockedStageProps {
+  /** Of the stage that has to be approved first. */
+  number: number
+  /** What this one makes of it. */
+  children: ReactNode
+}
+
+/** In the place of a stage’s work. */
+export const LockedStage = ({ number, children }: LockedStageProps) => (
+  <EmptyState
+    icon={Lock}
+    title={notApproved(number)}
+    description={children}
+    actions={<OpenStage number={number} />}
+  />
+)

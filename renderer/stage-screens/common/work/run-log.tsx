@@ -1,0 +1,39 @@
+/** What has happened in a run, line by line. */
+import type { StoryLine } from '../../../../main/stages/design/records'
+import { clockWithSeconds } from '../../../ui/format'
+import { cx, LogLine, Terminal, type TermTone, useStickToEnd } from '../../../ui/kit'
+import { useFirstNumber } from './first-number'
+import styles from './run-log.module.css'
+
+const TONE: Record<StoryLine['tone'], TermTone> = {
+  command: 'info',
+  info: 'text',
+  success: 'success',
+  error: 'error',
+}
+
+export interface RunLogProps {
+  lines: readonly StoryLine[]
+  live: boolean
+  /** Says how high it is. */
+  className?: string
+}
+
+export function RunLog({ lines, live, className }: RunLogProps) {
+  const first = useFirstNumber(lines)
+  return (
+    <Terminal
+      title="Run log"
+      live={live}
+      className={cx(styles.log, className)}
+      {...useStickToEnd(first + lines.length)}
+    >
+      {lines.map(({ at, text, tone }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place since the start
+        <LogLine key={first + index} time={clockWithSeconds(at)} tone={TONE[tone]}>
+          {text}
+        </LogLine>
+      ))}
+    </Terminal>
+  )
+}
