@@ -17,6 +17,11 @@ test.each([
   'Não, pode aprovar.',
   'Está ótimo, autorizo.',
   'aceite o SPEC',
+  'Está bom, aprove-o',
+  'This is what I wanted, approve it',
+  'Looks good to me\napprove it',
+  'Approve “Shop” so that we can go on',
+  'I’d like you to approve it',
 ])('“%s” asks for an approval', text => expect(humanAskedToApprove(text)).toBe(true))
 
 test.each([
@@ -48,6 +53,51 @@ test.each([
   'Quem pode aprovar a etapa 02?',
   'O que acontece se eu aprovar',
   'How is it going?',
+  // Somebody else says it.
+  'She said approve',
+  'Rui said: “approve it”, but I’m not sure',
+  'Rui said, approve it',
+  '"Approve it", said Ana.',
+  'My boss wants me to approve this today',
+  '> Approve it.\n\nThat’s what he wrote.',
+  'Ela disse para aprovar',
+  'Sie sagte approve',
+  // Somebody else is to do it.
+  'Ana will approve it',
+  'ping Ana, she has to approve',
+  'A Ana vai aprovar',
+  // Under a condition, or not now.
+  'Approve it if the tests pass',
+  'Approve it once the tests pass',
+  'Approve it as soon as CI is green',
+  'Provided the tests pass, approve it',
+  'Approve only after Rui has looked',
+  'Approve it tomorrow',
+  'I’ll approve it later',
+  'I would approve it with prices',
+  'Fix the typo, then approve it once I have seen it',
+  'aprove se os testes passarem',
+  'Quando os testes passarem, aprove',
+  'Aprove amanhã',
+  'approve es, wenn die Tests grün sind',
+  // Forbidden, or taken back.
+  'Don’t\napprove',
+  'Under no circumstances approve this',
+  'I refuse to approve this',
+  'Approve it. Actually, wait.',
+  'Approve it — no, wait',
+  'Aprove. Não, espera!',
+  'Approve das bitte noch nicht',
+  'Recuso-me a aprovar',
+  // Of the product, or of the word.
+  'Add an approve button to the screen',
+  'The admin must approve each order',
+  'Managers approve holidays, add that to the SPEC',
+  'O gerente aprova os pedidos',
+  'O usuário pode aprovar pedidos',
+  'Explain the approve step',
+  'To approve it, which button is it',
+  'A aprovação vem depois',
 ])('“%s” asks for none', text => expect(humanAskedToApprove(text)).toBe(false))
 
 test.each([
@@ -63,6 +113,9 @@ test.each([
   ['Don’t ping me', false],
   ['não me avise', false],
   ['Como sinalizar um erro no formulário?', false],
+  ['O app avisa o usuário quando chega um pedido', false],
+  ['Who will notify me?', false],
+  ['She said: notify me', false],
 ])('“%s” asks for a signal: %s', (text, asked) => expect(humanAskedToWait(text)).toBe(asked))
 
 test.each([
