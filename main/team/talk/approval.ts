@@ -4,15 +4,31 @@ import { fail, ok, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
 import { driverOf, viewStage } from '../../pipeline'
 import { getArtifacts, getProject, kindOf } from '../../session'
+import type { StageKind } from '../../session/records'
 import { clip } from '../notices'
 import type { Teammate } from '../records'
 import { type TalkAssignment, twoDigits } from './briefing'
 
 const LONGEST_NAME = 80
 
+type OfStage = Pick<TalkAssignment, 'projectId' | 'stageNumber'>
+
+/** Stands for what can be approved now; null: nothing. */
+export async function approvableNow({ projectId, stageNumber }: OfStage): Promise<string | null> {
+  const project = await getProject(projectId)
+  const stage = project.ok ? project.data.stages.find(({ number }) => number === stageNumber) : null
+  const kind = stage && kindOf(stage)
+  return (kind && (await viewStage(kind, projectId))?.approves?.mark) ?? null
+}
+
+/**
+ * `asked`: what could be approved when the person said so. Minutes have passed since then, and what the teammate or a
+ * colleague has written in them, nobody has read.
+ */
 export async function recordHumanApproval(
-  { projectId, stageNumber }: Pick<TalkAssignment, 'projectId' | 'stageNumber'>,
+  { projectId, stageNumber }: OfStage,
   teammate: Pick<Teammate, 'name'>,
+  asked: string | null,
   signal?: AbortSignal,
 ): Promise<Result<{ done: true }>> {
   const project = await getProject(projectId)
@@ -29,6 +45,8 @@ export async function recordHumanApproval(
     return fail('invalid_state', `There is nothing to approve at stage ${number} right now.`)
 
   const { what, mark } = view.approves
+  if (mark !== asked)
+    return fail('conflict', `${clip(what)} changed since you said so. Look at it, then approve.`)
   // Read behind the mark: a version that is newer than the mark is refused, and never approved under an older one's name.
   const documents = await versionsAt(projectId, stageNumber, what)
   const [stageName, projectName, name] = [stage.name, project.data.name, teammate.name].map(text =>
@@ -36,7 +54,7 @@ export async function recordHumanApproval(
   )
   const answer = await askPerson({
     title: `Approve ${stageName} of “${projectName}”?`,
-    detail: `Stage ${number} · ${stageName}: ${clip(what)}${documents}. The pipeline will treat this as your approval.\n\n${name} is asking because of what you wrote in Talk. Nothing happens unless you confirm.`,
+    detail: `Stage ${number} · ${stageName}: ${clip(what)}${documents}. The pipeline will treat this as your approval.${followsOf(kind)}\n\n${name} is asking because of what you wrote in Talk. Nothing happens unless you confirm.`,
     yes: 'Approve',
     no: 'Deny',
     signal,
@@ -50,6 +68,10 @@ export async function recordHumanApproval(
   const approved = await approveShown(projectId, mark, { note: 'Approved in Talk.', ...phase })
   return approved.ok ? ok({ done: true }) : approved
 }
+
+/** On its screen the user sees that, and may decide otherwise. */
+const followsOf = (kind: StageKind): string =>
+  kind === 'implementation' ? ' Its code is merged, and the next phase begins if there is one.' : ''
 
 const MOST_NAMED = 6
 

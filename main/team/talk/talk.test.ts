@@ -149,7 +149,16 @@ test('only a click on the question approves, and only what the question named', 
   expect(await overtaken).toContain('Couldn’t approve yet: ')
   expect(await t.stage()).toMatchObject({ status: 'needs_review' })
 
+  // What the teammate has only just written, nobody has read.
+  const unread = `${must(await getArtifactContent((await t.document()).id))}\nA price for everybody.\n`
+  t.planTurn(/Then approve it/, [{ write: PRODUCT, content: unread }, { say: 'Fine.' }])
   t.shell.answers.push(1)
+  expect(await t.say('Then approve it.')).toMatch(
+    /^Fine\.\n\nIn the pipeline now: PRODUCT\.md v\d+\.\n\nCouldn’t approve yet: The feature list changed/,
+  )
+  expect(t.shell.warnings).toHaveLength(2)
+  expect(await t.stage()).toMatchObject({ status: 'needs_review' })
+
   t.planTurn(/Now approve/, [{ say: 'All right.\nWAIT_ON_HUMAN: Approve it' }])
   expect(await t.say('Now approve it.')).toBe('All right.\n\nRecorded your approval of stage 02.')
   expect(await t.stage()).toMatchObject({ status: 'done' })

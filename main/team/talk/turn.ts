@@ -8,7 +8,7 @@ import { notifyTeammateReply, notifyWaitingHuman } from '../notices'
 import type { TalkActivity, TalkThread, TalkThreadMessage, Teammate } from '../records'
 import { crewOverview, patchAssignment, reply, resetThread, send, thread } from '../teammates'
 import { answerOf, type TalkAnswer } from './answer'
-import { recordHumanApproval } from './approval'
+import { approvableNow, recordHumanApproval } from './approval'
 import { humanAskedToApprove, humanAskedToWait } from './asked'
 import { liveAssignment, type TalkAssignment, twoDigits } from './briefing'
 import { forgetSessions } from './sessions'
@@ -74,13 +74,14 @@ async function turn(
 
   const assignment = liveAssignment(teammate, overview.data)
   onActivity({ phase: 'thinking' })
+  const approves = person && humanAskedToApprove(text)
+  const asked = assignment && approves ? await approvableNow(assignment) : null
   const answer = await answerOf({ teammate, assignment, text, earlier, onActivity, signal }).catch(failed)
   if (signal.aborted) return STOPPED
   const said = takeWaitOnHuman(answer.text)
   const notes = notesOn(answer)
   let reason: string | null = null
-  if (assignment && person && humanAskedToApprove(text))
-    notes.push(await approvalNote(teammate, assignment, signal))
+  if (assignment && approves) notes.push(await approvalNote(teammate, assignment, asked, signal))
   else reason = said.reason ?? (humanAskedToWait(text) ? DEFAULT_WAIT : null)
   if (signal.aborted) return STOPPED
   if (reason) await waitOnHuman(teammate, assignment, reason)
@@ -108,9 +109,10 @@ const notesOn = ({ published, refused, dropped }: TalkAnswer): string[] =>
 async function approvalNote(
   teammate: Teammate,
   assignment: TalkAssignment,
+  asked: string | null,
   signal: AbortSignal,
 ): Promise<string> {
-  const approved = await recordHumanApproval(assignment, teammate, signal)
+  const approved = await recordHumanApproval(assignment, teammate, asked, signal)
   return approved.ok
     ? `Recorded your approval of stage ${twoDigits(assignment.stageNumber)}.`
     : `Couldn’t approve yet: ${approved.error.message}`
