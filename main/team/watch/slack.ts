@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import { slack, slackMessages } from '../../connectors'
 import { recordUse } from '../../integrations'
+import type { IntegrationRecord } from '../../integrations/records'
 import { call, isMissingRoute } from '../../session'
 import type { AttentionNotice, StageCompletion } from '../notices/detectors'
 import { eventId } from './ids'
@@ -89,9 +90,17 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
     return !first.ok || first.data.by === me
   }
 
+  /** The connection is this computer's, which may know it from another workspace: nobody there is to hear of this one. */
+  async function isTheirs({ team }: SlackTarget): Promise<boolean> {
+    const known = await call<IntegrationRecord>('GET', '/integrations/slack')
+    if (!known.ok) return false
+    const { status, config } = known.data
+    return status !== 'disconnected' && (config.workspace ?? team) === team
+  }
+
   async function sendAll(posts: readonly SlackPost[], since: number) {
     const target = await slack.target().catch(() => null)
-    if (target) for (const post of posts) await send(post, target, since)
+    if (target && (await isTheirs(target))) for (const post of posts) await send(post, target, since)
   }
 
   return {

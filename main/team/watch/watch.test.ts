@@ -279,6 +279,20 @@ test('of all who have connected Slack, one posts', async () => {
   const [hers, his] = [slackQueue({ letOthersMs: 300 }), slackQueue({ letOthersMs: 300 })]
   const texts = () => slack.messages.map(({ text }) => text)
 
+  // This computer may know Slack from another workspace, whose people it is none of their business.
+  await connect()
+  const known = (workspace: string) =>
+    call('PUT', '/integrations/slack', {
+      ...{ connectionType: 'api', status: 'connected', config: { workspace } },
+    })
+  hers.add([post('private')])
+  await hers.idle()
+  must(await known('Another company'))
+  hers.add([post('private')])
+  await hers.idle()
+  expect(texts()).toEqual([])
+  must(await known(slack.team.name))
+
   // Who doesn't want to hear of it leaves it to others.
   await connect({ approvals: false })
   hers.add([post('one')])
