@@ -136,4 +136,4 @@ export {
 } from './workspace/active'
 export { registerWorkspaceHandlers } from './workspace/handlers'
 export { members } from './workspace/members'
-export { ownMemberId } from './workspace/membership'
+export { ownMemberId, readMe } from './workspace/membership'

@@ -1,9 +1,22 @@
 /** What the button of each teammate does. What fails shows in the next overview, where nothing has changed. */
 import { useNavigate } from 'react-router'
-import type { Teammate } from '../../main/team/records'
+import type { Assignment, Teammate } from '../../main/team/records'
 import { useOpenStage } from '../team/common'
 import { ask, useStable } from '../ui/data'
 import type { Action } from './words'
+
+/** Opens the stage that a teammate is on. */
+export function useOpenWork() {
+  const open = useOpenStage()
+  return useStable(
+    ({
+      projectId: id,
+      projectName,
+      stageNumber,
+    }: Pick<Assignment, 'projectId' | 'projectName' | 'stageNumber'>) =>
+      open({ id, name: projectName || 'Project', repository: '' }, stageNumber),
+  )
+}
 
 interface Hooks {
   onAssign: (teammate: Teammate) => void
@@ -13,7 +26,7 @@ interface Hooks {
 
 export function useActions({ onAssign, setNotice, follow }: Hooks) {
   const navigate = useNavigate()
-  const open = useOpenStage()
+  const open = useOpenWork()
   return useStable(async (teammate: Teammate, action: Action) => {
     const { agenticTeam } = window.plovin!
     const { id, assignment } = teammate
@@ -33,7 +46,6 @@ export function useActions({ onAssign, setNotice, follow }: Hooks) {
       if (nudged.ok) setNotice(`Nudged ${assignment.pairedWith ?? 'whoever gave the work'}.`)
       return follow()
     }
-    const { projectId, projectName, stageNumber } = assignment
-    open({ id: projectId, name: projectName || 'Project', repository: '' }, stageNumber)
+    open(assignment)
   })
 }

@@ -1,14 +1,14 @@
 /** The workspace's AI teammates: how each of them stands, what waits for a person, and the board of their work. */
-import { Bot, CircleAlert, Plus, X } from 'lucide-react'
+import { Bot, Plus } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { useSearchParams } from 'react-router'
 import type { AgenticTeamOverview, Teammate } from '../../main/team/records'
-import { Summary, useOpenStage } from '../team/common'
+import { FirstAnswer, Summary } from '../team/common'
 import { useApi, useStable } from '../ui/data'
 import { Page } from '../ui/frame/page'
-import { Button, EmptyState, InlineAlert, Loading, PageHeader, SearchInput } from '../ui/kit'
+import { Button, EmptyState, InlineAlert, PageHeader, SearchInput } from '../ui/kit'
 import { useWorkspace } from '../ui/session'
-import { useActions } from './actions'
+import { useActions, useOpenWork } from './actions'
 import styles from './agentic-team.module.css'
 import { AssignWorkDialog } from './assign-work-dialog'
 import { OrchestrationBoard } from './board/orchestration-board'
@@ -28,7 +28,7 @@ export function AgenticTeamScreen() {
   const [open, setOpen] = useState<Open | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
   const talk = useTalk(team.data)
-  const { data, reload, follow } = team
+  const { data, follow } = team
   const mayManage = me?.permissions.canManageMembers ?? false
   const mayAssign = mayManage || (me?.permissions.canApproveDocuments ?? false)
   const workspace = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
@@ -89,12 +89,7 @@ export function AgenticTeamScreen() {
         }
       />
       {notice && (
-        <InlineAlert
-          tone="success"
-          actions={
-            <Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={() => setNotice(null)} />
-          }
-        >
+        <InlineAlert tone="success" onDismiss={() => setNotice(null)}>
           {notice}
         </InlineAlert>
       )}
@@ -121,24 +116,8 @@ export function AgenticTeamScreen() {
             />
           )}
         </>
-      ) : team.loading ? (
-        <Loading className={styles.middle}>Loading the agentic team…</Loading>
       ) : (
-        <EmptyState
-          icon={CircleAlert}
-          title={
-            team.error?.code === 'agentic_team_unsupported'
-              ? 'Agentic team isn’t available yet'
-              : 'Couldn’t load the agentic team'
-          }
-          description={team.error?.message ?? 'Couldn’t load the data.'}
-          actions={
-            <Button variant="primary" onClick={reload}>
-              Try again
-            </Button>
-          }
-          className={styles.middle}
-        />
+        <FirstAnswer polled={team} name="Agentic team" className={styles.middle} />
       )}
       {open?.dialog === 'work' && data && (
         <AssignWorkDialog
@@ -180,7 +159,6 @@ interface CrewProps {
 function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, ...typed }: CrewProps) {
   const query = useDeferredValue(typed.query)
   const { teammates, board } = data
-  const open = useOpenStage()
   const found = useMemo(() => filterTeammates(teammates, query), [teammates, query])
   const shown = useMemo(
     () => ({
@@ -199,9 +177,7 @@ function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, ...typ
         board={shown}
         orchestrator={orchestrator}
         nameOf={nameOf}
-        onOpen={({ projectId: id, projectName, stageNumber }) =>
-          open({ id, name: projectName || 'Project', repository: '' }, stageNumber)
-        }
+        onOpen={useOpenWork()}
         onAddOrchestrator={onAddTeammate}
         onResume={mayAssign && orchestrator ? () => void onAction(orchestrator, 'resume') : null}
       />

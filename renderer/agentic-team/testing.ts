@@ -9,7 +9,7 @@ import type {
 import { CLINIC, FIELD_OPS, JONAS, TIDEWATCH, WAREHOUSE, YOU } from '../team/common/testing'
 import { HALDEN } from '../testing/people'
 
-export const mateOf = (name: string, roleTitle: string, more: Partial<Teammate> = {}): Teammate => ({
+const mateOf = (name: string, roleTitle: string, more: Partial<Teammate> = {}): Teammate => ({
   id: `mate_${name.toLowerCase().replaceAll(/\W+/g, '_')}`,
   name,
   roleTitle,
@@ -109,11 +109,11 @@ const pair = ({ id, displayName }: { id: string; displayName: string }) => ({
 
 export const ATLAS = mateOf('Atlas', 'Orchestrator', { ...pair(YOU), owns: [], primaryAction: 'pause' })
 export const QUILL = mateOf('Quill', 'Product lead', { ...pair(YOU), owns: [1, 2], tools: ['vask'] })
-export const IRIS = mateOf('Iris', 'Product designer', { owns: [3, 4], tools: ['pen_dev'] })
+const IRIS = mateOf('Iris', 'Product designer', { owns: [3, 4], tools: ['pen_dev'] })
 export const COMPASS = mateOf('Compass', 'Delivery planner', { owns: [5], paused: true })
 export const FORGE = mateOf('Forge', 'Software engineer', { ...pair(JONAS), owns: [6], tools: ['github'] })
-export const ARGUS = mateOf('Argus', 'Quality engineer', { owns: [7, 9], tools: ['playwright'] })
-export const BEACON = mateOf('Beacon', 'Release engineer', { ...pair(JONAS), owns: [8, 10] })
+const ARGUS = mateOf('Argus', 'Quality engineer', { owns: [7, 9], tools: ['playwright'] })
+const BEACON = mateOf('Beacon', 'Release engineer', { ...pair(JONAS), owns: [8, 10] })
 
 /** Seven, as the presets make them: two wait, two work, two are idle, one is paused. */
 export function exampleCrew(): AgenticTeamOverview {

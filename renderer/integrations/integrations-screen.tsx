@@ -1,5 +1,5 @@
 /** The tools that stages call: all of them in one table, and the chosen one’s details beside it. */
-import { Activity, Plug, TriangleAlert, X } from 'lucide-react'
+import { Activity, Plug, TriangleAlert } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { useApi } from '../ui/data'
@@ -98,7 +98,7 @@ export function IntegrationsScreen() {
           ref={reveal}
           tone={notice.ok ? 'success' : 'warning'}
           title={notice.title}
-          actions={<Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={dismiss} />}
+          onDismiss={dismiss}
         >
           {notice.text}
         </InlineAlert>

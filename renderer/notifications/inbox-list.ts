@@ -38,7 +38,7 @@ export const GROUPS = ['TODAY', 'YESTERDAY', 'LAST WEEK', 'OLDER'] as const
 
 const DAY_MS = 86_400_000
 
-export const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0)
+const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0)
 
 export function inboxGroupOf(createdAt: string, now: number): (typeof GROUPS)[number] {
   // Rounded: a day may have 23 or 25 hours.

@@ -1,5 +1,5 @@
 /** What a settings page says about the last thing that was done there. */
-import { RefreshCw, TriangleAlert, X } from 'lucide-react'
+import { RefreshCw, TriangleAlert } from 'lucide-react'
 import { Button, Icon, InlineAlert, Loading, reveal } from '../ui/kit'
 import styles from './page.module.css'
 
@@ -12,11 +12,7 @@ export interface NoticeProps {
 
 export const Notice = ({ tone, text, onDismiss }: NoticeProps) =>
   text && (
-    <InlineAlert
-      ref={reveal}
-      tone={tone}
-      actions={<Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={onDismiss} />}
-    >
+    <InlineAlert ref={reveal} tone={tone} onDismiss={onDismiss}>
       {text}
     </InlineAlert>
   )

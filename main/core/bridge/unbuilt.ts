@@ -9,15 +9,6 @@ const MESSAGE = 'This part of Plovin isn’t available yet.'
 
 /** Their screens expect a plain value, and would take a failure for one. A call that fails is what they can tell. */
 const PLAIN_ANSWERS: ReadonlySet<string> = new Set<keyof Requests>([
-  'team:presence',
-  'team:typing',
-  'team:pick-files',
-  'team:viewing',
-  'notifications:get-prefs',
-  'notifications:set-prefs',
-  'notifications:get-inbox',
-  'notifications:mark-read',
-  'notifications:mark-all-read',
   'mcp-server:get',
   'mcp-server:activity',
   'remote-support:status',

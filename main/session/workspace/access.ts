@@ -15,7 +15,7 @@ import {
 } from './active'
 import * as choices from './choices'
 import { isRole, noName } from './members'
-import { noteMembership } from './membership'
+import { readMe } from './membership'
 
 export type WorkspaceAccess =
   | { status: 'ready' | 'setup_required'; me: MeRecord }
@@ -66,7 +66,7 @@ async function selectNow(workspaceId: unknown): Promise<Result<WorkspaceAccess>>
   if (work.length) return fail('work_running', stillRunning(work))
   return quietly(async () => {
     const comeBack = await leave().catch(() => () => {})
-    const me = await inWorkspace(workspaceId, readMe)
+    const me = await inWorkspace(workspaceId, readNormal)
     if (me.ok && me.data.workspace?.id === workspaceId) return toAccess(ok(hold(me.data)))
     comeBack()
     if (!me.ok && me.error.code !== DENIED) return me
@@ -86,7 +86,7 @@ const stillRunning = (work: WorkItem[]) =>
 
 async function currentMe(): Promise<Result<MeRecord>> {
   const asked = selection()
-  const read = await readMe()
+  const read = await readNormal()
   const me = read.ok ? ok(await withLastChoice(read.data)) : read
   // A switch or another user came in between, or the workspace was refused: the answer is about what was before.
   if (selection() !== asked) return currentMe()
@@ -99,17 +99,15 @@ async function withLastChoice(me: MeRecord): Promise<MeRecord> {
   const choice = userId && userId !== activeUser() ? choices.get(userId) : null
   if (!choice || choice === me.workspace?.id) return me
   if (!me.workspaces.some(({ id, available }) => id === choice && available)) return me
-  const chosen = await inWorkspace(choice, readMe)
+  const chosen = await inWorkspace(choice, readNormal)
   if (chosen.ok && chosen.data.workspace?.id === choice) return chosen.data
   if (!chosen.ok && chosen.error.code === DENIED) choices.clear(userId, choice)
   return me
 }
 
-async function readMe(): Promise<Result<MeRecord>> {
-  const me = await call<MeRecord>('GET', '/me')
-  if (!me.ok) return me
-  noteMembership(me.data)
-  return ok(normal(me.data))
+async function readNormal(): Promise<Result<MeRecord>> {
+  const me = await readMe()
+  return me.ok ? ok(normal(me.data)) : me
 }
 
 function hold(me: MeRecord): MeRecord {

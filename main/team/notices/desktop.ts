@@ -10,7 +10,7 @@ import type { InboxTarget } from '../records'
 
 const MAX_KEPT = 20
 
-export interface DesktopMessage {
+interface DesktopMessage {
   title: string
   body: string
   silent?: boolean
@@ -76,7 +76,7 @@ export function showOnDesktop(message: DesktopMessage, target: InboxTarget): boo
 }
 
 /** Brings the window forward, and a stage or a conversation into it. Other screens are opened from the inbox. */
-export async function bringTo(target: InboxTarget): Promise<void> {
+async function bringTo(target: InboxTarget): Promise<void> {
   const window = await bringForward()
   if (!window?.isAlive()) return
   if (target.type === 'conversation') {

@@ -5,12 +5,12 @@ import { z } from 'zod'
 import { push } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
 import { activeUser, signedInUser } from '../../session'
+import { ID } from '../ids'
 import type { InboxItem, NotificationPref } from '../records'
 import { kept } from './kept'
 import { prefers } from './preferences'
 
 const MAX = 200
-const ID = /^[A-Za-z0-9_-]{1,80}$/
 
 const textOrNull = z.string().nullable().catch(null)
 const Target = z.discriminatedUnion('type', [
@@ -56,7 +56,7 @@ function save(items: InboxItem[]): InboxItem[] {
   return saved
 }
 
-export type InboxDraft = Omit<InboxItem, 'id' | 'createdAt' | 'read'> & { id?: string }
+type InboxDraft = Omit<InboxItem, 'id' | 'createdAt' | 'read'> & { id?: string }
 
 /** Null when the user doesn't want to hear of such things, or it was meant for somebody who has signed out since. */
 export function recordInbox(pref: NotificationPref, draft: InboxDraft): InboxItem | null {

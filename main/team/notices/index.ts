@@ -9,12 +9,9 @@ import { clearInbox, listInbox, markInboxAllRead, markInboxRead, recordInbox } f
 import { getPrefs, setPrefs } from './preferences'
 import { forgetTold } from './tell'
 
-export { bringTo } from './desktop'
-export { type InboxDraft, recordInbox } from './inbox'
-export { nativeOk, prefers } from './preferences'
-export { notifyHandoff, notifyTeammateReply, notifyWaitingHuman } from './teammates'
+export { DEFAULT_WAIT, notifyHandoff, notifyTeammateReply, notifyWaitingHuman } from './teammates'
 export { type News, tell } from './tell'
-export { clip } from './words'
+export { clip, uncapitalized } from './words'
 
 /** Once, at start-up. */
 export function registerNotices(): void {

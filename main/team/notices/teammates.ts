@@ -13,13 +13,16 @@ const talkOpen = ({ id }: Pick<Mate, 'id'>): InboxTarget => ({
 
 const joined = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ')
 
+/** Where a teammate waits and nobody has said what for. */
+export const DEFAULT_WAIT = 'A decision is needed at the gate.'
+
 /** `id`: of this wait. */
-export const notifyWaitingHuman = (teammate: Pick<Mate, 'id' | 'name'>, reason: string, id?: string) =>
+export const notifyWaitingHuman = (teammate: Pick<Mate, 'id' | 'name'>, reason: string | null, id?: string) =>
   tell({
     pref: 'waitingOnHuman',
     id,
     title: `${teammate.name} is waiting on you`,
-    body: reason,
+    body: reason || DEFAULT_WAIT,
     inbox: {
       kind: 'waiting_on_you',
       meta: joined('Agentic team', teammate.name),

@@ -7,7 +7,7 @@ import { shell } from '../../core/shell'
 import type { InboxItem, NotificationPref } from '../records'
 import { showOnDesktop } from './desktop'
 import { listInbox, recordInbox } from './inbox'
-import { prefers } from './preferences'
+import { nativeOk, prefers } from './preferences'
 import { clip } from './words'
 
 export interface News {
@@ -45,7 +45,7 @@ export function tell({ pref, id, title, body, desktopBody = body, inbox }: News)
   const isMessage = open.type === 'conversation'
   const silent = !hasSound || (isMessage && window !== undefined)
   const isShown =
-    prefers('desktop') && showOnDesktop({ title: words.title, body: clip(desktopBody, 500), silent }, open)
+    nativeOk(wanted) && showOnDesktop({ title: words.title, body: clip(desktopBody, 500), silent }, open)
   if (window && hasSound && (isMessage || !isShown))
     pushTo(window, NotificationsChannels.teamMessage, {
       conversationIds: isMessage ? [open.conversationId] : [],

@@ -7,8 +7,7 @@ import { startRun } from '../../session'
 import type { Project, Run, Stage } from '../../session/records'
 import { takeUpRun } from '../../stages/starters'
 import type { Assignment, AssignmentPatch } from '../records'
-import { crewOverview } from '../teammates'
-import { isOrchestrator } from './standing'
+import { crewOverview, isOrchestrated } from '../teammates'
 
 /** How often each run was asked to go on, since its work was given. */
 const tries = new Map<string, number>()
@@ -50,7 +49,7 @@ async function isStillWanted({ id, teammateId, assignedAt }: Assignment): Promis
     now?.assignedAt === assignedAt &&
     now.status !== 'done' &&
     teammates.some(mate => mate.id === teammateId && !mate.paused) &&
-    teammates.some(mate => isOrchestrator(mate) && !mate.paused)
+    isOrchestrated(teammates)
   )
 }
 

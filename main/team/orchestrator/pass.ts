@@ -3,25 +3,15 @@
 
 import { listIntegrations } from '../../integrations'
 import { peekAll } from '../../pipeline'
-import { activeUser, call, getProject, listProjects } from '../../session'
-import type { MeRecord } from '../../session/account-records'
+import { activeUser, getProject, listProjects, readMe } from '../../session'
 import type { Project, ProjectCard, Run, Stage } from '../../session/records'
 import { notifyHandoff } from '../notices'
 import type { AgenticTeamOverview, Assignment, AssignmentPatch } from '../records'
-import { assign, crewOverview, patchAssignment } from '../teammates'
+import { assign, crewOverview, isOrchestrated, isOrchestrator, patchAssignment } from '../teammates'
 import { start, takeUp } from './begin'
 import { pauseWith } from './pause'
 import { answerOf, giverOf, isBusy, type Look, runOf, situationOf, Unanswered } from './situation'
-import {
-  counting,
-  follow,
-  heirOf,
-  isLeftToPeople,
-  isOrchestrator,
-  nextStage,
-  stageBefore,
-  waitsForTools,
-} from './standing'
+import { counting, follow, heirOf, isLeftToPeople, nextStage, stageBefore, waitsForTools } from './standing'
 
 /** By project: how everything looked when there was nothing left to do. */
 const settled = new Map<string, string>()
@@ -33,7 +23,7 @@ export async function pass(): Promise<void> {
   const team = await crewOverview()
   if (!team.ok) return
   await pauseWith(team.data)
-  if (!team.data.teammates.some(mate => isOrchestrator(mate) && !mate.paused)) return
+  if (!isOrchestrated(team.data.teammates)) return
   const cards = await listProjects()
   if (!cards.ok) return
   const tools = once(readTools)
@@ -43,7 +33,7 @@ export async function pass(): Promise<void> {
     return seen === null || settled.get(card.id) === seen ? [] : [{ id: card.id, seen }]
   })
   if (!news.length) return
-  const me = await call<MeRecord>('GET', '/me')
+  const me = await readMe()
   if (!me.ok || !me.data.membership) return
   const mayWork = me.data.permissions.canApproveDocuments
   const { teammates, assignments } = team.data

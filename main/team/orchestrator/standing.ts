@@ -2,7 +2,9 @@
 // what has failed or was stopped waits for a person.
 
 import type { Project, Run, Stage } from '../../session/records'
+import { uncapitalized } from '../notices'
 import type { Assignment, AssignmentPatch, Teammate } from '../records'
+import { isOrchestrator } from '../teammates'
 
 export interface Situation {
   assignment: Assignment
@@ -72,7 +74,7 @@ export function follow(s: Situation): Step | null {
 
     case 'running':
       if (isAtWork) return note({ status: 'working' })
-      if (here?.waits) return wait(`Waiting for ${here.waits.charAt(0).toLowerCase()}${here.waits.slice(1)}.`)
+      if (here?.waits) return wait(`Waiting for ${uncapitalized(here.waits)}.`)
       // Paused with its teammate, or given again since.
       if (assignment.status === 'queued') {
         if (!mayBegin) return null
@@ -132,9 +134,6 @@ export const nextStage = ({ stages }: Pick<Project, 'stages'>): Stage | null =>
 
 export const stageBefore = ({ stages }: Pick<Project, 'stages'>, { number }: Stage): Stage | null =>
   stages.filter(stage => stage.number < number).sort((one, other) => other.number - one.number)[0] ?? null
-
-/** It owns no stage itself. While one is there and isn't paused, the others hand their work on. */
-export const isOrchestrator = ({ preset }: Teammate): boolean => preset === 'orchestrator'
 
 /** The first one, when several own the stage. */
 export const ownerOf = (teammates: readonly Teammate[], { number }: Stage): Teammate | null =>

@@ -3,6 +3,7 @@
 
 import { fail, ok, type Result } from '../../core/result'
 import { activeWorkspaceId, call, hasTeam, path, send } from '../../session'
+import { isId } from '../ids'
 import type {
   ConversationTarget,
   MessagePage,
@@ -13,7 +14,6 @@ import type {
   TeamMessage,
   TeamOverview,
 } from '../records'
-import { isId } from './ids'
 import { cleanMessage } from './outgoing'
 
 const PAGE = 50

@@ -11,9 +11,9 @@ import { shell } from '../../core/shell'
 import { saveAs } from '../../pipeline'
 import { hasTeam, path, streamBytes, uploadBlob } from '../../session'
 import type { ShellWindow } from '../../shell/types'
+import { isId } from '../ids'
 import type { FileAttachment, PickedFile } from '../records'
 import { typeOf } from './file-types'
-import { isId } from './ids'
 import { keepPreview } from './previews'
 
 const PICK_TTL_MS = 30 * 60_000

@@ -5,8 +5,8 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { MAX_ATTACHMENTS, MAX_NOTE, MAX_TEXT } from '../../core/bridge/team'
 import { fail, ok, type Result } from '../../core/result'
+import { ID } from '../ids'
 import type { NewMessage } from '../records'
-import { ID } from './ids'
 
 const LAST_STAGE = 20
 const LONGEST_NAME = 200

@@ -4,8 +4,8 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { shell } from '../../core/shell'
 import { call, isMissingRoute } from '../../session'
+import { isId } from '../ids'
 import type { PresenceReport, PresenceStatus } from '../records'
-import { isId } from './ids'
 
 const HEARTBEAT_MS = 60_000
 /** The service doesn't know of presence: it is asked again much later. */

@@ -3,9 +3,9 @@
 import { isImageFile } from '../../core/bridge/team'
 import { fail, ok, type Result } from '../../core/result'
 import { getBytes, hasTeam, path } from '../../session'
+import { isId } from '../ids'
 import type { FileAttachment } from '../records'
 import { typeOf } from './file-types'
-import { isId } from './ids'
 
 const PREVIEW_CAP = 32
 /** Larger ones would hold up the window. */

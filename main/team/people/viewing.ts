@@ -2,7 +2,7 @@
 
 import { shell } from '../../core/shell'
 import type { ShellWindow } from '../../shell/types'
-import { isId } from './ids'
+import { isId } from '../ids'
 
 let shown: { conversationId: string; windowId: number } | null = null
 

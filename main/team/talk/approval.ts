@@ -5,9 +5,10 @@ import { askPerson } from '../../core/window'
 import { driverOf, viewStage } from '../../pipeline'
 import { getArtifacts, getProject, kindOf } from '../../session'
 import type { StageKind } from '../../session/records'
+import { pad2 } from '../../stages/common/record'
 import { clip } from '../notices'
 import type { Teammate } from '../records'
-import { type TalkAssignment, twoDigits } from './briefing'
+import type { TalkAssignment } from './briefing'
 
 const LONGEST_NAME = 80
 
@@ -40,7 +41,7 @@ export async function recordHumanApproval(
     return fail('open_stage', 'A production release is confirmed on its own screen.')
   const approveShown = driverOf(kind)?.approveShown
   const view = await viewStage(kind, projectId)
-  const number = twoDigits(stageNumber)
+  const number = pad2(stageNumber)
   if (!approveShown || !view?.approves)
     return fail('invalid_state', `There is nothing to approve at stage ${number} right now.`)
 

@@ -2,6 +2,7 @@
 
 import { getArtifactContent, getRun } from '../../session'
 import type { Artifact, Project } from '../../session/records'
+import { pad2 } from '../../stages/common/record'
 import type { AgenticTeamOverview, AssignmentStatus, Teammate } from '../records'
 
 const ARTIFACT_CHARS = 1500
@@ -30,13 +31,11 @@ export function liveAssignment(
 }
 
 /** What is read of the project anew; null where that can't be. */
-export interface TalkProject {
+interface TalkProject {
   project: Project | null
   /** In the service's order. */
   artifacts: Artifact[]
 }
-
-export const twoDigits = (stage: number): string => String(stage).padStart(2, '0')
 
 export async function assignmentBriefing(
   { name, roleTitle, status }: Pick<Teammate, 'name' | 'roleTitle' | 'status'>,
@@ -55,7 +54,7 @@ export async function assignmentBriefing(
     `Assignment: ${title || 'Untitled'}`,
     `Your status: ${status}`,
     `Project: ${projectName || projectId}`,
-    `Stage: ${[twoDigits(stageNumber), stageName].filter(Boolean).join(' · ')}`,
+    `Stage: ${[pad2(stageNumber), stageName].filter(Boolean).join(' · ')}`,
     assignment.status && `Board: ${assignment.status}`,
     pairedWith && `Paired with: ${pairedWith}`,
     waitingReason && `Waiting because: ${waitingReason}`,

@@ -8,7 +8,7 @@ import { shell } from '../../core/shell'
 import { findCheckout, inWorkTree, stageTip } from '../../git'
 import type { Project, Stage } from '../../session/records'
 
-export interface TalkPlace {
+interface TalkPlace {
   teammateId: string
   project: Project | null
   stage: Stage | null

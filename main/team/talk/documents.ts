@@ -14,6 +14,7 @@ import {
   kindOf,
 } from '../../session'
 import type { Artifact } from '../../session/records'
+import { pad2 } from '../../stages/common/record'
 
 const SPECS = '.vask/specs'
 /** The repository may have a file of the same name that is none of the pipeline's: its own folder is asked last. */
@@ -21,7 +22,7 @@ const FOLDERS = [SPECS, '.vask', '.vask/build', '']
 const LONGEST = 512 * 1024
 
 /** A document as the turn began with it. */
-export interface LaidOut {
+interface LaidOut {
   artifact: Artifact
   /** In the copy. */
   path: string
@@ -29,7 +30,7 @@ export interface LaidOut {
 }
 
 /** The path within the folder, whatever its letter case; null when there is no such file. */
-export async function findArtifactFile(folder: string, fileName: string): Promise<string | null> {
+async function findArtifactFile(folder: string, fileName: string): Promise<string | null> {
   for (const place of FOLDERS) {
     const names = await readdir(join(folder, place)).catch((): string[] => [])
     const found = names.includes(fileName)
@@ -108,7 +109,7 @@ export async function publishTalkEdits(
     const refuse = (why: string) => edits.refused.push(`${fileName} (${why})`)
     // Its agent is writing the same document.
     if (stage?.status === 'running' || stage?.status === 'queued') {
-      refuse(`stage ${String(stageNumber).padStart(2, '0')} is working right now`)
+      refuse(`stage ${pad2(stageNumber)} is working right now`)
       continue
     }
     const now = await getArtifactContentTagged(id)

@@ -7,8 +7,6 @@ import { guardWork } from '../../core/work-guard'
 import { speak } from './speech'
 import { resetTalk, stopTalking, talkTurn } from './turn'
 
-export { resetTalk, type TalkOptions, talkTurn } from './turn'
-
 /** Once, at start-up. */
 export function registerTalk(): void {
   handle(Channels.talk, (_, teammateId, text) =>

@@ -30,7 +30,7 @@ type Speech = ({ ok: true } & SpeechClip) | { ok: false; error: string }
 
 const failure = (error: string): Speech => ({ ok: false, error })
 
-export async function synthesizeSpeech(markdown: unknown): Promise<Speech> {
+async function synthesizeSpeech(markdown: unknown): Promise<Speech> {
   const input = speakableText(typeof markdown === 'string' ? markdown : '')
   if (!input) return failure('Nothing to read aloud.')
   const known = clips.get(input)

@@ -4,15 +4,16 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { fail, ok, type Result } from '../../core/result'
 import { serialized } from '../../git'
 import { activeWorkspaceId, idempotent, inWorkspace } from '../../session'
-import { notifyTeammateReply, notifyWaitingHuman } from '../notices'
+import { pad2 } from '../../stages/common/record'
+import { DEFAULT_WAIT, notifyTeammateReply, notifyWaitingHuman } from '../notices'
 import type { TalkActivity, TalkThread, TalkThreadMessage, Teammate } from '../records'
 import { crewOverview, patchAssignment, reply, resetThread, send, thread } from '../teammates'
 import { answerOf, type TalkAnswer } from './answer'
 import { approvableNow, recordHumanApproval } from './approval'
 import { humanAskedToApprove, humanAskedToWait } from './asked'
-import { liveAssignment, type TalkAssignment, twoDigits } from './briefing'
+import { liveAssignment, type TalkAssignment } from './briefing'
 import { forgetSessions } from './sessions'
-import { DEFAULT_WAIT, takeWaitOnHuman } from './wait-line'
+import { takeWaitOnHuman } from './wait-line'
 
 const LONGEST_REPLY = 4000
 const TRIES = 3
@@ -114,7 +115,7 @@ async function approvalNote(
 ): Promise<string> {
   const approved = await recordHumanApproval(assignment, teammate, asked, signal)
   return approved.ok
-    ? `Recorded your approval of stage ${twoDigits(assignment.stageNumber)}.`
+    ? `Recorded your approval of stage ${pad2(assignment.stageNumber)}.`
     : `Couldn’t approve yet: ${approved.error.message}`
 }
 
@@ -128,7 +129,7 @@ function withNotes(text: string, notes: readonly string[]): string {
 }
 
 /** Each application tells its user of a waiting assignment by itself; without one, nobody else would. */
-export async function waitOnHuman(
+async function waitOnHuman(
   teammate: Pick<Teammate, 'id' | 'name'>,
   assignment: Pick<TalkAssignment, 'id'> | null,
   reason: string,

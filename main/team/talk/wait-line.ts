@@ -1,9 +1,9 @@
 // The line by which an agent says that a person has to decide.
 
+import { DEFAULT_WAIT } from '../notices'
+
 const WAIT_LINE = /^WAIT_ON_HUMAN:\s*(?!WAIT_ON_HUMAN:)(.*)$/gim
 const WAIT_REASON_MAX = 240
-
-export const DEFAULT_WAIT = 'A decision is needed at the gate.'
 
 /** The reply without such lines, and the reason of the last one. */
 export function takeWaitOnHuman(reply: string): { text: string; reason: string | null } {

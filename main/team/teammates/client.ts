@@ -2,6 +2,7 @@
 
 import { fail, type Result } from '../../core/result'
 import { call, isMissingRoute, path } from '../../session'
+import { isId } from '../ids'
 import type {
   AgenticTeamOverview,
   Assignment,
@@ -13,11 +14,6 @@ import type {
   TeammateInput,
   TeammatePreset,
 } from '../records'
-
-const ID = /^[A-Za-z0-9_-]{1,80}$/
-
-/** What comes over the bridge may be anything. */
-const isId = (id: unknown): id is string => typeof id === 'string' && ID.test(id)
 
 const invalid = async (message: string) => fail('validation_failed', message)
 

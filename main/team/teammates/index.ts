@@ -31,6 +31,7 @@ export {
   send,
   thread,
 } from './client'
+export { isOrchestrated, isOrchestrator } from './orchestrators'
 export { teammateForRun }
 
 let hears = () => {}

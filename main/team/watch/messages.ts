@@ -1,12 +1,11 @@
 // Tells the user that others wrote to them, unless they have the conversation before their eyes.
 
-import { call, inWorkspace, onSessionChange, ownMemberId } from '../../session'
-import type { MeRecord } from '../../session/account-records'
+import { inWorkspace, onSessionChange, ownMemberId, readMe } from '../../session'
 import { tell } from '../notices'
 import { listConversations, observeConversations, viewing } from '../people'
 import type { TeamConversation } from '../records'
 import { every, isOnline } from './beat'
-import { eventId } from './ids'
+import { eventId } from './event-id'
 import { createMessageDetector, isMentioned, type MessageNotice } from './message-detector'
 
 const TEAM_FIRST_MS = 5000
@@ -53,7 +52,7 @@ export function watchMessages(): void {
 }
 
 async function announce({ conversationId, messageId, title, body }: MessageNotice): Promise<void> {
-  const me = body.includes('@') ? await call<MeRecord>('GET', '/me') : null
+  const me = body.includes('@') ? await readMe() : null
   const isForMe = me?.ok && isMentioned(body, me.data.membership?.displayName ?? me.data.user.displayName)
   tell({
     pref: isForMe ? ['mentions', 'teamMessages'] : 'teamMessages',

@@ -6,10 +6,10 @@ import { shell } from '../../core/shell'
 import { peekAll } from '../../pipeline'
 import { inWorkspace, onSessionChange, ownMemberId } from '../../session'
 import type { ProjectCard } from '../../session/records'
-import { tell } from '../notices'
+import { tell, uncapitalized } from '../notices'
 import { stageTag } from '../notices/detectors'
 import { every } from './beat'
-import { isWithTeammate } from './stage-notices'
+import { isWithTeammate, openStage } from './stage-notices'
 import { knownProjects, reread } from './stages'
 
 const LOOK_MS = 2000
@@ -30,8 +30,8 @@ export function standstillOf(view: StageView): Standstill | null {
   const titled = (what: string) => `${stageTag(stage.number)} ${what} — ${stage.name}`
   if (stage.status === 'running') {
     if (waits) {
-      const what = waits.charAt(0).toLowerCase() + waits.slice(1)
-      return { pref: 'waitingOnYou', title: titled('is waiting on you'), body: `It goes on after ${what}.` }
+      const body = `It goes on after ${uncapitalized(waits)}.`
+      return { pref: 'waitingOnYou', title: titled('is waiting on you'), body }
     }
     return error ? { pref: 'stageFailed', title: titled('has stopped'), body: error } : null
   }
@@ -96,20 +96,17 @@ async function follow(view: StageView, project: ProjectCard): Promise<void> {
     ...{ pref, title, body },
     desktopBody: `${project.name} — ${body}`,
     inbox: {
-      kind: isQuestion ? 'waiting_on_you' : 'pipeline',
-      meta: `${project.name} · ${stageTag(stage.number)}`,
-      tone: isQuestion ? 'warning' : 'danger',
-      icon: isQuestion ? 'hand' : 'bell',
-      actionLabel: 'Open',
-      actionIcon: 'arrow-right',
-      open: {
-        type: 'stage',
+      ...openStage({
         projectId: project.id,
         projectName: project.name,
         repository: project.repository || null,
         stageNumber: stage.number,
+        stageName: stage.name,
         stageKind: stage.kind,
-      },
+      }),
+      kind: isQuestion ? 'waiting_on_you' : 'pipeline',
+      tone: isQuestion ? 'warning' : 'danger',
+      icon: isQuestion ? 'hand' : 'bell',
     },
   })
 }

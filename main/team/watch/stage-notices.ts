@@ -1,7 +1,6 @@
 // How the user is told that a stage has finished, failed, waits for them or puts the product online.
 
-import { call } from '../../session'
-import type { MeRecord } from '../../session/account-records'
+import { readMe } from '../../session'
 import type { StageKind } from '../../session/records'
 import { type News, tell } from '../notices'
 import {
@@ -12,11 +11,11 @@ import {
   stageTag,
 } from '../notices/detectors'
 import type { NotificationPref } from '../records'
-import { crewOverview } from '../teammates'
+import { crewOverview, isOrchestrated } from '../teammates'
 
 const deploys = (kind: StageKind | null): boolean => kind === 'deploy_test' || kind === 'deploy_production'
 
-const openStage = (place: StagePlace) =>
+export const openStage = (place: Omit<StagePlace, 'key'>) =>
   ({
     meta: [place.projectName, stageTag(place.stageNumber)].filter(Boolean).join(' · '),
     actionLabel: 'Open',
@@ -75,7 +74,7 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
     })
     return
   }
-  const me = await call<MeRecord>('GET', '/me')
+  const me = await readMe()
   const mayApprove = !me.ok || me.data.permissions.canApproveDocuments
   const what = notice.artifactName ?? 'Its result'
   tell({
@@ -98,7 +97,7 @@ export async function isWithTeammate(stage: { projectId: string; stageNumber: nu
   if (!crew.ok) return false
   const { teammates, assignments } = crew.data
   return (
-    teammates.some(({ preset, paused }) => preset === 'orchestrator' && !paused) &&
+    isOrchestrated(teammates) &&
     assignments.some(
       ({ projectId, stageNumber, status }) =>
         projectId === stage.projectId && stageNumber === stage.stageNumber && status !== 'done',

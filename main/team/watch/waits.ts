@@ -1,12 +1,11 @@
 // Tells the user that an AI teammate waits for them. All applications see every teammate, and each tells its own user alone.
 
-import { activeWorkspaceId, call, inWorkspace, onSessionChange } from '../../session'
-import type { MeRecord } from '../../session/account-records'
+import { activeWorkspaceId, inWorkspace, onSessionChange, readMe } from '../../session'
 import { notifyWaitingHuman } from '../notices'
 import { teamOverview } from '../people'
 import type { AgenticTeamOverview, Assignment } from '../records'
 import { observeCrew } from '../teammates'
-import { eventId } from './ids'
+import { eventId } from './event-id'
 
 /** Whoever is nudged hears of it again. */
 const waitId = ({ id, waitingSince, waitingReason, lastNudgedAt }: Assignment): string =>
@@ -28,7 +27,7 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
   const before = known
   known = new Set(waiting.map(waitId))
   if (!news.length) return
-  const [me, team] = await Promise.all([call<MeRecord>('GET', '/me'), teamOverview()])
+  const [me, team] = await Promise.all([readMe(), teamOverview()])
   if (!me.ok || !team.ok) {
     known = before
     return
@@ -39,11 +38,6 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
     const teammate = teammates.find(({ id }) => id === assignment.teammateId)
     const waitsFor = [teammate?.pairedMemberId, assignment.memberId].find(isMember)
     const isOurs = waitsFor ? waitsFor === membership?.id : permissions.canApproveDocuments
-    if (teammate && isOurs)
-      notifyWaitingHuman(
-        teammate,
-        assignment.waitingReason || 'A decision is needed at the gate.',
-        waitId(assignment),
-      )
+    if (teammate && isOurs) notifyWaitingHuman(teammate, assignment.waitingReason, waitId(assignment))
   }
 }

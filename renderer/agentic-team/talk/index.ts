@@ -1,2 +1,2 @@
 /** Talking with an AI teammate, beside the team's screen. */
-export { TalkDrawer, type TalkDrawerProps } from './talk-drawer'
+export { TalkDrawer } from './talk-drawer'

@@ -4,14 +4,16 @@ import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Result } from '../../../main/core/result'
 import type { SpeechClip, TalkThread, TalkThreadMessage } from '../../../main/team/records'
-import { exampleTeam, JONAS } from '../../team/common/testing'
+import { JONAS } from '../../team/common/testing'
+import { exampleTeam } from '../../team/messages/testing'
 import { expectAccessible } from '../../testing/accessibility'
 import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { me } from '../../testing/people'
 import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { AuthProvider, useWorkspace, WorkspaceProvider } from '../../ui/session'
-import { TalkDrawer, type TalkDrawerProps } from '.'
+import { TalkDrawer } from '.'
 import { activityLabel } from './activity-label'
+import type { TalkDrawerProps } from './talk-drawer'
 
 let drawers = 0
 

@@ -2,7 +2,7 @@
 import { Check, Copy, Square, Volume2 } from 'lucide-react'
 import { memo, useState } from 'react'
 import type { TalkActivity, TalkThreadMessage, Teammate } from '../../../main/team/records'
-import { TeamAvatar } from '../../team/common'
+import { TeamAvatar, TypingDots } from '../../team/common'
 import { ask, useCopied } from '../../ui/data'
 import { conversationTime } from '../../ui/format'
 import { Avatar, Button, cx } from '../../ui/kit'
@@ -62,7 +62,7 @@ export interface TalkMessageActionsProps {
   onListening: (listening: boolean) => void
 }
 
-export function TalkMessageActions({ text, listening, onListening }: TalkMessageActionsProps) {
+function TalkMessageActions({ text, listening, onListening }: TalkMessageActionsProps) {
   const { copied, copy } = useCopied()
   const [fetching, setFetching] = useState(false)
   const [error, setError] = useState<string | null>(null)
@@ -128,11 +128,7 @@ export function TalkTyping({ name, activity }: TalkTypingProps) {
         <strong className={styles.name}>{name}</strong>
       </div>
       <div className={styles.typing}>
-        <span className={styles.dots}>
-          <span />
-          <span />
-          <span />
-        </span>
+        <TypingDots />
         <span title={label} className={styles.activity}>
           {label}
         </span>

@@ -4,8 +4,9 @@ import { resetBridge } from '../../testing/fake-bridge'
 import { ok, refused } from '../../testing/project-screen'
 import { readApiCache } from '../../ui/data'
 import { apiCacheKey } from '../../ui/data/response-cache'
+import { ATTACHMENTS, exampleTeam } from '../messages/testing'
 import { attachmentMeta, filterMembers, mentionQuery, sortMembers, usePolled, useTeamOverview } from '.'
-import { AIKO, ATTACHMENTS, exampleTeam, JONAS, MEMBERS, memberOf, TIDEWATCH, YOU } from './testing'
+import { AIKO, JONAS, MEMBERS, memberOf, TIDEWATCH, YOU } from './testing'
 
 test.each([
   ['hi @an', 'an'],

@@ -1,6 +1,7 @@
 /** What the screens of the team share. */
 export { attachmentMeta } from './attachments'
-export { ProjectAvatar, TeamAvatar, type TeamAvatarProps } from './avatars'
+export { ProjectAvatar, TeamAvatar } from './avatars'
+export { FirstAnswer } from './first-answer'
 export {
   filterMembers,
   type MemberSort,
@@ -12,4 +13,5 @@ export {
 } from './members'
 export { useOpenStage } from './open-stage'
 export { OVERVIEW_POLL_MS, type Polled, usePolled, useTeamOverview, useVisible } from './polled'
-export { type Figure, Summary, type SummaryProps } from './summary'
+export { Summary } from './summary'
+export { TypingDots } from './typing-dots'

@@ -6,7 +6,7 @@ import { useSyncExternalStore } from 'react'
 import { draftName } from '../../ui/data/drafts'
 import { keepText } from '../../ui/data/response-cache'
 
-export interface KeptList<Item> {
+interface KeptList<Item> {
   get: () => readonly Item[]
   change: (next: (items: readonly Item[]) => readonly Item[]) => void
   subscribe: (listener: () => void) => () => void

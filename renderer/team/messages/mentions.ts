@@ -1,6 +1,6 @@
 /** Members named in a message, with "@" before them. */
 
-export interface TextPart {
+interface TextPart {
   text: string
   mention: boolean
 }

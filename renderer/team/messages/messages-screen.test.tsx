@@ -9,17 +9,8 @@ import { card } from '../../testing/people'
 import { ok, openProjectScreen, placesShown, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
-import {
-  ABOUT_TIDEWATCH,
-  AIKO,
-  ATTACHMENTS,
-  exampleTeam,
-  JONAS,
-  LENA,
-  TIDEWATCH,
-  WITH_JONAS,
-  WITH_MAXIMILIANE,
-} from '../common/testing'
+import { AIKO, JONAS, LENA, TIDEWATCH } from '../common/testing'
+import { ABOUT_TIDEWATCH, ATTACHMENTS, exampleTeam, WITH_JONAS, WITH_MAXIMILIANE } from './testing'
 
 let team: ReturnType<typeof exampleTeam>
 let focused = true

@@ -1,5 +1,5 @@
 /** Talk with the people of the workspace: one of them, or everybody about a project. */
-import { CircleAlert, MessageSquarePlus, MessagesSquare, X } from 'lucide-react'
+import { CircleAlert, MessageSquarePlus, MessagesSquare } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { useNavigate, useParams } from 'react-router'
 import type { ConversationTarget, MessageAttachment } from '../../../main/team/records'
@@ -111,19 +111,7 @@ export function TeamMessagesScreen() {
         />
         <section aria-label="Conversation" className={styles.conversation}>
           {notice && (
-            <InlineAlert
-              tone={notice.tone}
-              className={styles.notice}
-              actions={
-                <Button
-                  variant="ghost"
-                  size="sm"
-                  icon={X}
-                  aria-label="Dismiss"
-                  onClick={() => setNotice(null)}
-                />
-              }
-            >
+            <InlineAlert tone={notice.tone} className={styles.notice} onDismiss={() => setNotice(null)}>
               {notice.text}
             </InlineAlert>
           )}

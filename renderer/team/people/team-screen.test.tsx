@@ -10,17 +10,16 @@ import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import {
-  exampleTeam,
   MEMBERS,
   memberOf,
   overviewOf,
   projectOf,
   TIDEWATCH,
   WAREHOUSE,
-  WITH_JONAS,
   workOn,
   YOU,
 } from '../common/testing'
+import { exampleTeam, WITH_JONAS } from '../messages/testing'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const members = page.getByRole('table', { name: 'Members' })

@@ -1,13 +1,14 @@
 /** Where everybody in the workspace is working right now. */
-import { CircleAlert, Users, X } from 'lucide-react'
+import { Users } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { MemberWork, TeamMember, TeamOverview } from '../../../main/team/records'
 import { useStable } from '../../ui/data'
 import { Page } from '../../ui/frame/page'
-import { Button, EmptyState, InlineAlert, Loading, PageHeader, SearchInput } from '../../ui/kit'
+import { EmptyState, InlineAlert, PageHeader, SearchInput } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
 import {
+  FirstAnswer,
   filterMembers,
   type MemberSort,
   type Polled,
@@ -60,33 +61,14 @@ export function TeamScreen() {
         }
       />
       {notice && (
-        <InlineAlert
-          tone="success"
-          actions={
-            <Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={() => setNotice(null)} />
-          }
-        >
+        <InlineAlert tone="success" onDismiss={() => setNotice(null)}>
           {notice}
         </InlineAlert>
       )}
       {data ? (
         <Overview team={team} data={data} query={query} projectId={chosen?.id ?? null} onInvite={invite} />
-      ) : team.loading ? (
-        <Loading className={styles.middle}>Loading the team…</Loading>
       ) : (
-        <EmptyState
-          icon={CircleAlert}
-          title={
-            team.error?.code === 'team_unsupported' ? 'Team isn’t available yet' : 'Couldn’t load the team'
-          }
-          description={team.error?.message ?? 'Couldn’t load the data.'}
-          actions={
-            <Button variant="primary" onClick={team.reload}>
-              Try again
-            </Button>
-          }
-          className={styles.middle}
-        />
+        <FirstAnswer polled={team} name="Team" className={styles.middle} />
       )}
       {inviting && (
         <InviteMemberDialog

@@ -8,7 +8,7 @@ import type { Span, Window } from './window'
 
 export type Turn = Omit<Selectable<TeamTables['agent_turns']>, 'serial' | 'project_id'>
 export type Intervention = Selectable<TeamTables['interventions']>
-export interface FinishedRun {
+interface FinishedRun {
   id: string
   stage_number: number
   status: 'done' | 'failed'

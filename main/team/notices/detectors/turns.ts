@@ -36,7 +36,7 @@ export interface Turn {
   before: StageStatus | null
 }
 
-export interface Watched {
+interface Watched {
   statuses: readonly StageStatus[]
   markOf(stage: Stage): string | null
   /** A stage that arrives like this straight from its approval is news, also when nothing was known of it. */

@@ -48,7 +48,7 @@ export function AttachmentCard({ attachment, conversationId, ...actions }: Attac
   return <ImageCard attachment={attachment} src={src} onSave={onSave} saving={saving} />
 }
 
-export function FileCard({
+function FileCard({
   attachment,
   onOpen,
   onSave,
@@ -95,7 +95,7 @@ interface ImageCardProps extends Omit<Actions, 'onOpen'> {
   src: string | null
 }
 
-export function ImageCard({ attachment, src, saving = false, onSave }: ImageCardProps) {
+function ImageCard({ attachment, src, saving = false, onSave }: ImageCardProps) {
   const { name, sizeBytes } = attachment
   const [open, setOpen] = useState(false)
   const [broken, setBroken] = useState(false)

@@ -4,7 +4,7 @@ import { isImageFile } from '../../../../main/core/bridge/team'
 import type { FileAttachment, MessageAttachment } from '../../../../main/team/records'
 import { ask } from '../../../ui/data'
 
-export const PREVIEW_CACHE_CAP = 32
+const PREVIEW_CACHE_CAP = 32
 
 type Picture = Pick<FileAttachment, 'fileId' | 'name' | 'contentType'>
 
@@ -12,7 +12,7 @@ type Picture = Pick<FileAttachment, 'fileId' | 'name' | 'contentType'>
 const previewCache = new Map<string, string>()
 const previewInflight = new Map<string, Promise<string | null>>()
 
-export function rememberPreview(fileId: string, dataUrl: string) {
+function rememberPreview(fileId: string, dataUrl: string) {
   if (previewCache.size >= PREVIEW_CACHE_CAP && !previewCache.has(fileId)) {
     previewCache.delete(previewCache.keys().next().value!)
   }
@@ -20,7 +20,7 @@ export function rememberPreview(fileId: string, dataUrl: string) {
 }
 
 /** Null when there is none to be had now; it is asked for again the next time. */
-export function loadPreview(conversationId: string, { fileId, name, contentType }: Picture) {
+function loadPreview(conversationId: string, { fileId, name, contentType }: Picture) {
   const known = previewCache.get(fileId)
   if (known) return Promise.resolve(known)
   const underway = previewInflight.get(fileId)

@@ -6,7 +6,7 @@ import { sizeLabel } from '../../../ui/format'
 import { keptLists } from '../kept-list'
 import { type ComposerItem, newClientId } from '../thread/outbox'
 
-export interface PendingItem {
+interface PendingItem {
   key: string
   kind: MessageAttachment['kind']
   label: string

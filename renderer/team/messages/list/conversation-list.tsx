@@ -11,7 +11,7 @@ import { Button, cx, Icon, Loading, SearchInput } from '../../../ui/kit'
 import { ProjectAvatar, TeamAvatar, usePolled } from '../../common'
 import styles from './conversation-list.module.css'
 
-export const CONVERSATIONS_POLL_MS = 15_000
+const CONVERSATIONS_POLL_MS = 15_000
 
 export const useConversations = () =>
   usePolled('team.conversations', () => window.plovin!.team.conversations(), CONVERSATIONS_POLL_MS)

@@ -2,7 +2,7 @@
 import { Check, CircleAlert, MessageSquare, RotateCw } from 'lucide-react'
 import { clockTime, counted } from '../../../ui/format'
 import { Button, cx, EmptyState, Icon, Loading } from '../../../ui/kit'
-import { TeamAvatar } from '../../common'
+import { TeamAvatar, TypingDots } from '../../common'
 import { Bubble, type BubbleProps } from './bubble'
 import { type ThreadItem, type ThreadMessage, threadItems } from './messages'
 import styles from './thread.module.css'
@@ -127,11 +127,7 @@ function TypingRow({ typing }: Pick<Thread, 'typing'>) {
       <div className={styles.author}>
         <TeamAvatar name={names[0]!} size="md" aria-hidden />
       </div>
-      <div className={styles.dots}>
-        <span />
-        <span />
-        <span />
-      </div>
+      <TypingDots />
       {names.length > 1 && (
         <span className={styles.typists}>{counted(names.length, 'person', 'people')} typing</span>
       )}

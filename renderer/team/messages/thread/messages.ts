@@ -13,7 +13,7 @@ export type ThreadItem =
   | { type: 'message'; key: string; message: ThreadMessage; mine: boolean; showMeta: boolean }
 
 /** Messages of one author that are no further apart stand together. */
-export const GROUP_MS = 5 * 60_000
+const GROUP_MS = 5 * 60_000
 
 const time = ({ createdAt }: TeamMessage) => Date.parse(createdAt) || 0
 

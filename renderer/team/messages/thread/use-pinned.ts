@@ -5,7 +5,7 @@
 import { useLayoutEffect, useRef } from 'react'
 
 /** So near the end, the reader counts as being there. */
-export const STICK_PX = 120
+const STICK_PX = 120
 
 /** `first` and `last` name the messages at the ends; `toEnd`: the last one is the reader's own. */
 export function usePinned(first: string | undefined, last: string | undefined, toEnd: boolean) {

@@ -28,12 +28,12 @@ import { useKeptList } from '../kept-list'
 import { mergeMessages, type ThreadMessage } from './messages'
 import { type ComposerItem, deliver, discard, type Me, outboxOf, send, settle } from './outbox'
 
-export const THREAD_POLL_MS = 4000
-export const TYPING_EVERY_MS = 4000
+const THREAD_POLL_MS = 4000
+const TYPING_EVERY_MS = 4000
 const PAGE = 50
 const LONGEST_PAGE = 100
 
-export const threadKey = (conversationId: string) => `team.thread.${conversationId}`
+const threadKey = (conversationId: string) => `team.thread.${conversationId}`
 
 interface Pages {
   messages: TeamMessage[]

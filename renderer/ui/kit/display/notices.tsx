@@ -18,6 +18,10 @@ const NOTICE_ICON: Record<NoticeTone, KitIcon> = {
   success: CircleCheck,
 }
 
+const DismissButton = ({ onClick }: { onClick: () => void }) => (
+  <Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={onClick} />
+)
+
 const urgency = (tone: NoticeTone) => (tone === 'danger' ? 'alert' : 'status')
 
 export interface BannerProps extends Omit<ComponentProps<'div'>, 'title' | 'children'> {
@@ -52,6 +56,8 @@ export interface InlineAlertProps extends Omit<ComponentProps<'div'>, 'title'> {
   title?: ReactNode
   icon?: KitIcon
   actions?: ReactNode
+  /** With it, a cross closes the note. */
+  onDismiss?: () => void
   variant?: 'subtle' | 'banner'
 }
 
@@ -60,6 +66,7 @@ export function InlineAlert({
   title,
   icon = NOTICE_ICON[tone],
   actions,
+  onDismiss,
   variant = 'subtle',
   className,
   children,
@@ -77,7 +84,12 @@ export function InlineAlert({
         {title && <strong className={styles.alertTitle}>{title}</strong>}
         {children && <div className={cx(styles.alertBody, !title && styles.alone)}>{children}</div>}
       </div>
-      {actions && <div className={styles.actions}>{actions}</div>}
+      {(actions || onDismiss) && (
+        <div className={styles.actions}>
+          {actions}
+          {onDismiss && <DismissButton onClick={onDismiss} />}
+        </div>
+      )}
     </div>
   )
 }
@@ -111,7 +123,7 @@ export function Toast({
       <Icon icon={NOTICE_ICON[tone]} size={14} className={styles.icon} />
       <div className={styles.toastText}>{children}</div>
       {action}
-      {onClose && <Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={onClose} />}
+      {onClose && <DismissButton onClick={onClose} />}
     </div>
   )
   return inline ? toast : createPortal(toast, document.body)

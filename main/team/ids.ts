@@ -1,4 +1,4 @@
-// The ids by which screens name members, conversations, messages and files.
+// The ids by which screens name members, conversations, files and AI teammates. What comes over the bridge may be anything.
 
 export const ID = /^[\w-]{1,80}$/
 

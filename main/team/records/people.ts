@@ -1,0 +1,51 @@
+// The people of a workspace: who is there, and what they work on.
+
+import type { Role } from '../../../services/accounts/tables'
+import type { StageKind, StageStatus } from '../../session/records'
+
+export type PresenceStatus = 'active' | 'idle' | 'offline'
+
+/** What the user has open. */
+export interface PresenceReport {
+  projectId: string | null
+  stageNumber: number | null
+  activity: string | null
+}
+
+export interface TeamOverview {
+  workspace: { name: string }
+  members: TeamMember[]
+  projects: TeamProject[]
+  summary: { members: number; activeNow: number; projectsInMotion: number; waitingOnHuman: number }
+}
+
+export interface TeamProject {
+  id: string
+  name: string
+  repository: string
+  /** With the members who work on each. */
+  stages: { number: number; name: string; kind: StageKind; status: StageStatus; memberIds: string[] }[]
+}
+
+export interface TeamMember {
+  id: string
+  displayName: string
+  email: string
+  role: Role
+  isOwner: boolean
+  isYou: boolean
+  presence: { status: PresenceStatus }
+  lastActivityAt: string | null
+  /** Null without a project. */
+  work: MemberWork | null
+}
+
+export interface MemberWork {
+  projectId: string
+  projectName: string
+  repository: string
+  stageNumber: number | null
+  stageName: string | null
+  stageStatus: StageStatus | null
+  activity: string | null
+}

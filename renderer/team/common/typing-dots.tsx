@@ -1,0 +1,10 @@
+/** Somebody is writing. */
+import styles from './typing-dots.module.css'
+
+export const TypingDots = () => (
+  <span className={styles.dots}>
+    <span />
+    <span />
+    <span />
+  </span>
+)
