@@ -50,7 +50,9 @@ test('says how each of them stands, and leads to what helps', async () => {
     .toHaveTextContent(/Waiting.*review and approve.*VASK.*Tidewatch.*Features/)
   await expect.element(mate('Atlas')).toHaveTextContent(/Idle.*Waiting for work.*—.*Ines Moreau/)
   await expect.element(mate('Compass')).toHaveTextContent(/Paused.*Unassigned/)
-  await expect.element(column('Queued')).toHaveTextContent(/Quill on Jonas’s computer.*Field Ops · Premise/)
+  await expect
+    .element(column('Queued'))
+    .toHaveTextContent(/Quill.*Field Ops · Premise.*Begins on Jonas’s computer/)
   await expectAccessible()
 
   answer({ 'agentic-team:nudge': () => ok(null), 'agentic-team:resume': () => ok(null) })
@@ -99,6 +101,9 @@ test('a link opens the conversation, and closing it gives the focus back', async
 test('queued work says that nobody begins it, and how somebody will', async () => {
   const work = workOf(QUILL, TIDEWATCH, 2, 'Write the feature list')
   show(crewOf([busy(QUILL, work, 'assign')], [work]))
+  answer({
+    'pipeline:list-projects': () => ok([{ ...card('Tidewatch'), stageStatuses: ['running', 'not_started'] }]),
+  })
   await render(<App />)
   await expect.element(column('Queued')).toHaveTextContent('the team has no orchestrator')
   await button('Add one').click()
@@ -115,7 +120,27 @@ test('queued work says that nobody begins it, and how somebody will', async () =
   await expect.element(page.getByText('Atlas joined the roster.')).toBeVisible()
   await expect.element(column('Queued')).toHaveTextContent('Nothing here begins while Atlas is paused.')
   await button('Resume Atlas').click()
-  await expect.element(column('Queued')).toHaveTextContent('Quill on your computer')
+  await expect.element(column('Queued')).toHaveTextContent('Begins after stage 01 on your computer')
+})
+
+test('who has added teammates and sees nothing happen learns why, and what to do', async () => {
+  const note = page.getByRole('note')
+  show(crewOf([QUILL]))
+  await render(<App />)
+  await expect.element(note).toHaveTextContent('the team has no orchestrator')
+  show(crewOf([ATLAS]))
+  answer({ 'agentic-team:create': () => ok(ATLAS) })
+  await button('Add one').click()
+  await button('Create teammate').click()
+  await expect.element(note).toHaveTextContent('Nobody owns a stage yet')
+  show(crewOf([ATLAS, QUILL], [workOf(QUILL, TIDEWATCH, 1, 'Write the spec', { status: 'done' })]))
+  await button('Add who does the work').click()
+  await button('Create teammate').click()
+  await expect.element(note).toHaveTextContent('whoever owns the next one begins')
+  await search.fill('nobody')
+  await expect.element(note).toBeVisible()
+  await button('Assign a stage now').click()
+  await expect.element(dialog).toHaveTextContent('Give a teammate a stage they own.')
 })
 
 test('work is given to who owns the stage', async () => {
@@ -134,7 +159,7 @@ test('work is given to who owns the stage', async () => {
   await expect.element(dialog.getByRole('option', { name: /Compass/ })).not.toBeInTheDocument()
   await expect.element(dialog).toHaveTextContent('The work runs on your computer.')
   await select('Teammate').selectOptions('Forge · Software engineer')
-  await expect.element(dialog).toHaveTextContent('It begins after 02 · Features.')
+  await expect.element(dialog).toHaveTextContent('It begins after 05 · Phase breakdown.')
   await select('Teammate').selectOptions('Atlas · Orchestrator')
   await expect.element(select('Stage')).toBeDisabled()
   await expect.element(button('Assign').last()).toBeDisabled()
@@ -191,6 +216,8 @@ test('a teammate is made from a preset, and then as the user wants it', async ()
   await dialog.getByRole('textbox', { name: 'Skill name' }).fill('Naming ')
   await dialog.getByRole('textbox', { name: 'When to use this skill' }).fill('For every name.')
   await button('Add skill').click()
+  await dialog.getByRole('textbox', { name: 'Skill name' }).fill('Typed, not added')
+  await dialog.getByRole('textbox', { name: 'When to use this skill' }).fill('Always.')
   const stage = (label: string) => dialog.getByRole('checkbox', { name: label })
   await stage('All stages').click()
   await stage('All stages').click()
@@ -218,7 +245,11 @@ test('a teammate is made from a preset, and then as the user wants it', async ()
     [
       {
         ...{ preset, roleTitle, prompt, name: 'Anvil', owns: [2, 10], tools: ['claude_code'] },
-        skills: [...skills, { name: 'Naming', body: 'For every name.' }],
+        skills: [
+          ...skills,
+          { name: 'Naming', body: 'For every name.' },
+          { name: 'Typed, not added', body: 'Always.' },
+        ],
         pairedMemberId: JONAS.id,
       },
     ],

@@ -113,6 +113,7 @@ export function AgenticTeamScreen() {
               onAction={act}
               nameOf={id => members.data?.find(member => member.id === id)?.displayName ?? null}
               onAddTeammate={mayManage ? addTeammate.onClick : null}
+              onAssign={mayAssign ? () => setOpen({ dialog: 'work', teammate: null }) : null}
             />
           )}
         </>
@@ -154,9 +155,10 @@ interface CrewProps {
   nameOf: (memberId: string) => string | null
   /** Null for those who may not. */
   onAddTeammate: (() => void) | null
+  onAssign: (() => void) | null
 }
 
-function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, ...typed }: CrewProps) {
+function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, onAssign, ...typed }: CrewProps) {
   const query = useDeferredValue(typed.query)
   const { teammates, board } = data
   const found = useMemo(() => filterTeammates(teammates, query), [teammates, query])
@@ -175,10 +177,13 @@ function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, ...typ
       <Roster teammates={found} query={query} mayAssign={mayAssign} onTalk={onTalk} onAction={onAction} />
       <OrchestrationBoard
         board={shown}
+        isIdle={data.assignments.every(({ status }) => status === 'done')}
+        hasOwners={teammates.some(({ preset, owns }) => preset !== 'orchestrator' && owns.length > 0)}
         orchestrator={orchestrator}
         nameOf={nameOf}
         onOpen={useOpenWork()}
-        onAddOrchestrator={onAddTeammate}
+        onAddTeammate={onAddTeammate}
+        onAssign={onAssign}
         onResume={mayAssign && orchestrator ? () => void onAction(orchestrator, 'resume') : null}
       />
     </>

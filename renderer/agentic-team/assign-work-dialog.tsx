@@ -149,6 +149,6 @@ function whenItBegins(
   if (!orchestrator) return 'It stays queued until the team has an orchestrator.'
   if (orchestrator.paused) return `It stays queued while ${orchestrator.name} is paused.`
   if (paused) return 'It stays queued while the project is paused.'
-  const before = stages.find(({ number, status }) => number < stage.number && status !== 'done')
+  const before = stages.findLast(({ number, status }) => number < stage.number && status !== 'done')
   return before && `It begins after ${stageLabel(before.number, before.name)}.`
 }

@@ -1,10 +1,11 @@
 /** All that the teammates are on, by how it stands. */
 import type { ReactNode } from 'react'
-import type { AgenticTeamOverview, Assignment, Teammate } from '../../../main/team/records'
-import { firstName } from '../../ui/format'
-import { Button } from '../../ui/kit'
+import type { AgenticTeamOverview, Assignment } from '../../../main/team/records'
+import { useProjects } from '../../ui/data'
+import { firstName, pad2 } from '../../ui/format'
 import { useWorkspace } from '../../ui/session'
 import styles from './orchestration-board.module.css'
+import { NothingToDo, Standstill, type StandstillProps } from './standstill'
 
 const COLUMNS = [
   ['working', 'Working'],
@@ -13,32 +14,56 @@ const COLUMNS = [
   ['doneToday', 'Done today'],
 ] as const satisfies [keyof AgenticTeamOverview['board'], string][]
 
-export interface OrchestrationBoardProps {
+export interface OrchestrationBoardProps extends StandstillProps {
   board: AgenticTeamOverview['board']
-  /** Without one that isn't paused, nothing queued begins by itself. */
-  orchestrator: Teammate | null
+  /** Nobody has anything to do, whatever was searched for. */
+  isIdle: boolean
+  /** Whether somebody owns a stage. */
+  hasOwners: boolean
   nameOf: (memberId: string) => string | null
   onOpen: (assignment: Assignment) => void
   /** Null for those who may not. */
-  onAddOrchestrator: (() => void) | null
-  onResume: (() => void) | null
+  onAssign: (() => void) | null
 }
 
-export function OrchestrationBoard({ board, nameOf, onOpen, ...standstill }: OrchestrationBoardProps) {
+export function OrchestrationBoard({
+  board,
+  isIdle,
+  hasOwners,
+  nameOf,
+  onOpen,
+  onAssign,
+  ...standstill
+}: OrchestrationBoardProps) {
   const ownId = useWorkspace().me?.membership?.id
   const begins = !standstill.orchestrator?.paused && standstill.orchestrator !== null
+  const { projects } = useProjects()
   /** Work runs where it was given. */
   const computerOf = ({ memberId }: Assignment) => {
-    if (!begins || !memberId) return null
     if (memberId === ownId) return 'on your computer'
-    const name = nameOf(memberId)
+    const name = memberId && nameOf(memberId)
     return name && `on ${firstName(name)}’s computer`
+  }
+  /** When its turn comes, and where. */
+  const beginningOf = (assignment: Assignment) => {
+    if (!begins || !assignment.memberId) return null
+    const stages = projects.find(({ id }) => id === assignment.projectId)?.stageStatuses ?? []
+    const before = stages.slice(0, assignment.stageNumber - 1).findLastIndex(status => status !== 'done') + 1
+    return ['Begins', before > 0 && `after stage ${pad2(before)}`, computerOf(assignment)]
+      .filter(Boolean)
+      .join(' ')
   }
   return (
     <section aria-labelledby="orchestration-board" className={styles.board}>
       <h2 id="orchestration-board" className={styles.title}>
         Orchestration board
       </h2>
+      {isIdle &&
+        (begins ? (
+          <NothingToDo hasOwners={hasOwners} onAddOwner={standstill.onAddTeammate} onAssign={onAssign} />
+        ) : (
+          <Standstill {...standstill} />
+        ))}
       <div className={styles.columns}>
         {COLUMNS.map(([key, label]) => (
           <Column key={key} label={label} count={board[key].length} asks={key === 'waitingOnHuman'}>
@@ -47,7 +72,7 @@ export function OrchestrationBoard({ board, nameOf, onOpen, ...standstill }: Orc
               <Row
                 key={assignment.id}
                 assignment={assignment}
-                where={key === 'queued' ? computerOf(assignment) : null}
+                beginning={key === 'queued' ? beginningOf(assignment) : null}
                 onOpen={onOpen}
               />
             ))}
@@ -79,55 +104,27 @@ const Column = ({ label, count, asks, children }: ColumnProps) => (
 
 interface RowProps {
   assignment: Assignment
-  where: string | null
+  beginning: string | null
   onOpen: (assignment: Assignment) => void
 }
 
-function Row({ assignment, where, onOpen }: RowProps) {
+function Row({ assignment, beginning, onOpen }: RowProps) {
   const { teammateName, title, projectName, stageName } = assignment
   const place = [projectName, stageName].filter(Boolean).join(' · ')
   return (
     <button type="button" className={styles.row} onClick={() => onOpen(assignment)}>
-      <span className={styles.second}>
-        {teammateName || 'Teammate'}
-        {where && ` ${where}`}
-      </span>
+      <span className={styles.second}>{teammateName || 'Teammate'}</span>
       <span title={title} className={styles.work}>
         {title}
       </span>
       <span title={place} className={styles.second}>
         {place}
       </span>
-    </button>
-  )
-}
-
-type StandstillProps = Pick<OrchestrationBoardProps, 'orchestrator' | 'onAddOrchestrator' | 'onResume'>
-
-function Standstill({ orchestrator, onAddOrchestrator, onResume }: StandstillProps) {
-  return (
-    <div role="note" className={styles.standstill}>
-      {orchestrator ? (
-        <>
-          Nothing here begins while {orchestrator.name} is paused.{' '}
-          {onResume && (
-            <Button variant="link" onClick={onResume}>
-              Resume {orchestrator.name}
-            </Button>
-          )}
-        </>
-      ) : (
-        <>
-          Nothing here begins by itself: the team has no orchestrator.{' '}
-          {onAddOrchestrator ? (
-            <Button variant="link" onClick={onAddOrchestrator}>
-              Add one
-            </Button>
-          ) : (
-            'Ask an admin to add one.'
-          )}
-        </>
+      {beginning && (
+        <span title={beginning} className={styles.second}>
+          {beginning}
+        </span>
       )}
-    </div>
+    </button>
   )
 }

@@ -7,10 +7,11 @@ import { useAction, useApi } from '../../ui/data'
 import { Button, Dialog, Field, InlineAlert, Input, RadioCard, Select, Textarea } from '../../ui/kit'
 import styles from './new-teammate.module.css'
 import { OwnsField } from './owns-field'
-import { SkillsField } from './skills-field'
+import { NO_SKILL, SkillsField, withDraft } from './skills-field'
 import { ToolsField } from './tools-field'
 
 const MAX_PROMPT = 8000
+const MAX_NAME = 80
 
 const BLANK: TeammateInput = {
   preset: 'orchestrator',
@@ -42,6 +43,7 @@ export interface NewTeammateDialogProps {
 export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDialogProps) {
   const id = useId()
   const [form, setForm] = useState(BLANK)
+  const [skill, setSkill] = useState(NO_SKILL)
   const change = (more: Partial<TeammateInput>) => setForm(last => ({ ...last, ...more }))
   const { busy, error, run } = useAction<'create'>()
   const { data } = useApi('agenticTeam.presets', () => window.plovin!.agenticTeam.presets())
@@ -61,7 +63,8 @@ export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDi
   async function submit() {
     if (!isReady || busy) return
     const { roleTitle, name, prompt } = form
-    const input = { ...form, roleTitle: roleTitle.trim(), name: name.trim(), prompt: prompt.trim() }
+    const trimmed = { roleTitle: roleTitle.trim(), name: name.trim(), prompt: prompt.trim() }
+    const input = { ...form, ...trimmed, skills: withDraft(form.skills, skill) }
     const created = await run(
       'create',
       () => window.plovin!.agenticTeam.create(input),
@@ -114,6 +117,7 @@ export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDi
           <Field label="Role title">
             <Input
               placeholder="Orchestrator"
+              maxLength={MAX_NAME}
               value={form.roleTitle}
               onChange={event => change({ roleTitle: event.target.value })}
             />
@@ -121,6 +125,7 @@ export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDi
           <Field label="Name">
             <Input
               placeholder="Atlas"
+              maxLength={MAX_NAME}
               value={form.name}
               onChange={event => change({ name: event.target.value })}
             />
@@ -134,7 +139,12 @@ export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDi
             onChange={event => change({ prompt: event.target.value })}
           />
         </Field>
-        <SkillsField skills={form.skills} onChange={skills => change({ skills })} />
+        <SkillsField
+          skills={form.skills}
+          onChange={skills => change({ skills })}
+          draft={skill}
+          onDraft={setSkill}
+        />
         <OwnsField owns={form.owns} onChange={owns => change({ owns })} />
         <ToolsField tools={form.tools} onChange={tools => change({ tools })} />
         <Field label="Pair with">

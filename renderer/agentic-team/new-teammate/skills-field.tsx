@@ -1,6 +1,6 @@
 /** What a teammate knows how to do, and when to use it. */
 import { Plus } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import type { Skill } from '../../../main/team/records'
 import { Button, Input, Textarea } from '../../ui/kit'
 import styles from './new-teammate.module.css'
@@ -8,14 +8,22 @@ import styles from './new-teammate.module.css'
 export interface SkillsFieldProps {
   skills: Skill[]
   onChange: (skills: Skill[]) => void
+  /** What is being typed. */
+  draft: Skill
+  onDraft: (draft: Skill) => void
 }
 
-const NONE: Skill = { name: '', body: '' }
+export const NO_SKILL: Skill = { name: '', body: '' }
 
-export function SkillsField({ skills, onChange }: SkillsFieldProps) {
+/** Also with what was typed and not added: whoever wrote it means it. */
+export function withDraft(skills: Skill[], { name, body }: Skill): Skill[] {
+  const skill = { name: name.trim(), body: body.trim() }
+  return skill.name && skill.body ? [...skills, skill] : skills
+}
+
+export function SkillsField({ skills, onChange, draft, onDraft }: SkillsFieldProps) {
   const id = useId()
-  const [draft, setDraft] = useState(NONE)
-  const skill = { name: draft.name.trim(), body: draft.body.trim() }
+  const more = withDraft(skills, draft)
   return (
     <fieldset aria-labelledby={id} className={styles.group}>
       <span id={id} className={styles.label}>
@@ -32,22 +40,22 @@ export function SkillsField({ skills, onChange }: SkillsFieldProps) {
         aria-label="Skill name"
         placeholder="Skill name"
         value={draft.name}
-        onChange={event => setDraft({ ...draft, name: event.target.value })}
+        onChange={event => onDraft({ ...draft, name: event.target.value })}
       />
       <Textarea
         rows={3}
         aria-label="When to use this skill"
         placeholder="When to use this skill."
         value={draft.body}
-        onChange={event => setDraft({ ...draft, body: event.target.value })}
+        onChange={event => onDraft({ ...draft, body: event.target.value })}
       />
       <Button
         size="sm"
         icon={Plus}
-        disabled={!skill.name || !skill.body}
+        disabled={more === skills}
         onClick={() => {
-          onChange([...skills, skill])
-          setDraft(NONE)
+          onChange(more)
+          onDraft(NO_SKILL)
         }}
         className={styles.start}
       >

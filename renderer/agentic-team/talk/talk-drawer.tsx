@@ -29,6 +29,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
   const messages = shownMessages(conversation)
   const activity = useActivity(id, turn !== null)
   const { writerOf, othersWrote } = useWriters(messages)
+  const mayApprove = useWorkspace().me?.permissions.canApproveDocuments ?? false
   const [asking, setAsking] = useState(false)
   const [listeningId, setListeningId] = useState<string | null>(null)
   const onListening = useCallback(
@@ -112,8 +113,9 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
           !error &&
           !resetting && (
             <p className={styles.empty}>
-              Ask {name} about the current stage. They’ll help you decide. If you tell them to approve, that’s
-              your approval. You’re asked to confirm it first.
+              Ask {name} about the current stage. They’ll help you decide.
+              {mayApprove &&
+                ' If you tell them to approve, that’s your approval. You’re asked to confirm it first.'}
             </p>
           )
         )}
