@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { StageKind } from '../../main/session/records'
 import type { InboxItem, InboxTarget } from '../../main/team/records'
-import { useNow } from '../ui/data'
+import { useConnectivity, useNow } from '../ui/data'
 import { conversationPath, stagePath } from '../ui/format'
 import { Page } from '../ui/frame/page'
 import { Button, Icon, PageHeader, SearchInput, Tabs } from '../ui/kit'
@@ -97,9 +97,15 @@ export function NotificationsInboxScreen() {
   )
 }
 
-const Live = ({ updatedAt }: { updatedAt: number }) => (
-  <span className={styles.live}>{liveUpdatedLabel(updatedAt, useNow())}</span>
-)
+function Live({ updatedAt }: { updatedAt: number }) {
+  const { online } = useConnectivity()
+  const now = useNow(online)
+  return (
+    <span data-tone={online ? 'success' : 'warning'} className={styles.live}>
+      {online ? liveUpdatedLabel(updatedAt, now) : 'Offline · news comes when you reconnect'}
+    </span>
+  )
+}
 
 const CaughtUp = ({
   title = "You're all caught up",

@@ -326,6 +326,10 @@ describe('a conversation is opened', () => {
     await router.navigate('/team/messages?member=mbr_gone')
     await expect.element(page.getByRole('alert')).toHaveTextContent('This member doesn’t exist.')
     await expectPath(`/team/messages/cnv_${LENA.id}`)
+    // Who was talked with before is found without the service, and nobody else's conversation comes in their place.
+    answer({ 'team:open': () => refused('Couldn’t reach the Pipeline API.', 'network_error') })
+    await router.navigate(`/team/messages?member=${JONAS.id}`)
+    await expectPath(pathOf(WITH_JONAS))
     await router.navigate('/projects')
     await expect.poll(() => callsOf('team:viewing').at(-1)).toEqual([null])
   })

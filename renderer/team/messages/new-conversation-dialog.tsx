@@ -3,7 +3,8 @@ import { MessageSquarePlus } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { ConversationTarget, TeamMember, TeamProject } from '../../../main/team/records'
 import { Button, Dialog, InlineAlert, SearchInput } from '../../ui/kit'
-import { PRESENCE, ProjectAvatar, roleLabel, TeamAvatar } from '../common'
+import { PRESENCE, ProjectAvatar, roleLabel, sortMembers, TeamAvatar } from '../common'
+import { InviteButton } from '../people/invite-button'
 import styles from './messages.module.css'
 
 export interface NewConversationDialogProps {
@@ -12,14 +13,21 @@ export interface NewConversationDialogProps {
   onClose: () => void
   /** Gives the reason when it failed; else the dialog is closed by then. */
   onOpen: (target: ConversationTarget) => Promise<string | null>
+  onInvite: () => void
 }
 
-export function NewConversationDialog({ members, projects, onClose, onOpen }: NewConversationDialogProps) {
+export function NewConversationDialog({
+  members,
+  projects,
+  onClose,
+  onOpen,
+  onInvite,
+}: NewConversationDialogProps) {
   const [query, setQuery] = useState('')
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const wanted = query.trim().toLowerCase()
-  const people = members.filter(
+  const people = sortMembers(members, 'name').filter(
     ({ isYou, displayName, email }) => !isYou && `${displayName} ${email}`.toLowerCase().includes(wanted),
   )
   const teams = projects.filter(({ name, repository }) =>
@@ -55,9 +63,12 @@ export function NewConversationDialog({ members, projects, onClose, onOpen }: Ne
       busy={busy}
       onClose={onClose}
       footer={
-        <Button variant="ghost" onClick={onClose}>
-          Cancel
-        </Button>
+        <>
+          {members.length <= 1 && <InviteButton onClick={onInvite} />}
+          <Button variant="ghost" onClick={onClose}>
+            Cancel
+          </Button>
+        </>
       }
     >
       <div className={styles.picker}>

@@ -17,6 +17,9 @@ export function useViewing(id: string | null) {
   }, [id])
 }
 
+const isWith = ({ memberId, project }: TeamConversation, target: ConversationTarget): boolean =>
+  'memberId' in target ? memberId === target.memberId : project?.id === target.projectId
+
 /** Other screens lead here with a member or a project. Whether that conversation is still being opened. */
 export function useOpenFromAddress(
   list: TeamConversation[] | null,
@@ -29,12 +32,17 @@ export function useOpenFromAddress(
   const projectId = address.get('project')
   const open = useEffectEvent(async (target: ConversationTarget, isCurrent: () => boolean) => {
     const opened = await ask(() => window.plovin!.team.open(target), NOT_OPENED)
-    if (isCurrent()) finish(opened)
+    if (isCurrent()) finish(opened, target)
   })
-  const finish = useEffectEvent((opened: Awaited<ReturnType<typeof ask<TeamConversation>>>) => {
+  type Opened = Awaited<ReturnType<typeof ask<TeamConversation>>>
+  const finish = useEffectEvent((opened: Opened, target: ConversationTarget) => {
+    // Without a connection, too, whoever was chosen is shown, and not whoever comes first.
+    const known = list?.find(each => isWith(each, target))
     if (opened.ok) {
       set(upsert(list, opened.data))
       void navigate(conversationPath(opened.data.id), { replace: true })
+    } else if (known) {
+      void navigate(conversationPath(known.id), { replace: true })
     } else {
       refuse(opened.error.message)
       setAddress({}, { replace: true })

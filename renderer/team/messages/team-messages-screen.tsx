@@ -3,7 +3,7 @@ import { CircleAlert, MessageSquarePlus, MessagesSquare } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { useNavigate, useParams } from 'react-router'
 import type { ConversationTarget, MessageAttachment } from '../../../main/team/records'
-import { ask, useNow, useProjects } from '../../ui/data'
+import { ask, useNow, useOnReconnect, useProjects } from '../../ui/data'
 import { conversationPath } from '../../ui/format'
 import { Button, EmptyState, InlineAlert, Loading, Topbar } from '../../ui/kit'
 import { useOpenStage, useTeamOverview } from '../common'
@@ -47,6 +47,8 @@ export function TeamMessagesScreen() {
   const current = listed ?? missing.conversation ?? (missing.loading && held?.id === id ? held : null)
 
   const refuse = (text: string) => setNotice({ tone: 'danger', text })
+  // What failed without a connection can be tried again, and is no longer true.
+  useOnReconnect(() => setNotice(last => (last?.tone === 'danger' ? null : last)))
   const starting = useOpenFromAddress(list.data, list.set, refuse)
 
   // The list begins with the newest.
@@ -176,6 +178,7 @@ export function TeamMessagesScreen() {
           projects={projects}
           onClose={() => setDialog(null)}
           onOpen={start}
+          onInvite={() => setDialog('invite')}
         />
       )}
       {dialog === 'invite' && (
