@@ -72,6 +72,14 @@ export function markInboxRead(id: string): InboxItem[] {
   return save(items.map(item => (item.id === id ? { ...item, read: true } : item)))
 }
 
+/** Who reads a conversation knows what the notices of it have told. */
+export function markConversationRead(conversationId: string): void {
+  const isOfIt = ({ open, read }: InboxItem) =>
+    !read && open.type === 'conversation' && open.conversationId === conversationId
+  const items = listInbox()
+  if (items.some(isOfIt)) save(items.map(item => (isOfIt(item) ? { ...item, read: true } : item)))
+}
+
 export function markInboxAllRead(): InboxItem[] {
   const items = listInbox()
   return items.every(({ read }) => read) ? items : save(items.map(item => ({ ...item, read: true })))

@@ -9,6 +9,8 @@ import { clearInbox, listInbox, markInboxAllRead, markInboxRead, recordInbox } f
 import { getPrefs, setPrefs } from './preferences'
 import { forgetTold } from './tell'
 
+export { markConversationRead } from './inbox'
+export { prefers } from './preferences'
 export { DEFAULT_WAIT, notifyHandoff, notifyTeammateReply, notifyWaitingHuman } from './teammates'
 export { type News, tell } from './tell'
 export { clip, uncapitalized } from './words'

@@ -4,6 +4,7 @@ import { handle } from '../../core/bridge/handlers'
 import { TeamChannels } from '../../core/bridge/team'
 import { shell } from '../../core/shell'
 import { onSessionChange, onWorkspaceSwitch } from '../../session'
+import { markConversationRead } from '../notices'
 import {
   conversation,
   listConversations,
@@ -20,7 +21,12 @@ import { goOffline, leaveWorkspace, report, watchPower } from './presence'
 import { filePreview } from './previews'
 import { show } from './viewing'
 
-export { listConversations, observeConversations, overview as teamOverview } from './conversations'
+export {
+  listConversations,
+  observeConversations,
+  overview as teamOverview,
+  readMessages,
+} from './conversations'
 export { viewing } from './viewing'
 
 /** Once, at start-up. */
@@ -32,7 +38,10 @@ export function registerPeople(): void {
   handle(TeamChannels.conversation, (_, id) => conversation(id))
   handle(TeamChannels.messages, (_, id, query) => readMessages(id, query))
   handle(TeamChannels.send, (_, id, input) => sendMessage(id, input))
-  handle(TeamChannels.read, (_, id, messageId) => markRead(id, messageId))
+  handle(TeamChannels.read, (_, id, messageId) => {
+    markConversationRead(id)
+    return markRead(id, messageId)
+  })
   handle(TeamChannels.typing, (_, id) => tellTyping(id))
   handle(TeamChannels.pickFiles, pickFiles)
   handle(TeamChannels.upload, (_, token) => upload(token))

@@ -8,6 +8,8 @@ export interface MessageNotice {
   messageId: string
   title: string
   body: string
+  /** Whose team's conversation it is. */
+  projectName: string | null
   /** How many new messages it stands for. */
   count: number
 }
@@ -64,15 +66,20 @@ function isOwn({ kind, memberId, lastMessage }: TeamConversation, me: string | n
 export function noticeOf(conversation: TeamConversation, count: number): MessageNotice {
   const { id, kind, title, project, lastMessage } = conversation
   const author = lastMessage?.authorName.trim() || (kind === 'direct' ? title : 'A teammate')
+  const projectName = kind === 'project' ? project?.name || title : null
   const preview = clip(lastMessage?.preview) || 'Sent a message'
   return {
     conversationId: id,
     messageId: lastMessage?.id ?? '',
-    title: kind === 'project' ? `${author} · ${project?.name || title}` : author,
+    title: titleOf(author, projectName),
+    projectName,
     body: count > 1 ? `${preview} (+${count - 1} more)` : preview,
     count,
   }
 }
+
+export const titleOf = (author: string, projectName: string | null): string =>
+  projectName ? `${author} · ${projectName}` : author
 
 /** "@Ana" isn't about Anabel. */
 export function isMentioned(text: string, displayName: string): boolean {

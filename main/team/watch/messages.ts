@@ -1,12 +1,12 @@
 // Tells the user that others wrote to them, unless they have the conversation before their eyes.
 
 import { inWorkspace, onSessionChange, ownMemberId, readMe } from '../../session'
-import { tell } from '../notices'
-import { listConversations, observeConversations, viewing } from '../people'
+import { prefers, tell } from '../notices'
+import { listConversations, observeConversations, readMessages, viewing } from '../people'
 import type { TeamConversation } from '../records'
 import { every, isOnline } from './beat'
 import { eventId } from './event-id'
-import { createMessageDetector, isMentioned, type MessageNotice } from './message-detector'
+import { createMessageDetector, isMentioned, type MessageNotice, titleOf } from './message-detector'
 
 const TEAM_FIRST_MS = 5000
 const TEAM_POLL_MS = 15_000
@@ -51,11 +51,13 @@ export function watchMessages(): void {
   })
 }
 
-async function announce({ conversationId, messageId, title, body }: MessageNotice): Promise<void> {
-  const me = body.includes('@') ? await readMe() : null
-  const isForMe = me?.ok && isMentioned(body, me.data.membership?.displayName ?? me.data.user.displayName)
+async function announce(notice: MessageNotice): Promise<void> {
+  const isWanted = prefers('teamMessages')
+  const told = isWanted ? notice : prefers('mentions') && (await mentionIn(notice))
+  if (!told) return
+  const { conversationId, messageId, title, body } = told
   tell({
-    pref: isForMe ? ['mentions', 'teamMessages'] : 'teamMessages',
+    pref: isWanted ? 'teamMessages' : 'mentions',
     id: eventId(conversationId, messageId),
     title,
     body,
@@ -69,4 +71,19 @@ async function announce({ conversationId, messageId, title, body }: MessageNotic
       open: { type: 'conversation', conversationId },
     },
   })
+}
+
+/** The newest message that names the user. It needn't be the last one, and the list of conversations has only its beginning. */
+async function mentionIn(notice: MessageNotice): Promise<MessageNotice | null> {
+  const { conversationId, count, projectName } = notice
+  const [me, read] = await Promise.all([readMe(), readMessages(conversationId, { limit: count })])
+  if (!me.ok || !read.ok) return null
+  const { membership, user } = me.data
+  const name = membership?.displayName ?? user.displayName
+  const message = read.data.messages.findLast(
+    ({ authorId, text }) => authorId !== membership?.id && isMentioned(text, name),
+  )
+  if (!message) return null
+  const { id: messageId, authorName, text } = message
+  return { ...notice, messageId, title: titleOf(authorName, projectName), body: text }
 }

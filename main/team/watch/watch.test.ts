@@ -215,12 +215,17 @@ test('new messages are told while nobody looks at them, also the answer to oneâ€
   expect(await bodies()).toEqual(['Good, @ben.', 'Three'])
   await ines('Anything else?')
   expect(await bodies()).toHaveLength(2)
+  await ines('@ben, one more thing.')
+  await ines('No hurry.')
+  expect(await bodies()).toEqual(['@ben, one more thing.', 'Good, @ben.', 'Three'])
+  await shell.ask('team:read', id)
+  expect((await inbox()).filter(({ read }) => !read)).toEqual([])
 
   await shell.ask('notifications:set-prefs', { teamMessages: true })
   await shell.ask('team:viewing', id)
   shell.windows.all()[0]!.state.focused = true
   await ines('Are you there?')
-  expect(await bodies()).toHaveLength(2)
+  expect(await bodies()).toHaveLength(3)
 })
 
 test('whoever signs in next on this computer is told nothing of what the one before had coming', async () => {
@@ -230,6 +235,7 @@ test('whoever signs in next on this computer is told nothing of what the one bef
     elsewhere('POST', `/team/conversations/${id}/messages`, { text, attachments: [], clientId: text })
   await say('Hello')
   await as('ben')
+  await shell.ask('notifications:set-prefs', { teamMessages: false })
   watchMessages()
   must(await listConversations())
   await moment()
