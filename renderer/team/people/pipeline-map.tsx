@@ -1,6 +1,6 @@
 /** Every project against the stages: how each stands, and who is on it. */
 import { Check, Folder } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useDeferredValue } from 'react'
 import type { StageStatus } from '../../../main/session/records'
 import type { TeamMember, TeamProject } from '../../../main/team/records'
 import { pad2 } from '../../ui/format'
@@ -10,6 +10,8 @@ import styles from './pipeline-map.module.css'
 
 const MIN_COLUMNS = 10
 const MOST_FACES = 3
+/** As many as are seen without scrolling. */
+const FIRST_ROWS = 10
 
 type Tone = 'done' | 'progress' | 'review' | 'failed' | 'idle'
 
@@ -40,6 +42,7 @@ export interface PipelineMapProps {
 }
 
 export const PipelineMap = memo(function PipelineMap({ projects, members, onOpen }: PipelineMapProps) {
+  const rows = useDeferredValue(projects, projects.slice(0, FIRST_ROWS))
   const columns = Array.from({ length: columnCount(projects) }, (_, index) => index + 1)
   return (
     <section className={styles.panel}>
@@ -84,7 +87,7 @@ export const PipelineMap = memo(function PipelineMap({ projects, members, onOpen
               </tr>
             </thead>
             <tbody>
-              {projects.map(project => (
+              {rows.map(project => (
                 <tr key={project.id}>
                   <th scope="row" className={styles.project}>
                     <div title={project.name} className={styles.name}>
