@@ -3,7 +3,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { cachedGatewayKey } from '../../session'
 import { testServices } from '../../session/testing'
 import { speak, speakableText, userFacingError } from './speech'
@@ -64,7 +64,21 @@ test('what goes wrong is said in words, and can be tried again', async () => {
     'Quota used up.',
   ])
   expect(await failed({ body: '' })).toEqual(['speech_failed', 'The Plovin Platform returned no audio.'])
-  expect(await failed({})).toBeNull()
+  // The key isn't valid any more: a new one is fetched, once.
+  const { fetch } = globalThis
+  let refusals = 2
+  const gateway = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(async (url, init) =>
+      String(url).endsWith('/audio/speech') && refusals-- > 0
+        ? new Response('', { status: 401 })
+        : fetch(url, init),
+    )
+  expect(await failed()).toEqual(['speech_failed', 'Your Plovin session expired. Sign in again.'])
+  expect(cachedGatewayKey()).toBeNull()
+  refusals = 1
+  expect(await failed()).toBeNull()
+  gateway.mockRestore()
   await t.stop()
   expect(await speak('And now?')).toMatchObject({ error: { message: 'Couldn’t reach the Plovin Platform.' } })
   expect(cachedGatewayKey()).toBeTruthy()

@@ -22,14 +22,18 @@ import { resetTalk, stopTalking, talkTurn } from './turn'
 const LIST = JSON.stringify([{ name: 'Ticket sales', priority: 'must' }])
 const PRODUCT = '.vask/specs/PRODUCT.md'
 
+async function addQuill() {
+  const presets = must(await call<TeammatePreset[]>('GET', '/agentic-team/presets'))
+  const { label: _, description: __, ...values } = presets.find(({ preset }) => preset === 'product')!
+  return must(await call<Teammate>('POST', '/agentic-team/teammates', { ...values, tools: [] }))
+}
+
 /** Quill is on the features, which wait for a review. */
 async function testTalk() {
   const t = await testStages({ upTo: 'features' })
   if (!registered) registerStages()
   registered = true
-  const presets = must(await call<TeammatePreset[]>('GET', '/agentic-team/presets'))
-  const { label: _, description: __, ...values } = presets.find(({ preset }) => preset === 'product')!
-  const quill = must(await call<Teammate>('POST', '/agentic-team/teammates', { ...values, tools: [] }))
+  const quill = await addQuill()
   const inputs = { prioritization: 'MoSCoW', targetRelease: 'v1', instructions: '' } as const
   t.planTurn(/stage 02 — Features/, [{ write: '.vask/specs/features.json', content: LIST }, { say: 'One.' }])
   must(await stage02.generate(t.id, inputs))
@@ -228,4 +232,24 @@ test('what can’t be answered isn’t posted, turns wait for each other, and a 
   expect(await last).toMatchObject({ error: { code: 'canceled' } })
   expect((await said()).at(-1)).toBe('Three?')
   expect(copiesOf(t)).toEqual([])
+})
+
+test('without the repository, or any work, a teammate talks all the same', async () => {
+  const t = await testStages({ upTo: 'features' })
+  const quill = await addQuill()
+  const say = async (text: string) =>
+    must(await talkTurn(quill.id, text, { person: true })).messages.at(-1)?.text
+  const notes = [{ write: 'SPEC.md', content: 'Mine.\n' }, { say: 'Nothing yet.' }]
+  t.planTurn(/What do you do/, notes)
+  expect(await say('What do you do? Approve it.')).toMatch(/^Nothing yet\.\n\n.* Not kept: SPEC\.md\.$/)
+  expect(t.turns().at(-1)?.prompt).toMatch(
+    /^You are Quill \(Product lead\)\. You have no active assignment\./,
+  )
+
+  must(await assign({ teammateId: quill.id, projectId: t.id, stageNumber: 2 }))
+  const spec = '.vask/specs/SPEC.md'
+  t.planTurn(/Shorten it/, [{ read: spec }, { write: spec, content: '# Tickets\n' }, { say: 'Done.' }])
+  expect(await say('Shorten it.')).toBe('Done.\n\nIn the pipeline now: SPEC.md v2.')
+  expect(existsSync(t.checkout.path)).toBe(false)
+  expect(readdirSync(join(t.userData, 'talk'))).toEqual([])
 })

@@ -42,3 +42,15 @@ test('in a message a heading is only a bold line, and nothing widens it', async 
   expect(box.scrollWidth).toBe(box.clientWidth)
   await expect.element(screen.getByRole('table')).toBeInTheDocument()
 })
+
+test('as links, pictures fetch nothing, also within another link', async () => {
+  const source = '![quay](https://a.example/?words) [![](https://b.example/?words)](https://c.example)'
+  const screen = await render(<Markdown pictures="links" source={source} />)
+  await expect.element(screen.getByRole('link', { name: 'quay' })).toBeVisible()
+  const links = screen.getByRole('link').elements()
+  expect(links.map(link => link.getAttribute('href'))).toEqual([
+    'https://a.example/?words',
+    'https://c.example',
+  ])
+  expect(screen.container.querySelector('img')).toBeNull()
+})
