@@ -11,7 +11,7 @@ import { call, getArtifactContent, getArtifacts, getProject } from '../../main/s
 import { must } from '../../main/session/testing'
 import { testStages } from '../../main/stages/testing'
 import type { Teammate, TeammatePreset } from '../../main/team/records'
-import { talkTurn } from '../../main/team/talk'
+import { talkTurn } from '../../main/team/talk/turn'
 import { assign } from '../../main/team/teammates'
 import { readCalls } from '../doubles/log'
 import { makeModel } from '../doubles/model'
