@@ -27,7 +27,7 @@ export interface TalkAnswer extends Edits {
 interface Asked {
   teammate: Teammate
   assignment: TalkAssignment | null
-  text: string
+  message: TalkThreadMessage
   /** What was said before, the oldest first. */
   earlier: readonly TalkThreadMessage[]
   onActivity: (activity: TalkActivity) => void
@@ -37,7 +37,7 @@ interface Asked {
 export async function answerOf({
   teammate,
   assignment,
-  text,
+  message,
   earlier,
   onActivity,
   signal,
@@ -55,11 +55,13 @@ export async function answerOf({
     const session = sessionOf(teammate.id, assignment?.id, cwd)
     const since = Date.now()
     const written = new Set<string>()
-    const anew = talkPrompt(briefing, text, teammate, earlier)
+    const asked = { briefing, message, teammate }
+    // Others have talked with the teammate on their computers, and what came of its last answer stands below that.
+    const known = earlier.findIndex(({ id }) => id === session.told)
     const result = await runAgentTurn({
       cwd,
-      prompt: session.id ? talkPrompt(briefing, text, teammate) : anew,
-      anew,
+      prompt: talkPrompt({ ...asked, earlier: earlier.slice(session.id ? known + 1 : 0) }),
+      anew: talkPrompt({ ...asked, earlier }),
       sessionId: session.id,
       tools: TALK_TOOLS,
       env: await getShellEnv(),
@@ -72,7 +74,7 @@ export async function answerOf({
         onActivity(block.kind === 'tool' ? { phase: 'tool', summary: block.summary } : { phase: 'writing' })
       },
     })
-    session.keep(result.sessionId)
+    session.keep(result.sessionId, message.id)
     const said = [result.text.trim(), result.error].filter(Boolean).join('\n\n') || NO_ANSWER
     // Who stops it wants none of it.
     if (signal.aborted) return { text: said, published: [], refused: [], dropped: [] }

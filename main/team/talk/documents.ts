@@ -106,7 +106,7 @@ export async function publishTalkEdits(
   for (const { artifact, text, edited } of changed) {
     const { id, fileName, stageNumber } = artifact
     const stage = stages.find(({ number }) => number === stageNumber)
-    const refuse = (why: string) => edits.refused.push(`${fileName} (${why})`)
+    const refuse = (why: string) => edits.refused.push(`${fileName} (${why.replace(/\.$/, '')})`)
     // Its agent is writing the same document.
     if (stage?.status === 'running' || stage?.status === 'queued') {
       refuse(`stage ${pad2(stageNumber)} is working right now`)

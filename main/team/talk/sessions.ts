@@ -1,6 +1,12 @@
 // Which conversation of an agent a teammate goes on with. It is forgotten with the application, and when people begin anew.
 
-const sessions = new Map<string, string>()
+interface Session {
+  id: string
+  /** The last message that its agent was told. */
+  told: string
+}
+
+const sessions = new Map<string, Session>()
 /** By teammate: a turn that ends after its conversation was forgotten keeps nothing. */
 const rounds = new Map<string, number>()
 
@@ -10,9 +16,9 @@ export function sessionOf(teammateId: string, assignmentId: string | undefined, 
   const key = `${teammateId}:${assignmentId ?? 'none'}:${folder}`
   const round = roundOf(teammateId)
   return {
-    id: sessions.get(key) ?? null,
-    keep(next: string | null) {
-      if (next && roundOf(teammateId) === round) sessions.set(key, next)
+    ...(sessions.get(key) ?? { id: null, told: null }),
+    keep(id: string | null, told: string) {
+      if (id && roundOf(teammateId) === round) sessions.set(key, { id, told })
     },
   }
 }

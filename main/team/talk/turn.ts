@@ -77,7 +77,14 @@ async function turn(
   onActivity({ phase: 'thinking' })
   const approves = person && humanAskedToApprove(text)
   const asked = assignment && approves ? await approvableNow(assignment) : null
-  const answer = await answerOf({ teammate, assignment, text, earlier, onActivity, signal }).catch(failed)
+  const answer = await answerOf({
+    teammate,
+    assignment,
+    message: posted.data,
+    earlier,
+    onActivity,
+    signal,
+  }).catch(failed)
   if (signal.aborted) return STOPPED
   const said = takeWaitOnHuman(answer.text)
   const notes = notesOn(answer)
