@@ -60,6 +60,12 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
     { assignment: WORKING, here: { isWorking: false, waits: 'Your answer to T2' } },
     'waits: Waiting for your answer to T2.',
   ],
+  [
+    'running',
+    'waits for something with an endless name',
+    { assignment: WORKING, here: { isWorking: false, waits: `Your approval of ${'Cart '.repeat(300)}` } },
+    `waits: Waiting for your approval of ${'Cart '.repeat(93)}Cart…`,
+  ],
   ['running', 'may ask on another computer', { assignment: WORKING }, 'nothing'],
   ['running', 'stands still', { assignment: WORKING, here: still }, `waits: ${STILL} (later)`],
   [

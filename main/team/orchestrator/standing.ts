@@ -2,7 +2,7 @@
 // what has failed or was stopped waits for a person.
 
 import type { Project, Run, Stage } from '../../session/records'
-import { uncapitalized } from '../notices'
+import { clip, uncapitalized } from '../notices'
 import type { Assignment, AssignmentPatch, Teammate } from '../records'
 import { isOrchestrator } from '../teammates'
 
@@ -37,6 +37,9 @@ export type Step =
   /** `later`: only if it still is so at the next look. It may be about to change. */
   | { do: 'note'; change: AssignmentPatch; later?: true }
 
+/** What agents have named may be of any length, and the service refuses what is too long. */
+const LONGEST_REASON = 500
+
 const REVIEW = 'Waiting on a human to review and approve.'
 const FAILED = 'The stage failed — a human needs to look.'
 const STOPPED = 'Somebody stopped this stage. Assign it again to go on.'
@@ -61,7 +64,7 @@ export function follow(s: Situation): Step | null {
     return isSame ? null : { do: 'note', change: next, ...(later && { later }) }
   }
   const wait = (waitingReason: string, later?: true) =>
-    note({ status: 'waiting_on_human', waitingReason }, later)
+    note({ status: 'waiting_on_human', waitingReason: clip(waitingReason, LONGEST_REASON) }, later)
 
   switch (stage.status) {
     case 'done':
