@@ -193,12 +193,14 @@ test('a stage has one owner, who gets what was approved since they came and nobo
   ]
   const next = stage(2, 'not_started')
   expect(ownerOf(team, next)?.id).toBe('forge')
-  const heir = (approvedAt: string | null, paused = false) =>
-    heirOf({ stages: [stage(1, 'done', approvedAt), next], paused }, next, team)?.id ?? null
+  const heir = (approvedAt: string | null, paused = false, mates = team) =>
+    heirOf({ stages: [stage(1, 'done', approvedAt), next], paused }, next, mates)?.id ?? null
   expect(heir('2026-12-10T00:00:01Z')).toBe('forge')
   expect(heir('2026-12-09T23:59:59Z')).toBeNull()
   expect(heir(null)).toBeNull()
   expect(heir('2026-12-11', true)).toBeNull()
+  const late = team.with(0, mate('atlas', { preset: 'orchestrator', createdAt: '2026-12-20' }))
+  expect(['2026-12-19', '2026-12-21'].map(at => heir(at, false, late))).toEqual([null, 'forge'])
   expect([null, RUN, CANCELED, { ...RUN, trigger: 'user' } as Run].map(isLeftToPeople)).toEqual([
     ...[false, false, true, true],
   ])

@@ -145,8 +145,8 @@ export const ownerOf = (teammates: readonly Teammate[], { number }: Stage): Team
   ) ?? null
 
 /**
- * Whose work the next stage has become by itself. Only what was approved since they came counts, or the first teammate would
- * wake every forgotten project.
+ * Whose work the next stage has become by itself. Only what was approved since they came counts, and since somebody hands work
+ * on, or a new teammate would wake every forgotten project.
  */
 export function heirOf(
   project: Pick<Project, 'stages' | 'paused'>,
@@ -156,7 +156,11 @@ export function heirOf(
   const approvedAt = stageBefore(project, stage)?.gate.approvedAt
   const owner = ownerOf(teammates, stage)
   if (project.paused || !approvedAt || !owner) return null
-  return Date.parse(approvedAt) >= Date.parse(owner.createdAt) ? owner : null
+  const handedOnSince = Math.min(
+    ...teammates.filter(isOrchestrator).map(({ createdAt }) => Date.parse(createdAt)),
+  )
+  const since = Math.max(Date.parse(owner.createdAt), handedOnSince)
+  return Date.parse(approvedAt) >= since ? owner : null
 }
 
 /** What a person has begun or stopped is left to people. */
