@@ -10,6 +10,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished } from 'vitest'
 import { type Services, startServices } from '../../services'
+import { addAccount } from '../../services/accounts/links'
+import { hashPassword } from '../../services/accounts/passwords'
+import { openDatabase } from '../../services/storage/database'
 import { startWebDoubles, type WebDoubles } from '../doubles/web'
 
 const root = join(import.meta.dirname, '..', '..')
@@ -75,7 +78,7 @@ function newComputer(): string {
   return folder
 }
 
-export const PASSWORD = 'correct horse battery'
+const PASSWORD = 'correct horse battery'
 
 /** Whoever names a workspace creates it. */
 export async function signIn(page: Page, email: string, workspace?: string): Promise<void> {
@@ -85,6 +88,13 @@ export async function signIn(page: Page, email: string, workspace?: string): Pro
   if (!workspace) return
   await page.getByLabel('Workspace name').fill(workspace)
   await page.keyboard.press('Enter')
+}
+
+/** Only the first to sign in makes their own. */
+export async function addAccountFor(email: string, { folder }: World): Promise<void> {
+  const db = await openDatabase(join(folder, 'services', 'data.db'))
+  await addAccount(db, email, await hashPassword(PASSWORD, 2), new Date())
+  await db.destroy()
 }
 
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {

@@ -6,15 +6,19 @@ import { type AddressInfo, createServer } from 'node:net'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { addAccount } from '../../services/accounts/links'
-import { hashPassword } from '../../services/accounts/passwords'
-import { openDatabase } from '../../services/storage/database'
 import { addHelloWorld, type DeployHost, startDeployHost } from '../deploy-host'
 import { startGitHub } from '../doubles/github'
 import { programDoubles } from '../doubles/programs'
 import { type ProxyManagerDouble, startProxyManager } from '../doubles/proxy-manager'
 import { type SlackDouble, startSlack } from '../doubles/slack'
-import { anotherComputer, openWorld, PASSWORD, signIn, startApplication, type World } from './application'
+import {
+  addAccountFor,
+  anotherComputer,
+  openWorld,
+  signIn,
+  startApplication,
+  type World,
+} from './application'
 
 const root = join(import.meta.dirname, '..', '..')
 const host = await startDeployHost()
@@ -64,9 +68,7 @@ function integrationsOf(page: Page) {
 
 /** He may change the workspace's tools, and has none of them. */
 async function inviteBruno(world: World, page: Page): Promise<void> {
-  const db = await openDatabase(join(world.folder, 'services', 'data.db'))
-  await addAccount(db, BRUNO, await hashPassword(PASSWORD, 2), new Date())
-  await db.destroy()
+  await addAccountFor(BRUNO, world)
   const invited = await page.evaluate(
     email => window.plovin!.workspace.invite(email, 'product_builder'),
     BRUNO,

@@ -5,10 +5,7 @@ import { delimiter, dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { addAccount } from '../../services/accounts/links'
-import { hashPassword } from '../../services/accounts/passwords'
-import { openDatabase } from '../../services/storage/database'
-import { anotherComputer, openWorld, PASSWORD, signIn, startApplication, type World } from './application'
+import { addAccountFor, anotherComputer, openWorld, signIn, startApplication } from './application'
 import { breakableLine } from './breakable-line'
 import { picture } from './picture'
 
@@ -16,42 +13,70 @@ const RUI = 'rui@halden.example'
 /** The team is asked for every 20 s. */
 const SOON = { timeout: 30_000 }
 
-async function addRui({ folder }: World) {
-  const db = await openDatabase(join(folder, 'services', 'data.db'))
-  await addAccount(db, RUI, await hashPassword(PASSWORD), new Date())
-  await db.destroy()
-}
+const inbox = (page: Page) => page.evaluate(() => window.plovin!.notifications.inbox())
+/** What was said until now is no news to who has just come. */
+const lookAtConversations = (page: Page) => page.evaluate(() => window.plovin!.team.conversations())
 
-test('who is invited is seen at work, until they quit', async () => {
+test('who is invited is seen at work, and their message is told once and found again', async () => {
   const world = await openWorld()
+  const env = { PLOVIN_TEAM_WATCH: '1' }
   const starting = startApplication({ world: anotherComputer(world) })
-  const ines = await startApplication({ world })
-  await signIn(ines.page, 'ines@halden.example', 'Halden Works')
-  await addRui(world)
+  const { page: ines, ...hers } = await startApplication({ world, env })
+  await signIn(ines, 'ines@halden.example', 'Halden Works')
+  await addAccountFor(RUI, world)
 
   const source = { mode: 'create', repositoryName: 'halden/guests', repositoryUrl: '' } as const
   const project = { name: 'Guest Book', premise: 'Guests leave a greeting.', source }
-  await ines.page.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
-  await ines.page.evaluate(input => window.plovin!.pipeline.createProject(input), project)
-  await ines.page.getByRole('link', { name: 'Team', exact: true }).click()
-  await ines.page.getByText('You’re the only one here').waitFor()
-  await ines.page.getByRole('button', { name: 'Invite member' }).first().click()
-  await ines.page.getByLabel('E-mail addresses').fill(RUI)
-  await ines.page.keyboard.press('Enter')
-  await ines.page.getByText(`Invited ${RUI} as Product builder.`).waitFor()
+  await ines.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
+  await ines.evaluate(input => window.plovin!.pipeline.createProject(input), project)
+  await lookAtConversations(ines)
+  await ines.getByRole('link', { name: 'Team', exact: true }).click()
+  await ines.getByText('You’re the only one here').waitFor()
+  await ines.getByRole('button', { name: 'Invite member' }).first().click()
+  await ines.getByLabel('E-mail addresses').fill(RUI)
+  await ines.keyboard.press('Enter')
+  await ines.getByText(`Invited ${RUI} as Product builder.`).waitFor()
 
-  const rui = await starting
-  await signIn(rui.page, RUI)
-  await rui.page.getByRole('listitem').filter({ hasText: 'Guest Book' }).getByRole('button').first().click()
-  await rui.page.waitForURL(/#\/pipeline/)
+  const { page: rui, ...his } = await starting
+  await signIn(rui, RUI)
+  await rui.getByRole('listitem').filter({ hasText: 'Guest Book' }).getByRole('button').first().click()
+  await rui.waitForURL(/#\/pipeline/)
+  const conversation = await rui.evaluate(async () => {
+    const { team } = window.plovin!
+    const overview = await team.overview()
+    const ines = overview.ok ? overview.data.members.find(member => !member.isYou) : null
+    const opened = await team.open({ memberId: ines!.id })
+    if (!opened.ok) return null
+    const text = 'The guests\nwant to draw, too.'
+    const sent = await team.send(opened.data.id, { text, attachments: [], clientId: 'client-1' })
+    return sent.ok && opened.data.id
+  })
+  expect(conversation).toBeTruthy()
 
-  const row = ines.page.getByRole('row', { name: 'Rui' })
-  await expect.poll(() => row.textContent(), SOON).toMatch(/Active.*Guest Book/)
-  await ines.page.getByRole('button', { name: /^Guest Book · 01/ }).waitFor()
-  await picture(ines.page, 'team')
-  expect(await rui.quit()).toBe(0)
-  await expect.poll(() => row.textContent(), SOON).toMatch(/Offline.*Guest Book/)
-  expect(await ines.quit()).toBe(0)
+  const row = (page: Page) => page.getByRole('row', { name: 'Rui' })
+  await expect.poll(() => row(ines).textContent(), SOON).toMatch(/Active.*Guest Book/)
+  await ines.getByRole('button', { name: /^Guest Book · 01/ }).waitFor()
+  await picture(ines, 'team')
+  const message = { title: 'Rui', body: 'The guests want to draw, too.' }
+  await expect.poll(() => inbox(ines), SOON).toMatchObject([{ ...message, read: false }])
+  await ines.evaluate(() => {
+    location.hash = '#/notifications'
+  })
+  await picture(ines, 'notifications')
+  await ines.getByRole('button', { name: 'Open chat: Rui' }).click()
+  await ines.waitForURL(new RegExp(`#/team/messages/${conversation}`))
+  expect(await inbox(ines)).toMatchObject([{ read: true }])
+  expect(hers.output()).not.toMatch(/refused the notification|Watching the team|aren’t available/)
+  expect(await hers.quit()).toBe(0)
+
+  expect(await his.quit()).toBe(0)
+  const { page: again, ...hersAgain } = await startApplication({ world, env })
+  await again.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
+  await lookAtConversations(again)
+  await again.getByRole('link', { name: 'Team', exact: true }).click()
+  await expect.poll(() => row(again).textContent(), SOON).toMatch(/Offline.*Guest Book/)
+  expect(await inbox(again)).toMatchObject([{ ...message, read: true }])
+  expect(await hersAgain.quit()).toBe(0)
 }, 180_000)
 
 /** From the team's screen, as far as the window is. */
@@ -93,11 +118,12 @@ test('two people talk at the same time, and over a line that breaks', async () =
   const photo = join(world.folder, 'quay.png')
   const { page: ines, ...hers } = await startApplication({ world, env: pickerOf(photo) })
   await signIn(ines, 'ines@halden.example', 'Halden Works')
-  await addRui(world)
+  await addAccountFor(RUI, world)
   await ines.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
   await ines.evaluate(email => window.plovin!.workspace.invite(email, 'product_builder'), RUI)
   const { page: rui, ...his } = await starting
   await signIn(rui, RUI)
+  await rui.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
   await Promise.all([chatWith(ines, 'Rui'), chatWith(rui, 'Ines')])
 
   const texts: string[] = []

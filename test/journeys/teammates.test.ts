@@ -39,18 +39,22 @@ test('a teammate does what they are given, waits, and has the next one begin whe
   await page.getByRole('dialog').getByText('The work runs on your computer.').waitFor()
   await page.getByRole('dialog').getByRole('button', { name: 'Assign' }).and(page.locator(':enabled')).click()
   await page.getByText('Assigned “Features on Guest Book”.').waitFor()
-  await mate('Quill').getByText('Waiting on a human to review and approve.').waitFor(SOON)
-  await picture(page, 'agentic-team')
 
   const waits = async () => {
     const items = await page.evaluate(() => window.plovin!.notifications.inbox())
     return items.map(({ title }) => title).filter(title => title.includes('waiting'))
   }
-  await expect.poll(waits, SOON).toEqual(['Quill is waiting on you'])
-  await page.evaluate(() => {
-    location.hash = '#/notifications'
-  })
-  await page.getByRole('button', { name: /^Review: Quill/ }).click()
+  /** As soon as the notice is there, and not when the team is next asked for. */
+  async function review(name: string) {
+    await expect.poll(waits, SOON).toContain(`${name} is waiting on you`)
+    await page.evaluate(() => {
+      location.hash = '#/notifications'
+    })
+    await page.getByRole('button', { name: `Review: ${name}` }).click()
+    await mate(name).getByText('Waiting on a human to review and approve.').waitFor(SOON)
+  }
+  await review('Quill')
+  await picture(page, 'agentic-team')
   const message = page.getByRole('textbox', { name: 'Message to Quill' })
   const said = page.getByRole('log', { name: 'Conversation with Quill' })
 
@@ -74,8 +78,8 @@ test('a teammate does what they are given, waits, and has the next one begin whe
   await said.getByText('Recorded your approval of stage 02.').waitFor(SOON)
   await picture(page, 'agentic-team-talk')
 
-  await mate('Compass').getByText('Waiting on a human to review and approve.').waitFor(SOON)
-  expect(await waits()).toContain('Quill is waiting on you')
+  await review('Compass')
+  expect(await waits()).toEqual(['Compass is waiting on you', 'Quill is waiting on you'])
   await mate('Compass').getByRole('button', { name: 'Open spec' }).click()
   await page.getByText('Started automatically after stage 02').waitFor()
   await page.getByRole('button', { name: 'Approve Build-plan.md' }).waitFor()

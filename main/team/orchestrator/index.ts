@@ -2,7 +2,7 @@
 
 import { config } from '../../core/config'
 import { onWorkGiven } from '../teammates'
-import { every, isOnline, onApproval } from '../watch'
+import { every, isOnline, onStageTurn } from '../watch'
 import { pass } from './pass'
 
 const EVERY_MS = 20_000
@@ -15,5 +15,5 @@ export function startOrchestrator(): void {
     return EVERY_MS
   })
   onWorkGiven(() => round.in(0))
-  onApproval(() => round.in(0))
+  onStageTurn(() => round.in(0))
 }

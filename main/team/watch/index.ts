@@ -9,7 +9,7 @@ import { watchTokens } from './tokens'
 import { watchWaits } from './waits'
 
 export { every, isOnline } from './beat'
-export { onApproval } from './stages'
+export { onStageTurn } from './stages'
 
 /** Once, at start-up. */
 export function startWatching(): void {

@@ -50,11 +50,11 @@ async function hasColleagues(): Promise<boolean> {
   return company.isShared
 }
 
-let approved = () => {}
+let turned = () => {}
 
-/** Takes the one listener that hears when a stage was approved on this computer. */
-export function onApproval(listener: () => void): void {
-  approved = listener
+/** Takes the one listener that hears when a stage was approved here, or has begun to wait for a person anywhere. */
+export function onStageTurn(listener: () => void): void {
+  turned = listener
 }
 
 export function watchStages() {
@@ -64,7 +64,6 @@ export function watchStages() {
   const posts = slackQueue()
 
   function follow(seen: StageObservation): void {
-    if (seen.kind === 'approved') approved()
     if (seen.kind === 'cards') {
       latest = { cards: seen.cards, at: Date.now() }
       const workspaceId = activeWorkspaceId()
@@ -73,6 +72,7 @@ export function watchStages() {
     const finished = completion.observe(seen)
     const waiting = attention.observe(seen)
     const started = starts.observe(seen)
+    if (seen.kind === 'approved' || waiting.noticed.length) turned()
     for (const done of finished.completed) tellCompletion(done)
     for (const turn of started.turns) tellDeployment(placeOf(turn))
     for (const notice of waiting.noticed) void tellAttention(notice)

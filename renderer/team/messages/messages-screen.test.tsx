@@ -292,6 +292,7 @@ describe('attachments', () => {
 
 test('members are mentioned with a few keys', async () => {
   await open(pathOf(WITH_JONAS))
+  const began = Date.now()
   await field.click()
   await userEvent.keyboard('mail@')
   const list = page.getByRole('listbox', { name: 'Mention someone' })
@@ -309,7 +310,10 @@ test('members are mentioned with a few keys', async () => {
   await userEvent.keyboard('!{Enter}')
   await expect.element(log.getByText('@Aiko Tanaka')).toHaveProperty('tagName', 'STRONG')
   expect(callsOf('team:send')[0]![1]).toMatchObject({ text: 'mail@ @Aiko Tanaka @sam\nok🚀!' })
-  expect(callsOf('team:typing')).toHaveLength(1)
+  // Once in 4 s, however much is typed.
+  const told = callsOf('team:typing').length
+  expect(told).toBeGreaterThan(0)
+  expect(told).toBeLessThanOrEqual(1 + Math.floor((Date.now() - began) / 4000))
 })
 
 describe('a conversation is opened', () => {
