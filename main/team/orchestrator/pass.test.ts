@@ -41,11 +41,9 @@ test('each stage begins once, where it was approved; what somebody stops stays s
   const t = await testStages()
   await add('orchestrator')
   const quill = await add('product')
-  const benAt = await t.colleague()
-  const ben = await start(t, { person: benAt })
-  const ines = await start(t)
-  const second = await start(t, { person: await secondComputer(t) })
-  const all = [ben, ines, second]
+  const people = [await t.colleague(), undefined, await secondComputer(t)]
+  const all = await Promise.all(people.map(person => start(t, { person })))
+  const [ben, ines, second] = all as [Application, Application, Application]
   await look(...all)
   expect(await assignments()).toEqual([])
 
@@ -185,7 +183,8 @@ test('what was cut off between a run’s start and its claim goes on once, and a
   await expect(look(killed)).rejects.toBeInstanceOf(Died)
   expect(must(await listStageRuns(t.id, 2))).toMatchObject([{ status: 'queued', drive: null }])
 
-  const [ines, second] = [await start(t), await start(t, { person: await secondComputer(t) })]
+  const atSecond = await secondComputer(t)
+  const [ines, second] = await Promise.all([start(t), start(t, { person: atSecond })])
   await look(ines, second)
   const isOver = async () => must(await getProject(t.id)).stages[1]?.status
   await expect.poll(isOver, { timeout: 60_000 }).toBe('needs_review')

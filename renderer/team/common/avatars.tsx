@@ -8,7 +8,7 @@ export interface TeamAvatarProps extends Omit<AvatarProps, 'presence' | 'kind'> 
   presence?: PresenceStatus
   /** For who isn't there. */
   dim?: boolean
-  /** The user has the same colour everywhere, whatever their name. */
+  /** The user has the same color everywhere, whatever their name. */
   you?: boolean
 }
 
