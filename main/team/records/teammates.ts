@@ -40,7 +40,7 @@ export interface Teammate {
 }
 
 /** What a teammate is on, as its card shows it. */
-interface TeammateAssignment {
+export interface TeammateAssignment {
   id: string
   /** What it is on; while it waits, what for. */
   text: string

@@ -3,20 +3,13 @@
 import { getArtifactContent, getRun } from '../../session'
 import type { Artifact, Project } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
-import type { AgenticTeamOverview, AssignmentStatus, Teammate } from '../records'
+import type { AgenticTeamOverview, AssignmentStatus, Teammate, TeammateAssignment } from '../records'
 
 const ARTIFACT_CHARS = 1500
 
 /** What the teammate is on, from its card or else from the list. */
-export interface TalkAssignment {
-  id: string
+export interface TalkAssignment extends Omit<TeammateAssignment, 'text'> {
   title: string
-  projectId: string
-  projectName: string
-  stageNumber: number
-  stageName: string
-  runId: string | null
-  pairedWith: string | null
   status?: AssignmentStatus
   waitingReason?: string | null
 }

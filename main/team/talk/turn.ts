@@ -19,7 +19,7 @@ const LONGEST_REPLY = 4000
 const TRIES = 3
 const PAUSE_MS = 2000
 
-export interface TalkOptions {
+interface TalkOptions {
   onActivity?: (activity: TalkActivity) => void
   /** A person at the window says it: their words can lead to an approval. */
   person?: boolean
