@@ -44,7 +44,7 @@ export async function startReturnedStages({ id, stages }: Staged): Promise<void>
   for (const stage of waiting) await startStage({ id }, stage)
 }
 
-// ── In one run ───────────────────────────────────────────────────────────────────────────────────────────────────
+// ── In one run ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 interface Taking {
   runId: string | null
