@@ -7,7 +7,7 @@ import type { InboxItem, InboxTarget } from '../../main/team/records'
 import { useConnectivity, useNow } from '../ui/data'
 import { conversationPath, stagePath } from '../ui/format'
 import { Page } from '../ui/frame/page'
-import { Button, Icon, PageHeader, SearchInput, Tabs } from '../ui/kit'
+import { Button, Icon, PageHeader, SearchInput, StatusDot, Tabs } from '../ui/kit'
 import { useSelectedProject } from '../ui/session'
 import {
   groupInbox,
@@ -101,9 +101,9 @@ function Live({ updatedAt }: { updatedAt: number }) {
   const { online } = useConnectivity()
   const now = useNow(online)
   return (
-    <span data-tone={online ? 'success' : 'warning'} className={styles.live}>
+    <StatusDot tone={online ? 'success' : 'warning'} className={styles.live}>
       {online ? liveUpdatedLabel(updatedAt, now) : 'Offline · news comes when you reconnect'}
-    </span>
+    </StatusDot>
   )
 }
 

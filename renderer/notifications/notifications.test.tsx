@@ -14,7 +14,7 @@ const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOSt
 
 const item = (id: string, more: Partial<InboxItem> = {}): InboxItem => ({
   ...{ id, kind: 'pipeline', title: `Notice ${id}`, body: 'It happened.', meta: 'Tidewatch · Stage 02' },
-  ...{ createdAt: ago(5), read: false, tone: 'success', icon: 'circle-check' },
+  ...{ createdAt: ago(0), read: false, tone: 'success', icon: 'circle-check' },
   ...{ actionLabel: 'Open', actionIcon: 'arrow-right', open: { type: 'route', href: '/integrations' } },
   ...more,
 })
