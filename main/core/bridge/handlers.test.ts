@@ -27,7 +27,7 @@ test('a request is answered by its area, one that throws fails alone, and areas 
   expect(heard).toEqual([['prj_1', 3, 60, null]])
   expect(logged).toHaveBeenCalledWith('[plovin] vault:list failed:', expect.any(Error))
   expect(await shell.ask('vault:create', {})).toMatchObject({ ok: false, error: { code: 'not_available' } })
-  await expect(shell.ask('notifications:get-inbox')).rejects.toThrow('isn’t available yet')
+  await expect(shell.ask('updates:snapshot')).rejects.toThrow('isn’t available yet')
 })
 
 test('a push reaches every window, or the one it belongs to', () => {
