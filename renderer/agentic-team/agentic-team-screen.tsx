@@ -11,6 +11,7 @@ import { useWorkspace } from '../ui/session'
 import { useActions, useOpenWork } from './actions'
 import styles from './agentic-team.module.css'
 import { AssignWorkDialog } from './assign-work-dialog'
+import { useBeginning } from './beginning'
 import { OrchestrationBoard } from './board/orchestration-board'
 import { NewTeammateDialog } from './new-teammate/new-teammate-dialog'
 import { useAgenticTeamOverview } from './overview'
@@ -172,15 +173,23 @@ function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, onAssi
     [board, query],
   )
   const orchestrator = orchestratorOf(teammates)
+  const beginningOf = useBeginning({ assignments: data.assignments, orchestrator, nameOf })
   return (
     <>
-      <Roster teammates={found} query={query} mayAssign={mayAssign} onTalk={onTalk} onAction={onAction} />
+      <Roster
+        teammates={found}
+        query={query}
+        beginningOf={beginningOf}
+        mayAssign={mayAssign}
+        onTalk={onTalk}
+        onAction={onAction}
+      />
       <OrchestrationBoard
         board={shown}
         isIdle={data.assignments.every(({ status }) => status === 'done')}
         hasOwners={teammates.some(({ preset, owns }) => preset !== 'orchestrator' && owns.length > 0)}
         orchestrator={orchestrator}
-        nameOf={nameOf}
+        beginningOf={beginningOf}
         onOpen={useOpenWork()}
         onAddTeammate={onAddTeammate}
         onAssign={onAssign}

@@ -1,9 +1,6 @@
 /** All that the teammates are on, by how it stands. */
 import type { ReactNode } from 'react'
 import type { AgenticTeamOverview, Assignment } from '../../../main/team/records'
-import { useProjects } from '../../ui/data'
-import { firstName, pad2 } from '../../ui/format'
-import { useWorkspace } from '../../ui/session'
 import styles from './orchestration-board.module.css'
 import { NothingToDo, Standstill, type StandstillProps } from './standstill'
 
@@ -20,7 +17,8 @@ export interface OrchestrationBoardProps extends StandstillProps {
   isIdle: boolean
   /** Whether somebody owns a stage. */
   hasOwners: boolean
-  nameOf: (memberId: string) => string | null
+  /** When queued work begins. */
+  beginningOf: (assignmentId: string) => string | null
   onOpen: (assignment: Assignment) => void
   /** Null for those who may not. */
   onAssign: (() => void) | null
@@ -30,29 +28,12 @@ export function OrchestrationBoard({
   board,
   isIdle,
   hasOwners,
-  nameOf,
+  beginningOf,
   onOpen,
   onAssign,
   ...standstill
 }: OrchestrationBoardProps) {
-  const ownId = useWorkspace().me?.membership?.id
   const begins = !standstill.orchestrator?.paused && standstill.orchestrator !== null
-  const { projects } = useProjects()
-  /** Work runs where it was given. */
-  const computerOf = ({ memberId }: Assignment) => {
-    if (memberId === ownId) return 'on your computer'
-    const name = memberId && nameOf(memberId)
-    return name && `on ${firstName(name)}’s computer`
-  }
-  /** When its turn comes, and where. */
-  const beginningOf = (assignment: Assignment) => {
-    if (!begins || !assignment.memberId) return null
-    const stages = projects.find(({ id }) => id === assignment.projectId)?.stageStatuses ?? []
-    const before = stages.slice(0, assignment.stageNumber - 1).findLastIndex(status => status !== 'done') + 1
-    return ['Begins', before > 0 && `after stage ${pad2(before)}`, computerOf(assignment)]
-      .filter(Boolean)
-      .join(' ')
-  }
   return (
     <section aria-labelledby="orchestration-board" className={styles.board}>
       <h2 id="orchestration-board" className={styles.title}>
@@ -72,7 +53,7 @@ export function OrchestrationBoard({
               <Row
                 key={assignment.id}
                 assignment={assignment}
-                beginning={key === 'queued' ? beginningOf(assignment) : null}
+                beginning={beginningOf(assignment.id)}
                 onOpen={onOpen}
               />
             ))}

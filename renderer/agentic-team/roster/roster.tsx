@@ -12,12 +12,14 @@ export interface RosterProps {
   teammates: Teammate[]
   /** What was searched for, to be named when nobody fits. */
   query: string
+  /** When queued work begins. */
+  beginningOf: (assignmentId: string) => string | null
   mayAssign: boolean
   onTalk: (teammate: Teammate) => void
   onAction: (teammate: Teammate, action: Action) => Promise<void>
 }
 
-export function Roster({ teammates, query, ...card }: RosterProps) {
+export function Roster({ teammates, query, beginningOf, ...card }: RosterProps) {
   const statuses = useToolStatuses()
   return (
     <section aria-labelledby="roster" className={styles.roster}>
@@ -37,7 +39,13 @@ export function Roster({ teammates, query, ...card }: RosterProps) {
       ) : (
         <ul>
           {teammates.map(teammate => (
-            <TeammateCard key={teammate.id} teammate={teammate} statuses={statuses} {...card} />
+            <TeammateCard
+              key={teammate.id}
+              teammate={teammate}
+              beginning={teammate.assignment && beginningOf(teammate.assignment.id)}
+              statuses={statuses}
+              {...card}
+            />
           ))}
         </ul>
       )}
@@ -47,11 +55,13 @@ export function Roster({ teammates, query, ...card }: RosterProps) {
 
 interface TeammateCardProps extends Pick<RosterProps, 'mayAssign' | 'onTalk' | 'onAction'> {
   teammate: Teammate
+  beginning: string | null
   statuses: ReturnType<typeof useToolStatuses>
 }
 
 const TeammateCard = memo(function TeammateCard({
   teammate,
+  beginning,
   statuses,
   mayAssign,
   onTalk,
@@ -80,6 +90,7 @@ const TeammateCard = memo(function TeammateCard({
         <p title={assignment?.text} className={assignment ? styles.text : styles.idle}>
           {assignment?.text ?? 'Waiting for work'}
         </p>
+        {beginning && <p className={styles.beginning}>{beginning}</p>}
         {tools.length > 0 && (
           <div className={styles.tools}>
             {tools.map((tool, index) => (
