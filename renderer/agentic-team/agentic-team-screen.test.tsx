@@ -112,7 +112,7 @@ test('queued work says that nobody begins it, and how somebody will', async () =
   answer({
     'agentic-team:create': () => ok(ATLAS),
     'agentic-team:resume': () => {
-      show(crewOf([ATLAS, QUILL], [work]))
+      show(crewOf([ATLAS, busy(QUILL, work, 'assign')], [work]))
       return ok(null)
     },
   })

@@ -9,7 +9,7 @@ import { setShell } from '../../core/shell'
 import { fakeShell } from '../../core/testing/fake-shell'
 import { sessionChanged } from '../../session/id-token'
 import type { InboxItem } from '../records'
-import { type News, registerNotices, tell } from '.'
+import { type News, notifyTeammateReply, registerNotices, tell } from '.'
 import { cleanInbox } from './inbox'
 import { cleanPrefs } from './preferences'
 import { clip } from './words'
@@ -167,6 +167,17 @@ test('an agent’s limit is kept in the inbox, for those who want to hear of it'
   expect(shell.notices.shown).toEqual([])
   await ask('notifications:set-prefs', { harnessFallback: false })
   expect(recordFallback({ from: 'claude_code', product: 'Claude Code' })).toBe(false)
+})
+
+test('a reply is no news for who has the talk before their eyes', () => {
+  const { window } = setUp()
+  const quill = { id: 'mate_quill', name: 'Quill', roleTitle: 'Product lead' }
+  window.state.focused = true
+  Object.assign(window, { url: 'https://plovin.invalid/index.html#/agentic-team?talk=mate_quill' })
+  expect(notifyTeammateReply(quill, 'It is your call.')).toBe(false)
+  expect(notifyTeammateReply({ ...quill, id: 'mate_iris' }, 'Two screens are new.')).toBe(true)
+  window.state.focused = false
+  expect(notifyTeammateReply(quill, 'It is your call.')).toBe(true)
 })
 
 test('in test mode nothing is told, unless the test is about that', () => {

@@ -1,15 +1,24 @@
 // What AI teammates have to say: that they wait, have answered, or have handed on their work.
 
-import type { InboxTarget, Teammate } from '../records'
+import { shell } from '../../core/shell'
+import type { Teammate } from '../records'
 import { tell } from './tell'
 import { clip } from './words'
 
 type Mate = Pick<Teammate, 'id' | 'name' | 'roleTitle'>
 
-const talkOpen = ({ id }: Pick<Mate, 'id'>): InboxTarget => ({
-  type: 'route',
+const talkOpen = ({ id }: Pick<Mate, 'id'>) => ({
+  type: 'route' as const,
   href: `/agentic-team?talk=${encodeURIComponent(id)}`,
 })
+
+/** Whether the user has the talk with them before their eyes. */
+function isTalkingWith(teammate: Pick<Mate, 'id'>): boolean {
+  const window = shell().windows.focused()
+  return Boolean(
+    window?.isVisible() && !window.isMinimized() && window.url.endsWith(`#${talkOpen(teammate).href}`),
+  )
+}
 
 const joined = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ')
 
@@ -39,6 +48,7 @@ export const notifyTeammateReply = (
   reply: string,
   { projectName, stageName }: { projectName?: string | null; stageName?: string | null } = {},
 ) =>
+  !isTalkingWith(teammate) &&
   tell({
     pref: 'teammateReplies',
     title: `${teammate.name} replied in Talk`,

@@ -101,11 +101,7 @@ function Row({ assignment, beginning, onOpen }: RowProps) {
       <span title={place} className={styles.second}>
         {place}
       </span>
-      {beginning && (
-        <span title={beginning} className={styles.second}>
-          {beginning}
-        </span>
-      )}
+      {beginning && <span className={styles.beginning}>{beginning}</span>}
     </button>
   )
 }
