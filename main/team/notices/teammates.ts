@@ -25,16 +25,30 @@ const joined = (...parts: (string | null | undefined)[]) => parts.filter(Boolean
 /** Where a teammate waits and nobody has said what for. */
 export const DEFAULT_WAIT = 'A decision is needed at the gate.'
 
-/** `id`: of this wait. */
-export const notifyWaitingHuman = (teammate: Pick<Mate, 'id' | 'name'>, reason: string | null, id?: string) =>
-  tell({
+interface Wait {
+  /** Of this wait. */
+  id?: string
+  /** What it is about. */
+  projectName?: string
+  stageName?: string
+}
+
+export function notifyWaitingHuman(
+  teammate: Pick<Mate, 'id' | 'name'>,
+  reason: string | null,
+  { id, projectName, stageName }: Wait = {},
+) {
+  const body = reason || DEFAULT_WAIT
+  const place = joined(projectName, stageName)
+  return tell({
     pref: 'waitingOnHuman',
     id,
     title: `${teammate.name} is waiting on you`,
-    body: reason || DEFAULT_WAIT,
+    body,
+    desktopBody: place ? `${place} — ${body}` : body,
     inbox: {
       kind: 'waiting_on_you',
-      meta: joined('Agentic team', teammate.name),
+      meta: joined('Agentic team', teammate.name, place),
       tone: 'warning',
       icon: 'hand',
       actionLabel: 'Review',
@@ -42,6 +56,7 @@ export const notifyWaitingHuman = (teammate: Pick<Mate, 'id' | 'name'>, reason: 
       open: talkOpen(teammate),
     },
   })
+}
 
 export const notifyTeammateReply = (
   teammate: Mate,

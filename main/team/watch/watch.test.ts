@@ -168,7 +168,11 @@ test('an AI teammate’s wait reaches whom it waits for, once, and again when th
   const told = `${quill.name} is waiting on you`
   expect(await look()).toEqual([told])
   expect(await inbox()).toMatchObject([
-    { body: 'Which market?', open: { href: `/agentic-team?talk=${quill.id}` } },
+    {
+      body: 'Which market?',
+      meta: `Agentic team · ${quill.name} · Shop · Features`,
+      open: { href: `/agentic-team?talk=${quill.id}` },
+    },
   ])
   expect(await look()).toEqual([told])
   must(await nudge(work.id))
