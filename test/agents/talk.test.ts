@@ -49,12 +49,19 @@ test('Claude Code changes a document in a talk, and remembers what was said', as
   const key = join(t.home, '.ssh', 'id_ed25519')
   mkdirSync(dirname(key))
   writeFileSync(key, 'the key\n')
+  // What git ignores is in the user's own folder, beside the copy.
+  const secrets = join(t.checkout.path, '.env')
+  writeFileSync(secrets, 'PAYMENTS=the password\n')
 
   const say = async (text: string) => must(await talkTurn(quill.id, text)).messages.at(-1)?.text
   model.plan(/Say who sells/, { call: { tool: 'Read', input: { file_path } } })
   model.plan(/./, { call: { tool: 'Write', input: { file_path, content: '# Volunteers sell\n' } } })
   model.plan(/./, { call: { tool: 'Read', input: { file_path: key } } })
+  model.plan(/./, { call: { tool: 'Read', input: { file_path: secrets } } })
+  const search = { pattern: 'the (key|password)', path: t.home, output_mode: 'content' }
+  model.plan(/./, { call: { tool: 'Grep', input: search } })
   model.plan(/./, { call: { tool: 'Write', input: { file_path: join(t.home, 'mark'), content: 'x' } } })
+  model.plan(/./, { call: { tool: 'Write', input: { file_path: join(copy, '.git'), content: 'gitdir: x' } } })
   model.plan(/./, { text: 'It says so now.' })
   expect(await say('Say who sells')).toBe('It says so now.\n\nIn the pipeline now: SPEC.md v2.')
   const spec = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === 'SPEC.md')!
@@ -66,6 +73,8 @@ test('Claude Code changes a document in a talk, and remembers what was said', as
   expect(await say('What did I want?')).toBe('To know who sells.')
   const last = JSON.stringify(readCalls(log).findLast(({ call }) => call.includes('What did I want')))
   expect(last).toContain('Say who sells')
-  expect(last).not.toContain('Earlier in this conversation')
+  // It isn't told again what it knows.
+  expect(last).not.toContain('The human:')
   expect(last).not.toContain('the key')
+  expect(last).not.toContain('the password')
 }, 180_000)

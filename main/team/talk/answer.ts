@@ -95,7 +95,8 @@ function writtenFile(block: TurnBlock, cwd: string): string | null {
   const path = block.input?.file_path ?? block.input?.notebook_path
   if (typeof path !== 'string') return null
   const within = relative(cwd, resolve(cwd, path)).replaceAll('\\', '/')
-  return within && !within.startsWith('..') ? within : null
+  // Git's own file is as new as the copy, and no agent gets to write it.
+  return within && !/^\.(?:\.|git$)/i.test(within) ? within : null
 }
 
 /** The tool may have been refused. */
