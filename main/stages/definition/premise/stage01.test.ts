@@ -371,3 +371,14 @@ test('a gate that opens by itself merges the SPEC, and the next stage hears of i
   expect(begin).toHaveBeenCalledExactlyOnceWith(t.id)
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('Users'), 20_000)
 })
+
+test('who approves late what is written anew stops nobody’s work', async () => {
+  const t = await testStages()
+  t.planTurn(/vask:start/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  const { approves } = await done(t, stage01.start(t.id))
+  t.planTurn(/vask:spec/, [{ wait: 2000 }, writes('SPEC.md', '# Tickets\n'), { say: 'Written.' }])
+  must(await stage01.approveBrainstorm(t.id, approves?.mark))
+  await vi.waitFor(() => expect(prompts(t)).toHaveLength(2), 30_000)
+  expect(await refusal(stage01.approveShown(t.id, approves!.mark))).toBe('conflict')
+  expect(await done(t, stage01.state(t.id))).toMatchObject({ phase: 'spec_review', error: null })
+})
