@@ -127,6 +127,7 @@ test('queued work says that nobody begins it, and how somebody will', async () =
 test('who has added teammates and sees nothing happen learns why, and what to do', async () => {
   const note = page.getByRole('note')
   show(crewOf([QUILL]))
+  answer({ 'pipeline:list-projects': () => ok([card('Tidewatch')]) })
   await render(<App />)
   await expect.element(note).toHaveTextContent('the team has no orchestrator')
   show(crewOf([ATLAS]))
@@ -142,6 +143,17 @@ test('who has added teammates and sees nothing happen learns why, and what to do
   await expect.element(note).toBeVisible()
   await button('Assign a stage now').click()
   await expect.element(dialog).toHaveTextContent('Give a teammate a stage they own.')
+})
+
+test('without a project there is no work to give', async () => {
+  show(crewOf([ATLAS, QUILL]))
+  answer({ 'pipeline:list-projects': () => ok([]) })
+  await render(<App />)
+  await mate('Quill').getByRole('button', { name: 'Assign' }).click()
+  await expect.element(dialog).toHaveTextContent('There is no project yet.')
+  await button('Cancel').click()
+  await button('Go to Projects').click()
+  await expectPath('/projects')
 })
 
 test('work is given to who owns the stage', async () => {

@@ -28,7 +28,8 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
   const [note, setNote] = useState('')
   const { busy, error, run } = useAction<'assign'>()
 
-  const projects = useApi('pipeline.listProjects', () => window.plovin!.pipeline.listProjects()).data ?? []
+  const listed = useApi('pipeline.listProjects', () => window.plovin!.pipeline.listProjects()).data
+  const projects = listed ?? []
   const projectId = picked.projectId || (projects[0]?.id ?? '')
   const project = useApi<Project | null>(
     'pipeline.getProject',
@@ -99,7 +100,7 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
             ))}
           </Select>
         </Field>
-        <Field label="Project">
+        <Field label="Project" note={listed?.length === 0 && 'There is no project yet. Create one first.'}>
           <Select
             value={projectId}
             onChange={event => setPicked({ projectId: event.target.value, stage: '' })}

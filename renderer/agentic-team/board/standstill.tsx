@@ -1,6 +1,8 @@
 /** Why nothing happens on the board, and what makes it begin. */
 import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
 import type { Teammate } from '../../../main/team/records'
+import { useProjects } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import styles from './orchestration-board.module.css'
 
@@ -39,6 +41,15 @@ interface NothingToDoProps {
 
 /** All is well, and still nobody works: so it is after the first teammates have come. */
 export function NothingToDo({ hasOwners, onAddOwner, onAssign }: NothingToDoProps) {
+  const { projects, loading } = useProjects()
+  const navigate = useNavigate()
+  if (hasOwners && !loading && projects.length === 0)
+    return (
+      <div role="note" className={styles.calm}>
+        Nobody has work yet, because there is no project.{' '}
+        <Way onClick={() => void navigate('/projects')}>Go to Projects</Way>
+      </div>
+    )
   return (
     <div role="note" className={styles.calm}>
       {hasOwners ? (

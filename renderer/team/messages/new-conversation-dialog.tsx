@@ -64,10 +64,10 @@ export function NewConversationDialog({
       onClose={onClose}
       footer={
         <>
-          {members.length <= 1 && <InviteButton onClick={onInvite} />}
           <Button variant="ghost" onClick={onClose}>
             Cancel
           </Button>
+          {members.length <= 1 && <InviteButton onClick={onInvite} />}
         </>
       }
     >
