@@ -34,6 +34,12 @@ export async function showWindow(setup: WindowSetup): Promise<void> {
   if (!window && shell().app.isReady()) createWindow(setup)
 }
 
+/** The one that the user looks at; null when they are elsewhere. */
+export function windowInFront(): ShellWindow | null {
+  const window = shell().windows.focused()
+  return window?.isVisible() && !window.isMinimized() ? window : null
+}
+
 /** Restores, shows and focuses the window; null when none is open. */
 export async function bringForward(): Promise<ShellWindow | null> {
   const window = shell().windows.all()[0] ?? null

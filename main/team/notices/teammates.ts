@@ -1,6 +1,6 @@
 // What AI teammates have to say: that they wait, have answered, or have handed on their work.
 
-import { shell } from '../../core/shell'
+import { windowInFront } from '../../core/window'
 import type { Teammate } from '../records'
 import { tell } from './tell'
 import { clip } from './words'
@@ -13,12 +13,8 @@ const talkOpen = ({ id }: Pick<Mate, 'id'>) => ({
 })
 
 /** Whether the user has the talk with them before their eyes. */
-function isTalkingWith(teammate: Pick<Mate, 'id'>): boolean {
-  const window = shell().windows.focused()
-  return Boolean(
-    window?.isVisible() && !window.isMinimized() && window.url.endsWith(`#${talkOpen(teammate).href}`),
-  )
-}
+const isTalkingWith = (teammate: Pick<Mate, 'id'>): boolean =>
+  windowInFront()?.url.endsWith(`#${talkOpen(teammate).href}`) ?? false
 
 const joined = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ')
 

@@ -1,6 +1,6 @@
 // Which conversation the user has before their eyes: nothing needs to be announced of it.
 
-import { shell } from '../../core/shell'
+import { windowInFront } from '../../core/window'
 import type { ShellWindow } from '../../shell/types'
 import { isId } from '../ids'
 
@@ -13,7 +13,6 @@ export function show(from: ShellWindow | null, conversationId: unknown): void {
 
 /** The conversation in the window in front; null when there is none, or the user is elsewhere. */
 export function viewing(): string | null {
-  const window = shell().windows.focused()
-  if (!window?.isVisible() || window.isMinimized() || shown?.windowId !== window.id) return null
-  return shown.conversationId
+  const window = windowInFront()
+  return window && shown?.windowId === window.id ? shown.conversationId : null
 }

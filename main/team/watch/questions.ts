@@ -3,6 +3,7 @@
 
 import type { StageView } from '../../core/bridge/stage-views'
 import { shell } from '../../core/shell'
+import { windowInFront } from '../../core/window'
 import { peekAll } from '../../pipeline'
 import { inWorkspace, onSessionChange, ownMemberId } from '../../session'
 import type { ProjectCard } from '../../session/records'
@@ -113,8 +114,8 @@ async function follow(view: StageView, project: ProjectCard): Promise<void> {
 
 /** Somebody sits before a stage's screen. */
 function noteLook(): void {
-  const window = shell().windows.focused()
-  if (!window?.isVisible() || window.isMinimized() || shell().power.isIdle()) return
+  const window = windowInFront()
+  if (!window || shell().power.isIdle()) return
   const number = /#\/pipeline\/stage\/(\d+)/.exec(window.url)?.[1]
   if (number) lookedAt.set(Number(number), Date.now())
 }
