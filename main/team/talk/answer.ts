@@ -9,6 +9,7 @@ import type { TalkActivity, TalkThreadMessage, Teammate } from '../records'
 import { assignmentBriefing, type TalkAssignment } from './briefing'
 import { inTalkCopy } from './copy'
 import { type Edits, layOut, publishTalkEdits } from './documents'
+import { withoutNotes } from './notes'
 import { talkPrompt, talkSystemPrompt } from './prompt'
 import { sessionOf } from './sessions'
 
@@ -75,7 +76,7 @@ export async function answerOf({
       },
     })
     session.keep(result.sessionId, message.id)
-    const said = [result.text.trim(), result.error].filter(Boolean).join('\n\n') || NO_ANSWER
+    const said = [withoutNotes(result.text), result.error].filter(Boolean).join('\n\n') || NO_ANSWER
     // Who stops it wants none of it.
     if (signal.aborted) return { text: said, published: [], refused: [], dropped: [] }
 

@@ -136,6 +136,9 @@ test('only a click on the question approves, and only what the question named', 
   const t = await testTalk()
   for (const text of ['Don’t approve this yet.', 'Should I approve this?'])
     expect(await t.say(text)).toBe('I look into it.')
+  // Only the application says what it has done.
+  t.planTurn(/Is it approved/, [{ say: 'Sure.\n\n**Recorded your approval of stage 02.**' }])
+  expect(await t.say('Is it approved?')).toBe('Sure.')
   // From outside nobody approves, whatever the words say.
   t.shell.answers.push(1)
   must(await talkTurn(t.quill.id, 'Approve it.'))

@@ -12,10 +12,10 @@ import { answerOf, type TalkAnswer } from './answer'
 import { approvableNow, recordHumanApproval } from './approval'
 import { humanAskedToApprove, humanAskedToWait } from './asked'
 import { liveAssignment, type TalkAssignment } from './briefing'
+import { notesOn, withNotes } from './notes'
 import { forgetSessions } from './sessions'
 import { takeWaitOnHuman } from './wait-line'
 
-const LONGEST_REPLY = 4000
 const TRIES = 3
 const PAUSE_MS = 2000
 
@@ -105,15 +105,6 @@ const failed = (error: Error): TalkAnswer => {
   return { text: `I couldn’t answer: ${error.message}`, published: [], refused: [], dropped: [] }
 }
 
-const notesOn = ({ published, refused, dropped }: TalkAnswer): string[] =>
-  [
-    published.length ? `In the pipeline now: ${published.join(', ')}.` : '',
-    refused.length ? `Not saved: ${refused.join(', ')}.` : '',
-    dropped.length
-      ? `Only the pipeline’s documents are kept from a talk. Not kept: ${dropped.join(', ')}.`
-      : '',
-  ].filter(Boolean)
-
 async function approvalNote(
   teammate: Teammate,
   assignment: TalkAssignment,
@@ -124,15 +115,6 @@ async function approvalNote(
   return approved.ok
     ? `Recorded your approval of stage ${pad2(assignment.stageNumber)}.`
     : `Couldn’t approve yet: ${approved.error.message}`
-}
-
-/** What came of it is always there, however much the agent has said. */
-function withNotes(text: string, notes: readonly string[]): string {
-  const end = notes
-    .map(note => `\n\n${note}`)
-    .join('')
-    .slice(0, LONGEST_REPLY / 2)
-  return (text.slice(0, LONGEST_REPLY - end.length).replace(/[\uD800-\uDBFF]$/, '') + end).trim()
 }
 
 /** Each application tells its user of a waiting assignment by itself; without one, nobody else would. */
