@@ -19,10 +19,7 @@ export async function landed(
 ): Promise<Landing | null> {
   const target = localRef(base)
   if (await isAncestor(handle, ref, target)) return 'merged'
-  const marks = mergeMarks(project, stage).map(mark => `--grep=${mark}`)
-  const search = ['log', '--merges', '--format=%ct', '--fixed-strings', '--all-match', ...marks]
-  const merges = await git(handle, [...search, `${ref}..${target}`])
-  const times = merges.stdout.split('\n').filter(Boolean).map(Number)
+  const times = await mergeTimes(handle, { project, stage }, `${ref}..${target}`)
   if (!times.length) return null
   const tip = await git(handle, ['log', '-1', '--format=%ct', ref])
   return tip.code === 0 && times.some(time => time >= Number(tip.stdout)) ? 'replaced' : null
@@ -38,4 +35,22 @@ export async function isSettled(
   for (const tip of new Set([local, remote]))
     if (tip && !(await landed(handle, target, tip, base))) return false
   return true
+}
+
+/** Its branch may be gone since then: what lies in the folder is the user's own. */
+export const wasMerged = async (
+  handle: CheckoutHandle,
+  target: Pick<StageTarget, 'project' | 'stage'>,
+  base: string,
+): Promise<boolean> => (await mergeTimes(handle, target, localRef(base))).length > 0
+
+async function mergeTimes(
+  handle: CheckoutHandle,
+  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
+  range: string,
+): Promise<number[]> {
+  const marks = mergeMarks(project, stage).map(mark => `--grep=${mark}`)
+  const search = ['log', '--merges', '--format=%ct', '--fixed-strings', '--all-match', ...marks]
+  const merges = await git(handle, [...search, range])
+  return merges.stdout.split('\n').filter(Boolean).map(Number)
 }

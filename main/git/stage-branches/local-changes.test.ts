@@ -197,6 +197,19 @@ test('what somebody has changed in a stage’s documents stays on its branch whe
   expect([shop.status(), shop.git('stash', 'list')]).toEqual(['?? notes.txt', ''])
 })
 
+test('what somebody writes into an approved document isn’t approved with the next stage, though its branch is gone', async () => {
+  const shop = gitProject({ deleteBranchAfterMerge: true })
+  const path = '.vask/specs/DESIGN.md'
+  await enterStage(shop.stage(4))
+  await commitStageFile(shop.stage(4), wording, { path, content: 'approved\n' })
+  shop.approve(4)
+  await mergeStage(shop.stage(4))
+  shop.write(path, 'half a thought\n')
+
+  await enterStage(shop.stage(5))
+  expect([shop.remote.at('main', path), shop.read(path)]).toEqual(['approved', 'half a thought\n'])
+})
+
 test('conflicts that nobody has resolved yet are no stage’s documents', async () => {
   const shop = gitProject()
   const path = '.vask/specs/DESIGN.md'

@@ -17,7 +17,7 @@ import { validBranch } from '../commands/valid-branch'
 import { approved, isReadOnly } from './approved'
 import { commitTree } from './commit-tree'
 import { joinRemote } from './join-remote'
-import { isSettled } from './landed'
+import { isSettled, wasMerged } from './landed'
 import { mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
@@ -90,7 +90,8 @@ async function findUnsettled(
     }
     // The stage may have run before there were stage branches: then its files wait in the checkout.
     const paths = await pathsOf(handle, target.stage)
-    const waits = paths.length > 0 && (await dirty(handle, paths))
+    const isNew = paths.length > 0 && !(await wasMerged(handle, target, base))
+    const waits = isNew && (await dirty(handle, paths))
     return waits ? [{ target, branch, found: 'uncommitted' }] : []
   })
   return (await Promise.all(works)).flat()

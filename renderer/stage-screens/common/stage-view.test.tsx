@@ -55,9 +55,12 @@ test('whoever comes back to the window sees what others have done meanwhile', as
 test('whoever comes too late with an action sees what the stage is by now', async () => {
   await render(<App />)
   await expect.element(button('Approve PRODUCT.md')).toBeEnabled()
+  const approved = view02({ ...listed, phase: 'approved', stage: stageOf(2, APPROVED) })
   answer({
-    'pipeline:stage02-decide': () => refused('The list can’t be changed at this point.', 'invalid_state'),
-    'pipeline:stage02-state': () => ok({ ...listed, phase: 'approved', stage: stageOf(2, APPROVED) }),
+    'pipeline:stage02-decide': () => {
+      answer({ 'pipeline:stage02-state': () => ok(approved) })
+      return refused('The list can’t be changed at this point.', 'invalid_state')
+    },
   })
   await page.getByRole('checkbox', { name: 'Move Login to the backlog' }).click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('can’t be changed at this point')

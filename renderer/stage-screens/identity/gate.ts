@@ -5,18 +5,19 @@ import type { ShownDirection, Stage03View } from '../../../main/stages/design/id
 import { pad2, uncapitalized } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
 import { approvalNote, approvalPhrase, type GateContext, reviewTitle, unlockedPhrase } from '../common'
+import { regenerateLabel } from './engines'
 
 export interface GateContext03 extends Omit<GateContext, 'next'> {
   next: Pick<Stage, 'number' | 'name' | 'tools'> | null
 }
 
-type Gated = Pick<Stage03View, 'stage' | 'phase' | 'mode' | 'selected'> & {
+type Gated = Pick<Stage03View, 'stage' | 'phase' | 'mode' | 'selected' | 'kit'> & {
   directions: readonly Pick<ShownDirection, 'id' | 'name' | 'imageBy'>[]
 }
 
 /** Null: there is nothing to say. */
 export function gateOf(
-  { stage, phase, mode, selected, directions }: Gated,
+  { stage, phase, mode, selected, kit, directions }: Gated,
   { next, canApprove, approver }: Pick<GateContext03, 'next' | 'canApprove' | 'approver'>,
 ): GateCardProps | null {
   const card = (title: string, description: string) => ({ icon: ShieldCheck, title, description })
@@ -47,8 +48,7 @@ export function gateOf(
           tone: 'warning',
           icon: ShieldAlert,
           title: 'An earlier artifact changed after approval',
-          description:
-            'Regenerate direction to bring the identity up to date. Later stages stay stale until you approve again.',
+          description: `${regenerateLabel({ kit })} to bring the identity up to date. Later stages stay stale until you approve again.`,
         }
       }
       const withLogo = picked

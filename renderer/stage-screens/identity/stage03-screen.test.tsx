@@ -217,7 +217,7 @@ test('a direction is refined by what the user says of it, which stays when the r
   await dialog.getByRole('button', { name: 'Regenerate' }).click()
   await expect.element(page.getByText('ChatGPT is refining direction B')).toBeVisible()
   expect(sent().at(-1)).toEqual({
-    ...{ brief: BRIEF, kit: null, scope: 'selected', feedback: 'Make the eye calmer.' },
+    ...{ brief: BRIEF, kit: null, scope: 'selected', selected: 'B', feedback: 'Make the eye calmer.' },
   })
   await button('Stop').click()
   expect(callsOf('pipeline:stage03-cancel')).toEqual([[PROJECT]])

@@ -79,7 +79,8 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
     if (await s.generate(inputs())) begun()
   }
   const regenerate = async (scope: Scope, text: string) => {
-    const refusal = await s.regenerate({ ...inputs(), scope, feedback: text || null })
+    const request = { ...inputs(), scope, selected: state.selected, feedback: text || null }
+    const refusal = await s.regenerate(request)
     if (!refusal) begun()
     return refusal
   }

@@ -155,7 +155,7 @@ const LOG = [
 
 const work = (more: Partial<Stage03Working> = {}): Stage03Working => ({
   ...{ since: ago(2), activity: 'Vectorizing mark B…', regenerating: false, scope: 'all', feedback: null },
-  task: 'directions',
+  ...{ direction: null, task: 'directions' },
   ...more,
 })
 
@@ -199,7 +199,7 @@ export const picked = view03({ ...drawn, selected: 'B' })
 export const refining: Stage03View = {
   ...picked,
   ...{ stage: stage({ status: 'running' }), run: runOf(2) },
-  working: work({ regenerating: true, scope: 'selected', feedback: 'Make the eye calmer.' }),
+  working: work({ regenerating: true, scope: 'selected', direction: 'B', feedback: 'Make the eye calmer.' }),
 }
 export const redoing: Stage03View = {
   ...refining,

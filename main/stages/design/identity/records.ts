@@ -129,6 +129,8 @@ export interface IdentityRequest {
   feedback?: string | null
   /** "selected": only the direction that is selected. */
   scope?: 'selected' | 'all'
+  /** Which one that was on the screen: somebody else may have selected another by now. */
+  selected?: DirectionId | null
 }
 
 export type IdentityDecision =
@@ -139,6 +141,8 @@ export interface Stage03Working extends Work {
   /** There are directions already. */
   regenerating: boolean
   scope: 'selected' | 'all'
+  /** The direction that is made anew, whichever is selected meanwhile; null: all of them. */
+  direction: DirectionId | null
   /** Of a regeneration. */
   feedback: string | null
   task: IdentityTask

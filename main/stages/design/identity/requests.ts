@@ -63,16 +63,19 @@ function refuse(r: Stage03Memory): Result<never> | null {
 }
 
 function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
-  const { brief, feedback: said, scope, kit: given } = isObject(raw) ? raw : {}
+  const { brief, feedback: said, scope, selected: seen, kit: given } = isObject(raw) ? raw : {}
   const cleaned = cleanKit(given, r.asked?.kit ?? null)
   if (!cleaned.ok) return cleaned
   const { kit, uploads } = cleaned.data
   const feedback = (typeof said === 'string' && said.trim().slice(0, LONGEST_FEEDBACK)) || null
   const task = identityTask(kit, feedback !== null)
+  const selected = scope === 'selected' && task === 'directions' ? selectedOf(r) : null
+  if (selected && seen && seen !== selected)
+    return fail('conflict', `Direction ${selected} has been selected meanwhile. Look at it, then regenerate.`)
   return ok({
     brief: cleanBrief(brief, r.project.name),
     feedback,
-    scope: scope === 'selected' && task === 'directions' ? selectedOf(r) : null,
+    scope: selected,
     task,
     kit,
     uploads,
@@ -170,6 +173,7 @@ function take(r: Stage03Memory, step: IdentityStep): Result<Stage03View> {
     ...workNow('Starting…'),
     regenerating,
     scope: scope ? 'selected' : 'all',
+    direction: scope,
     feedback: regenerating ? feedback : null,
     task,
   }

@@ -199,7 +199,13 @@ test('one direction is made anew; who has seen the old one can’t approve it, n
       ]),
     },
   ])
-  const view = await done(t, stage03.generate(t.id, { brief: BRIEF, scope: 'selected', feedback: 'Redder' }))
+  const request = { brief: BRIEF, scope: 'selected', feedback: 'Redder' } as const
+  expect(await stage03.generate(t.id, { ...request, selected: 'B' })).toMatchObject({
+    error: { message: 'Direction A has been selected meanwhile. Look at it, then regenerate.' },
+  })
+  const asked = stage03.generate(t.id, { ...request, selected: 'A' })
+  expect(must(await asked)).toMatchObject({ working: { direction: 'A' } })
+  const view = await done(t, asked)
   expect(images.prompts().slice(3)).toEqual(['In #7C2D12'])
   expect(view).toMatchObject({ selected: 'A', directions: [{}, before.directions[1], before.directions[2]] })
   expect(view.directions[0]?.svg.color).not.toBe(seen.directions[0]?.svg.color)

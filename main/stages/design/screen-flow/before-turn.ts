@@ -11,6 +11,7 @@ import { designsToWait } from '../pen-dev'
 import { isOwnFile, readFileOf, writeFileOf } from './files'
 import { DESIGN_MD, SCREENS_FILE, SOURCE_FILE } from './inventory'
 import { DESCRIPTION, type Stage04Memory } from './memory'
+import { saveOutputs } from './outputs'
 import { store } from './store'
 
 /** All that an agent writes into the folder. */
@@ -22,6 +23,12 @@ export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: 
   const file = isTheirs && r.description !== null ? await readFileOf(tree, DESIGN_MD) : null
   if (isTheirs && r.description !== null && !(file !== null && isCopy(r.description, file)))
     await writeFileOf(tree, DESIGN_MD, r.description)
+  const text = r.inventory && (await readFileOf(tree, DESIGN_MD))
+  if (text && !isCopy(r.savedDescription ?? '', text)) {
+    r.description = text
+    // While the file holds half of another one, the uploaded text is what counts.
+    await saveOutputs(r, run, null, 'As it was changed by hand').catch(() => {})
+  }
   const changed = (await tree.changed()).filter(isOwnFile)
   const leaveOut = await designsToWait(tree.path, changed)
   if (changed.length === leaveOut.length) return

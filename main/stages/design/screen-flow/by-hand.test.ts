@@ -108,7 +108,9 @@ test.each([
     const t = await testDesign()
     const settings = { PLOVIN_APPS_DIR: t.apps }
     t.planTurn(MARK, draws({ screens: [TICKETS] }))
-    const { designMd } = await done(t, stage04.generate(t.id, ALL))
+    const first = await done(t, stage04.generate(t.id, ALL))
+    const designMd = `${first.designMd}By hand\n`
+    t.checkout.write(MD, designMd)
     const app = await startApplication(t, { settings })
     const flag = join(t.folder, 'half')
     t.planTurn(/Darker/, [{ write: MD, content: '# Half' }, { others: `touch "${flag}"` }, { hang: true }])
@@ -119,13 +121,13 @@ test.each([
       const project = must(await getProject(t.id))
       const checkout = { path: t.checkout.path, display: 'shop' }
       await enterStage({ project, stage: project.stages[2]!, checkout })
-    }
+    } else await t.pen.quit()
 
     const again = await startApplication(t, { settings })
     const view = await again.view('screen_flow')
     expect(view).toMatchObject({ error: expect.stringMatching(/^Interrupted: /), designMd })
     await again.ask('screen_flow.approve', t.id, true, view.approves?.mark)
-    await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd?.trim()), 20_000)
+    await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd.trim()), 20_000)
   },
   120_000,
 )

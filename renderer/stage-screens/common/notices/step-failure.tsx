@@ -7,7 +7,7 @@ import { StageActionsGuard } from '../../../ui/session'
 import { useStageAgent } from '../agent/stage-agent'
 import { MissingRepository } from './missing-repository'
 import styles from './notices.module.css'
-import { WayOn } from './way-on'
+import { WayOn, wayOn } from './way-on'
 
 /** The part of a stage’s view that tells of it. */
 export interface FailedStep {
@@ -23,7 +23,7 @@ export interface StepFailureProps {
   onRetry: () => void
   /** The actions stand under the text. */
   stacked?: boolean
-  /** Trying again is what the whole screen waits for. */
+  /** Going on here is what the whole screen waits for. */
   lead?: boolean
   /** Other ways on. */
   actions?: ReactNode
@@ -54,14 +54,17 @@ export function StepFailure({
     )
   }
   const paused = failure === 'canceled' || failure === 'interrupted'
+  const trouble = { error, needsTool: failure === 'missing', toolId: agent.id }
+  // To try again helps once that is mended.
+  const leadsAway = lead && wayOn(trouble) !== null
   const actions = (
     <>
-      <WayOn error={error} needsTool={failure === 'missing'} toolId={agent.id} />
+      <WayOn {...trouble} variant={leadsAway ? 'primary' : undefined} />
       {others}
       <StageActionsGuard>
         <Button
           size="sm"
-          variant={lead ? 'primary' : undefined}
+          variant={lead && !leadsAway ? 'primary' : undefined}
           icon={RotateCcw}
           disabled={pending}
           onClick={onRetry}

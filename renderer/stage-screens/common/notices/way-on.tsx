@@ -1,10 +1,10 @@
 /** A button to the screen that a message sends its reader to. */
-import { GitBranch, Layers, Plug } from 'lucide-react'
+import { GitBranch, Layers, type LucideIcon, Plug } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { integrationPath, toolToSetUp } from '../../../integrations/catalog'
-import { Button } from '../../../ui/kit'
+import { Button, type ButtonProps } from '../../../ui/kit'
 
-export interface WayOnProps {
+export interface Trouble {
   error: string | null
   /** A tool is in the way, also when the message doesn’t say where to mend it. */
   needsTool?: boolean
@@ -12,24 +12,30 @@ export interface WayOnProps {
   toolId?: string
 }
 
-export function WayOn({ error, needsTool = false, toolId }: WayOnProps) {
-  const navigate = useNavigate()
+interface Way {
+  label: string
+  icon: LucideIcon
+  path: string
+}
+
+/** Null: it can’t be mended on another screen. */
+export function wayOn({ error, needsTool = false, toolId }: Trouble): Way | null {
   if (error?.includes('The pipeline is paused.'))
-    return (
-      <Button size="sm" icon={Layers} onClick={() => navigate('/pipeline')}>
-        Open pipeline
-      </Button>
-    )
+    return { label: 'Open pipeline', icon: Layers, path: '/pipeline' }
   if (error?.includes('Settings → Repository providers'))
-    return (
-      <Button size="sm" icon={GitBranch} onClick={() => navigate('/settings/repositories')}>
-        Open Repository providers
-      </Button>
-    )
+    return { label: 'Open Repository providers', icon: GitBranch, path: '/settings/repositories' }
+  return needsTool || error?.includes('Integrations')
+    ? { label: 'Open Integrations', icon: Plug, path: integrationPath(toolToSetUp(error) ?? toolId) }
+    : null
+}
+
+export function WayOn({ variant, ...trouble }: Trouble & Pick<ButtonProps, 'variant'>) {
+  const navigate = useNavigate()
+  const way = wayOn(trouble)
   return (
-    (needsTool || error?.includes('Integrations')) && (
-      <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(toolToSetUp(error) ?? toolId))}>
-        Open Integrations
+    way && (
+      <Button size="sm" variant={variant} icon={way.icon} onClick={() => navigate(way.path)}>
+        {way.label}
       </Button>
     )
   )

@@ -28,7 +28,7 @@ export function LogoDirections({ s, who, editable }: LogoDirectionsProps) {
             key={direction.id}
             direction={direction}
             selected={selected === direction.id}
-            locked={working !== null && (working.scope === 'all' || direction.id === selected)}
+            locked={working !== null && (working.direction ?? direction.id) === direction.id}
             selectable={editable}
             onSelect={() => void s.decide({ kind: 'select', directionId: direction.id })}
           />
@@ -38,10 +38,10 @@ export function LogoDirections({ s, who, editable }: LogoDirectionsProps) {
   )
 }
 
-function headline({ working, selected }: Stage03View, who: string): string {
+function headline({ working }: Stage03View, who: string): string {
   if (working?.task === 'complete') return `${who} is completing your brand`
   if (working?.task === 'as_is') return 'Plovin is preparing your brand'
-  if (working?.scope === 'selected') return `${who} is refining direction ${selected}`
+  if (working?.direction) return `${who} is refining direction ${working.direction}`
   if (working?.regenerating) return `${who} is redoing the directions`
   return `${who} is designing three logo directions`
 }
