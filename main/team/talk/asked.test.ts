@@ -131,3 +131,10 @@ test.each([
   expect(taken.reason).toBe(reason)
   expect(taken.text).toMatch(text)
 })
+
+test('pages of text hold nothing up', () => {
+  const since = performance.now()
+  for (const piece of [',', '\n ', 'ok ', "'a ", 'approve. '])
+    expect(humanAskedToApprove(`${piece.repeat(100_000)}approve`)).toBe(false)
+  expect(performance.now() - since).toBeLessThan(1000)
+})

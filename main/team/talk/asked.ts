@@ -48,6 +48,9 @@ const NOT_NOW =
 const TAKEN_BACK =
   /(?:[.!?;…,–—\n]|\s-)\s*(?:oh\W+|actually\W+|sorry\W+|n[ãa]o\W+)?(?:no(?=\s*(?:[,.!…]|$))|nope|(?:no\s+)?wait(?!\s+for)|hold\s+on|stop|scratch\s+that|(?:just\s+)?kidding|never\s*mind|not\s+yet|n[ãa]o(?=\s*(?:[,.!…]|$))|espera|calma|brincadeira|esque[çc]\p{L}*)(?!\p{L})/iu
 
+/** Who sends pages has something else to say, and the patterns would take long to search them. */
+const LONGEST = 4000
+
 interface Said {
   /** In the same sentence. */
   before: string
@@ -59,6 +62,7 @@ interface Said {
 
 /** Every sentence that speaks of it, parted where it does. A new line alone ends none: "Don't" may stand on the one before. */
 function sentencesWith(pattern: RegExp, text: string): Said[] {
+  if (text.length > LONGEST) return []
   const own = text.replace(QUOTED, ' … ').replace(REMINDER, '')
   const said: Said[] = []
   for (const { 0: sentence, index } of own.matchAll(

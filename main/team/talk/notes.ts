@@ -14,7 +14,7 @@ export const notesOn = ({ published, refused, dropped }: TalkAnswer): string[] =
   ].filter(Boolean)
 
 const BEGINNINGS =
-  /^[\s>*_#-]*(?:In the pipeline now:|Not saved:|Only the pipeline[’']s documents are kept|Recorded your approval|Couldn[’']t approve yet:).*$/gim
+  /^[ \t>*_#-]*(?:In the pipeline now:|Not saved:|Only the pipeline[’']s documents are kept|Recorded your approval|Couldn[’']t approve yet:).*$/gim
 
 /** An agent reads such lines in the conversation, and would write them itself: then they'd mean nothing. */
 export const withoutNotes = (said: string): string => said.replace(BEGINNINGS, '').trim()
