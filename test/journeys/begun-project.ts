@@ -6,8 +6,15 @@ import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
 import type { StageKind } from '../../main/session/records'
 import { startGitHub } from '../doubles/github'
-import { programDoubles } from '../doubles/programs'
-import { openWorld, signIn, startApplication, type World } from './application'
+import { type ProgramDoubles, programDoubles } from '../doubles/programs'
+import {
+  addAccountFor,
+  anotherComputer,
+  openWorld,
+  signIn,
+  startApplication,
+  type World,
+} from './application'
 import { asElsewhere } from './as-elsewhere'
 
 const root = join(import.meta.dirname, '..', '..')
@@ -47,25 +54,18 @@ export async function openBegunProject({
   onTestFinished(() => github.close())
   const repository = await github.addRepository('acme/guest-book', files)
   repository.looksUntilDone = 0
-  const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude'])
-  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
-    env: programs.env,
-  })
-  const start = () => startApplication({ world, env: { ...github.env, ...programs.env, ...env } })
+  const startAt = ({ folder }: World, programs: ProgramDoubles) =>
+    startApplication({
+      world: { ...world, folder },
+      env: { ...github.env, ...programs.env, ...env },
+    })
+  const programs = programsIn(world)
+  const start = () => startAt(world, programs)
   const application = await start()
   const { page } = application
   await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
-  await page.evaluate(async tools => {
-    const { integrations } = window.plovin!
-    const answers = [
-      await integrations.testConnection('claude_code'),
-      await integrations.mcpAuthorize('github'),
-    ]
-    for (const [id, input] of Object.entries(tools))
-      answers.push(await integrations.mcpConfigure(id, input), await integrations.testConnection(id))
-    for (const answer of answers) if (!answer.ok) throw new Error(answer.error.message)
-  }, tools)
+  await connect(page, tools)
   const templateId = await publishTemplate(
     page,
     [...(Object.keys(approved) as StageKind[]), ...next],
@@ -77,8 +77,46 @@ export async function openBegunProject({
   await page.getByRole('button', { name: 'Open', exact: true }).click()
   const number = Object.keys(approved).length + 1
   await page.getByTitle(`Open stage ${String(number).padStart(2, '0')}`).click()
-  return { world, repository, programs, start, application, project }
+  return {
+    ...{ world, repository, programs, start, application, project },
+    /** Another member, with the same tools at a computer of their own. */
+    async colleague(email: string) {
+      await addAccountFor(email, world)
+      const invited = await page.evaluate(
+        email => window.plovin!.workspace.invite(email, 'product_builder'),
+        email,
+      )
+      if (!invited.ok) throw new Error(invited.error.message)
+      const computer = anotherComputer(world)
+      const programs = programsIn(computer)
+      const application = await startAt(computer, programs)
+      await signIn(application.page, email)
+      await application.page.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
+      await connect(application.page, tools)
+      return { programs, application }
+    },
+  }
 }
+
+function programsIn({ folder }: World): ProgramDoubles {
+  const programs = programDoubles(join(folder, 'programs'), ['npm', 'claude'])
+  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
+    env: programs.env,
+  })
+  return programs
+}
+
+const connect = (page: Page, tools: NonNullable<BegunProject['tools']>): Promise<void> =>
+  page.evaluate(async tools => {
+    const { integrations } = window.plovin!
+    const answers = [
+      await integrations.testConnection('claude_code'),
+      await integrations.mcpAuthorize('github'),
+    ]
+    for (const [id, input] of Object.entries(tools))
+      answers.push(await integrations.mcpConfigure(id, input), await integrations.testConnection(id))
+    for (const answer of answers) if (!answer.ok) throw new Error(answer.error.message)
+  }, tools)
 
 const publishTemplate = (
   page: Page,

@@ -7,6 +7,15 @@ import { picture } from './picture'
 
 /** The team is asked for every 20 s. */
 const SOON = { timeout: 45_000 }
+/** Two looks at the work of the team. */
+const TWO_LOOKS_MS = 45_000
+
+const waits = async (page: Page) => {
+  const items = await page.evaluate(() => window.plovin!.notifications.inbox())
+  return items.map(({ title }) => title).filter(title => title.includes('waiting'))
+}
+const mateOf = (page: Page, name: string) =>
+  page.getByRole('region', { name: 'Roster' }).getByRole('listitem', { name })
 
 test('a teammate does what they are given, waits, and has the next one begin when told to approve', async () => {
   const { application, programs } = await openBegunProject({
@@ -19,8 +28,7 @@ test('a teammate does what they are given, waits, and has the next one begin whe
   })
   const { page } = application
   const button = (name: string) => page.getByRole('button', { name, exact: true })
-  const roster = page.getByRole('region', { name: 'Roster' })
-  const mate = (name: string) => roster.getByRole('listitem', { name })
+  const mate = (name: string) => mateOf(page, name)
   const team = page.getByRole('link', { name: 'Agentic team' })
 
   await team.click()
@@ -40,13 +48,9 @@ test('a teammate does what they are given, waits, and has the next one begin whe
   await page.getByRole('dialog').getByRole('button', { name: 'Assign' }).and(page.locator(':enabled')).click()
   await page.getByText('Assigned “Features on Guest Book”.').waitFor()
 
-  const waits = async () => {
-    const items = await page.evaluate(() => window.plovin!.notifications.inbox())
-    return items.map(({ title }) => title).filter(title => title.includes('waiting'))
-  }
   /** As soon as the notice is there, and not when the team is next asked for. */
   async function review(name: string) {
-    await expect.poll(waits, SOON).toContain(`${name} is waiting on you`)
+    await expect.poll(() => waits(page), SOON).toContain(`${name} is waiting on you`)
     await page.evaluate(() => {
       location.hash = '#/notifications'
     })
@@ -79,13 +83,63 @@ test('a teammate does what they are given, waits, and has the next one begin whe
   await picture(page, 'agentic-team-talk')
 
   await review('Compass')
-  expect(await waits()).toEqual(['Compass is waiting on you', 'Quill is waiting on you'])
+  expect(await waits(page)).toEqual(['Compass is waiting on you', 'Quill is waiting on you'])
   await mate('Compass').getByRole('button', { name: 'Open spec' }).click()
   await page.getByText('Started automatically after stage 02').waitFor()
   await page.getByRole('button', { name: 'Approve Build-plan.md' }).waitFor()
   await picture(page, 'teammate-plan')
   expect(await application.quit()).toBe(0)
 }, 240_000)
+
+test('work runs where it was given, stays stopped, and goes on where it is given again', async () => {
+  const { application, programs, project, colleague } = await openBegunProject({
+    approved: { premise: ['SPEC.md', '# Guest Book\n\nGuests leave a greeting.\n'] },
+    next: ['features', 'phase_breakdown'],
+    files: { 'README.md': '# Guest Book\n' },
+    env: { PLOVIN_TEAM_WATCH: '1' },
+  })
+  const { page: ines } = application
+  const rui = await colleague('rui@halden.example')
+  const statusOfFeatures = async () => (await project.ask('GET', `/projects/${project.id}`)).stages[1].status
+
+  programs.planTurn(/stage 02 — Features/, [{ hang: true }])
+  await ines.evaluate(async projectId => {
+    const { agenticTeam, team } = window.plovin!
+    const [presets, people] = await Promise.all([agenticTeam.presets(), team.overview()])
+    if (!presets.ok || !people.ok) throw new Error('Nobody answers.')
+    const pairedMemberId = people.data.members.find(member => member.isYou)!.id
+    const preset = (role: string) => ({
+      ...presets.data.find(({ label }) => label === role)!,
+      ...{ tools: ['claude_code'], pairedMemberId },
+    })
+    await agenticTeam.create(preset('Orchestrator'))
+    const quill = await agenticTeam.create(preset('Product lead'))
+    if (!quill.ok) throw new Error(quill.error.message)
+    await agenticTeam.assign({ teammateId: quill.data.id, projectId, stageNumber: 2 })
+  }, project.id)
+  await expect.poll(() => programs.turns().length, SOON).toBe(1)
+
+  await ines.getByRole('link', { name: 'Pipeline' }).first().click()
+  await ines.getByRole('button', { name: 'Cancel run' }).first().click()
+  await ines.getByRole('alertdialog').getByRole('button', { name: 'Cancel run' }).click()
+  await expect.poll(statusOfFeatures, SOON).toBe('not_started')
+  await new Promise(resolve => setTimeout(resolve, TWO_LOOKS_MS))
+  expect(await statusOfFeatures()).toBe('not_started')
+  expect([programs.turns(), rui.programs.turns()].map(({ length }) => length)).toEqual([1, 0])
+
+  const { page: his } = rui.application
+  await his.getByRole('link', { name: 'Agentic team' }).click()
+  const quill = mateOf(his, 'Quill')
+  await quill.getByText('Somebody stopped this stage. Assign it again to go on.').waitFor(SOON)
+  await quill.getByRole('button', { name: /^Assign/ }).click()
+  const assign = his.getByRole('dialog').getByRole('button', { name: 'Assign' })
+  await assign.and(his.locator(':enabled')).click()
+  await expect.poll(() => rui.programs.turns().length, SOON).toBe(1)
+  await expect.poll(() => waits(ines), SOON).toEqual(['Quill is waiting on you'])
+  await quill.getByText('Waiting on a human to review and approve.').waitFor(SOON)
+  expect([await waits(his), programs.turns().length]).toEqual([[], 1])
+  expect([await rui.application.quit(), await application.quit()]).toEqual([0, 0])
+}, 300_000)
 
 /** From the first button that offers it. */
 async function add(page: Page, name: string, fill: (dialog: Locator) => Promise<void>) {
