@@ -8,8 +8,9 @@ test('a mark follows its palette, in three versions', () => {
   const logos = renderLogos(DIRECTION, edited, 'A & B <"x">')
   expect([logos.color, logos.mono, logos.inverse].map(fills)).toEqual([
     ['#008800', '#FF0000'],
-    ['#14172B', '#14172B'],
-    ['#FFFFFF', '#FFFFFF'],
+    // In one path, or the edge between the layers would show.
+    ['#14172B'],
+    ['#FFFFFF'],
   ])
   const name = 'A &amp; B &lt;&quot;x&quot;&gt;'
   expect(logos.color).toContain(`aria-label="${name}"><title>${name}</title><path fill="#008800"`)

@@ -53,11 +53,17 @@ function svgOf(
   paint: (color: MarkLayer['color']) => string,
 ): string {
   const name = escapeXml(title)
-  const paths = layers.map(({ color, d }) => {
+  // Where layers of one color touch, two paths would show a faint seam.
+  const outlines = new Map<string, string>()
+  for (const { color, d } of layers) {
     const hex = paint(color)
-    // The thin line closes the gaps between layers that touch.
-    return `<path fill="${hex}" stroke="${hex}" stroke-width="0.25" stroke-linejoin="round" d="${d}"/>`
-  })
+    outlines.set(hex, (outlines.get(hex) ?? '') + d)
+  }
+  const paths = [...outlines].map(
+    ([hex, d]) =>
+      // The thin line closes the gaps between layers that touch.
+      `<path fill="${hex}" stroke="${hex}" stroke-width="0.25" stroke-linejoin="round" d="${d}"/>`,
+  )
   const root = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size} ${size}" role="img" aria-label="${name}">`
   return `${root}<title>${name}</title>${paths.join('')}</svg>\n`
 }

@@ -29,10 +29,7 @@ test.each([
 test('what stage 03 has traced can be placed', () => {
   const { color, inverse } = renderLogos(DIRECTION, TOKENS, 'Tea & <more>')
   const fills = [color, inverse].map(logo => logoShapes(logo)?.shapes.map(({ fill }) => fill))
-  expect(fills).toEqual([
-    ['#2F3BAE', '#FF0000'],
-    ['#FFFFFF', '#FFFFFF'],
-  ])
+  expect(fills).toEqual([['#2F3BAE', '#FF0000'], ['#FFFFFF']])
 })
 
 test.each([
