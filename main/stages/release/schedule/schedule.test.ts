@@ -59,7 +59,7 @@ test('what was missed waits for its user, and nothing starts late', async () => 
   must(await t.scheduleIn(5 * MINUTE))
   // The computer slept through it.
   for (const late of [3, 4]) await lookAtSchedules(Date.now() + (5 + late) * MINUTE)
-  expect(t.shell.notices.shown).toEqual([`${t.version} wasn’t released`])
+  expect(t.shell.notices.shown.map(({ title }) => title)).toEqual([`${t.version} wasn’t released`])
   expect(await t.released()).toEqual([])
 
   const { email } = await t.colleague()

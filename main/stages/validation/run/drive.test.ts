@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { call, getProject, listStageRuns } from '../../../session'
 import { must } from '../../../session/testing'
@@ -161,7 +161,7 @@ test(
     const t = await deployedShop()
     writeFileSync(join(t.home, 'private.json'), '{"token":"mine"}')
     const link = join(t.seed.path, SCREENS_PATH)
-    mkdirSync(dirname(link), { recursive: true })
+    rmSync(link)
     symlinkSync(join(t.home, 'private.json'), link)
     mkdirSync(join(t.seed.path, FOLDER))
     symlinkSync(t.home, join(t.seed.path, FOLDER, 'traces'))
