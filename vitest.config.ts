@@ -142,7 +142,7 @@ export default defineConfig({
             },
           ]
         : []),
-      // The built application, one journey at a time.
+      // The built application. Its journeys mostly wait: for agents, for a host, for each other's services.
       {
         root,
         test: {
@@ -151,7 +151,7 @@ export default defineConfig({
           sequence: { groupOrder: 3 },
           include: ['test/journeys/**/*.test.ts'],
           exclude,
-          fileParallelism: false,
+          maxWorkers: 2,
           testTimeout: 180_000,
           hookTimeout: 60_000,
         },

@@ -11,13 +11,17 @@ import { signInWithPasskey } from './sign-in/passkey'
 import { sendPasswordReset, signInWithPassword } from './sign-in/password'
 import { discoverSso } from './sign-in/sso'
 import { twoFactorChallenge, twoFactorResend, twoFactorVerify } from './sign-in/two-factor'
+import { leaveWorkspace } from './workspace/access'
 
 /** From here on, the clients of the services get the token of whoever is signed in. */
 export function registerAuthHandlers(): void {
   setIdTokenSource(getIdToken)
   handle(IpcChannels.authBootstrap, bootstrap)
   handle(IpcChannels.authIsNewInstallation, isNewInstallation)
-  handle(IpcChannels.authLogout, logout)
+  handle(IpcChannels.authLogout, async () => {
+    await leaveWorkspace()
+    await logout()
+  })
   handle(IpcChannels.authSignInPassword, (_, input) => signInWithPassword(input))
   handle(IpcChannels.authSignInGoogle, (_, input) => signInWithGoogle(input))
   handle(IpcChannels.authSignInMicrosoft, (_, input) => signInWithMicrosoft(input))

@@ -29,10 +29,13 @@ type Leave = () => Promise<() => void>
 
 let leave: Leave = async () => () => {}
 
-/** For team presence: others see the user leave before a switch, and come back when it fails. */
+/** For team presence: others see the user leave before a switch or a sign-out, and come back when a switch fails. */
 export function onWorkspaceSwitch(next: Leave): void {
   leave = next
 }
+
+/** While there is still somebody signed in to leave it. */
+export const leaveWorkspace = async (): Promise<void> => void (await leave())
 
 /** The selected workspace, else the user's last choice, else the one that the service names. */
 export const resolve = (): Promise<Result<WorkspaceAccess>> =>
