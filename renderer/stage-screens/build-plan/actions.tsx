@@ -1,10 +1,9 @@
 /** What can be done with stage 05 as a whole, in the top bar. */
-import { Check, RefreshCw, Sparkles } from 'lucide-react'
+import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { Button } from '../../ui/kit'
-import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, unfinished } from '../common'
+import { ApproveButton, ApprovedActions, unfinished } from '../common'
 import type { LoadedStage05 } from './use-stage05'
 
 /** Why a plan in review can’t be approved; null: it can. */
@@ -55,30 +54,20 @@ export function Actions05({
           Plan phases
         </Button>
       )
-    case 'review': {
-      const held = approvalHeld(state)
+    case 'review':
       return (
         <>
           {regenerate}
-          <Button
-            variant="primary"
-            icon={Check}
-            loading={approving}
-            disabled={busy || !state.plan || held !== null}
-            title={held ?? undefined}
-            onClick={onApprove}
-          >
-            Approve Build-plan.md
-          </Button>
+          <ApproveButton
+            label="Approve Build-plan.md"
+            busy={busy || !state.plan}
+            approving={approving}
+            held={approvalHeld(state)}
+            onApprove={onApprove}
+          />
         </>
       )
-    }
     case 'approved':
-      return (
-        <>
-          {regenerate && <StageActionsGuard>{regenerate}</StageActionsGuard>}
-          <ApprovedActions next={next} />
-        </>
-      )
+      return <ApprovedActions next={next} again={regenerate} />
   }
 }

@@ -1,11 +1,10 @@
 /** What can be done with stage 02 as a whole, in the top bar. */
-import { Check, RefreshCw, Sparkles } from 'lucide-react'
+import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
 import { Button } from '../../ui/kit'
-import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, ApproveUnavailable, useApprove } from '../common'
+import { ApproveButton, ApprovedActions, ApproveUnavailable, useApprove } from '../common'
 import type { LoadedStage02 } from './use-stage02'
 
 /** Why a list in review can’t be approved; null: it can. */
@@ -71,30 +70,20 @@ export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, next, pr
           {unavailable}
         </>
       )
-    case 'review': {
-      const held = approvalHeld(s.state)
+    case 'review':
       return (
         <>
           {regenerate}
-          <Button
-            variant="primary"
-            icon={Check}
-            loading={approving}
-            disabled={busy || held !== null}
-            title={held ?? undefined}
-            onClick={approve}
-          >
-            {label}
-          </Button>
+          <ApproveButton
+            label={label}
+            busy={busy}
+            approving={approving}
+            held={approvalHeld(s.state)}
+            onApprove={approve}
+          />
         </>
       )
-    }
     case 'approved':
-      return (
-        <>
-          {regenerate && <StageActionsGuard>{regenerate}</StageActionsGuard>}
-          <ApprovedActions next={next} />
-        </>
-      )
+      return <ApprovedActions next={next} again={regenerate} />
   }
 }

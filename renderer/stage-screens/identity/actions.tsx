@@ -3,8 +3,7 @@ import { Check, RotateCcw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
 import { Button } from '../../ui/kit'
-import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, unfinished, useApprove } from '../common'
+import { ApproveButton, ApprovedActions, unfinished, useApprove } from '../common'
 import { GENERATE_LABEL, regenerateLabel } from './engines'
 import type { LoadedStage03 } from './use-stage03'
 
@@ -53,30 +52,20 @@ export function Actions03({ s, canRegenerate, task, leads, onGenerate, onRegener
           {GENERATE_LABEL[task]}
         </Button>
       )
-    case 'review': {
-      const reason = approvalHeld(state)
+    case 'review':
       return (
         <>
           {regenerate}
-          <Button
-            variant="primary"
-            icon={Check}
-            loading={approving}
-            disabled={busy || reason !== null}
-            title={reason ?? undefined}
-            onClick={approve}
-          >
-            Approve logo + styleguide
-          </Button>
+          <ApproveButton
+            label="Approve logo + styleguide"
+            busy={busy}
+            approving={approving}
+            held={approvalHeld(state)}
+            onApprove={approve}
+          />
         </>
       )
-    }
     case 'approved':
-      return (
-        <>
-          {regenerate && <StageActionsGuard>{regenerate}</StageActionsGuard>}
-          <ApprovedActions next={next} />
-        </>
-      )
+      return <ApprovedActions next={next} again={regenerate} />
   }
 }

@@ -1,9 +1,8 @@
 /** What can be done with stage 04 as a whole, in the top bar. */
-import { Check, ExternalLink, Import, RefreshCw, Sparkles } from 'lucide-react'
+import { ExternalLink, Import, RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import { Button, type ButtonProps } from '../../ui/kit'
-import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, unfinished } from '../common'
+import { ApproveButton, ApprovedActions, unfinished } from '../common'
 import type { LoadedStage04 } from './use-stage04'
 import { designToolOf, isInFigma } from './words'
 
@@ -40,36 +39,33 @@ export function Actions04({
           </Button>
         )
       )
-    case 'review': {
-      const held = unfinished(state.run, state.stage)
+    case 'review':
       return (
         <>
           <OpenDesign s={s} />
-          <Button
-            variant="primary"
-            icon={Check}
-            loading={approving}
-            disabled={!approving && (busy || !screens.length || held !== null)}
-            title={held ?? undefined}
-            onClick={onApprove}
-          >
-            {isInFigma(state) ? 'Approve DESIGN.md' : 'Approve design.pen + DESIGN.md'}
-          </Button>
+          <ApproveButton
+            label={isInFigma(state) ? 'Approve DESIGN.md' : 'Approve design.pen + DESIGN.md'}
+            busy={busy || !screens.length}
+            approving={approving}
+            held={unfinished(state.run, state.stage)}
+            onApprove={onApprove}
+          />
         </>
       )
-    }
     case 'approved':
       return (
         <>
           <OpenDesign s={s} variant="ghost" />
-          {stale && (
-            <StageActionsGuard>
-              <Button icon={mode === 'import' ? Import : RefreshCw} disabled={busy} onClick={onRegenerate}>
-                {mode === 'import' ? 'Import again' : 'Regenerate with feedback'}
-              </Button>
-            </StageActionsGuard>
-          )}
-          <ApprovedActions next={next} />
+          <ApprovedActions
+            next={next}
+            again={
+              stale && (
+                <Button icon={mode === 'import' ? Import : RefreshCw} disabled={busy} onClick={onRegenerate}>
+                  {mode === 'import' ? 'Import again' : 'Regenerate with feedback'}
+                </Button>
+              )
+            }
+          />
         </>
       )
   }

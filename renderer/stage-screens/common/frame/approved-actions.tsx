@@ -1,16 +1,20 @@
-/** What the top bar offers of an approval: the way on after it, and why it can’t be given yet. */
+/** What the top bar offers of an approval: the button that gives it, why it can’t be given yet, and the way on after it. */
 import { ArrowLeft, ArrowRight, Check } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
 import { hasStageScreen, pad2, stagePath } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
 import styles from './frame.module.css'
 
-export function ApprovedActions({ next }: { next: Stage | null }) {
+/** `again`: what makes an outdated result anew. */
+export function ApprovedActions({ next, again }: { next: Stage | null; again?: ReactNode }) {
   const navigate = useNavigate()
   const onward = next && hasStageScreen(next) ? next : null
   return (
     <>
+      {again && <StageActionsGuard>{again}</StageActionsGuard>}
       <Button variant={onward ? 'ghost' : 'primary'} icon={ArrowLeft} onClick={() => navigate('/pipeline')}>
         Back to the pipeline
       </Button>
@@ -28,6 +32,29 @@ export function ApprovedActions({ next }: { next: Stage | null }) {
     </>
   )
 }
+
+export interface ApproveButtonProps {
+  /** "Approve SPEC.md" */
+  label: string
+  busy: boolean
+  approving: boolean
+  /** Why it can’t be approved now. */
+  held: string | null
+  onApprove: () => void
+}
+
+export const ApproveButton = ({ label, busy, approving, held, onApprove }: ApproveButtonProps) => (
+  <Button
+    variant="primary"
+    icon={Check}
+    loading={approving}
+    disabled={!approving && (busy || held !== null)}
+    title={held ?? undefined}
+    onClick={onApprove}
+  >
+    {label}
+  </Button>
+)
 
 export const ApproveUnavailable = ({ label, reason }: { label: string; reason: string }) => (
   <Button variant="primary" icon={Check} disabled title={reason}>
