@@ -27,6 +27,7 @@ import {
   registerMcpHandlers,
   setVaskSource,
 } from './integrations'
+import { registerMcpSupport } from './mcp-support'
 import {
   registerCommentsHandlers,
   registerMetricsHandlers,
@@ -105,6 +106,7 @@ function start(window: WindowSetup, build: string): void {
   registerVaultHandlers()
   registerDeepLinkHandlers()
   registerTeam()
+  registerMcpSupport()
   registerDiagnosticsHandlers()
   registerAppHandlers()
   answerUnbuiltChannels()

@@ -1,4 +1,6 @@
-// What the screens are told of a remote support session. Times are ISO 8601 in UTC.
+// What the screens are told of the ways into the application from outside. Times are ISO 8601 in UTC.
+
+// A remote support session.
 
 export type SupportPhase =
   | 'off'
@@ -45,4 +47,37 @@ export interface SupportActivity {
   outcome: 'ok' | 'denied' | 'error'
   summary?: string
   error?: string
+}
+
+// The application's own MCP server, through which other programs on this computer read and drive projects.
+
+export interface McpServerPrefs {
+  enabled: boolean
+  port: number
+  /** Whether other programs may ask the user to approve a stage. */
+  allowApprovals: boolean
+}
+
+/** How a program that can't speak HTTP is connected: what its own settings have it start. */
+export interface StdioCommand {
+  command: string
+  args: string[]
+  env: Record<string, string>
+}
+
+export interface McpServerStatus extends McpServerPrefs {
+  running: boolean
+  /** These are there only while the server runs. */
+  listenPort: number | null
+  url: string | null
+  token: string | null
+  stdio: StdioCommand | null
+}
+
+/** A call of another program. What it asked for isn't kept. */
+export interface McpActivity {
+  at: string
+  client: string
+  tool: string
+  outcome: 'ok' | 'denied' | 'error'
 }

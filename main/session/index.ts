@@ -124,7 +124,13 @@ export {
 } from './stage-kinds'
 export { stageEnv } from './vault/stage-env'
 export { registerVaultHandlers } from './vault/vault'
-export { onWorkspaceSwitch, type WorkspaceAccess } from './workspace/access'
+export {
+  list as listWorkspaces,
+  onWorkspaceSwitch,
+  resolve as resolveWorkspace,
+  select as selectWorkspace,
+  type WorkspaceAccess,
+} from './workspace/access'
 export {
   activeUser,
   activeWorkspaceId,

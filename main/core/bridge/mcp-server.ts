@@ -1,5 +1,6 @@
 // The application's own MCP server, through which outside clients read and drive projects.
 
+import type { McpActivity, McpServerPrefs, McpServerStatus } from '../../mcp-support/records'
 import type { Result } from '../result'
 
 export const McpServerChannels = {
@@ -9,12 +10,9 @@ export const McpServerChannels = {
   activity: 'mcp-server:activity',
 } as const
 
-type McpServerStatus = unknown
-type McpActivity = unknown
-
 export interface McpServerRequests {
   'mcp-server:get': () => McpServerStatus
-  'mcp-server:set': (patch: unknown) => Result<McpServerStatus>
+  'mcp-server:set': (patch?: Partial<McpServerPrefs>) => Result<McpServerStatus>
   'mcp-server:regenerate-token': () => Result<McpServerStatus>
   'mcp-server:activity': () => McpActivity[]
 }

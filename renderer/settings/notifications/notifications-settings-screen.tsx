@@ -3,10 +3,10 @@ import { useEffect, useRef, useState } from 'react'
 import { DEFAULT_NOTIFICATION_PREFS } from '../../../main/core/bridge/notifications'
 import type { NotificationPref, NotificationPrefs } from '../../../main/team/records'
 import { OS } from '../../ui/format'
-import { Icon, SettingsSection, Switch } from '../../ui/kit'
+import { SettingsSection } from '../../ui/kit'
 import { SettingsPage } from '../page'
-import styles from './notifications.module.css'
-import { type PrefLine, SECTIONS } from './sections'
+import { SwitchRow, SwitchRows } from '../switch-row'
+import { SECTIONS } from './sections'
 
 export function NotificationsSettingsScreen() {
   const [prefs, set] = usePrefs()
@@ -18,35 +18,17 @@ export function NotificationsSettingsScreen() {
       <div>
         {SECTIONS.map(({ title, description, rows }) => (
           <SettingsSection key={title} title={title} description={description}>
-            <ul className={styles.rows}>
+            <SwitchRows>
               {rows.map(({ key, ...row }) => (
-                <PrefRow key={key} {...row} on={prefs[key]} onChange={on => set(key, on)} />
+                <SwitchRow key={key} {...row} on={prefs[key]} onChange={on => set(key, on)} />
               ))}
-            </ul>
+            </SwitchRows>
           </SettingsSection>
         ))}
       </div>
     </SettingsPage>
   )
 }
-
-interface PrefRowProps extends Omit<PrefLine, 'key'> {
-  on: boolean
-  onChange: (on: boolean) => void
-}
-
-const PrefRow = ({ icon, title, desc, on, onChange }: PrefRowProps) => (
-  <li className={styles.row}>
-    <span className={styles.tile}>
-      <Icon icon={icon} size={15} />
-    </span>
-    <div className={styles.words}>
-      <div className={styles.title}>{title}</div>
-      <p className={styles.text}>{desc}</p>
-    </div>
-    <Switch label={title} checked={on} onChange={onChange} />
-  </li>
-)
 
 /** Without an answer the defaults show, and what was flipped stays flipped. */
 function usePrefs() {

@@ -22,7 +22,7 @@ export interface PrefLine {
   key: NotificationPref
   icon: KitIcon
   title: string
-  desc: string
+  description: string
 }
 
 export const SECTIONS: { title: string; description: string; rows: PrefLine[] }[] = [
@@ -34,13 +34,13 @@ export const SECTIONS: { title: string; description: string; rows: PrefLine[] }[
         key: 'desktop',
         icon: Bell,
         title: 'Desktop notifications',
-        desc: 'Show a system notification even when the app is in the background.',
+        description: 'Show a system notification even when the app is in the background.',
       },
       {
         key: 'sound',
         icon: Volume2,
         title: 'Notification sound',
-        desc: 'Play the app sound when a new alert arrives.',
+        description: 'Play the app sound when a new alert arrives.',
       },
     ],
   },
@@ -52,13 +52,13 @@ export const SECTIONS: { title: string; description: string; rows: PrefLine[] }[
         key: 'teamMessages',
         icon: MessageSquare,
         title: 'Team messages',
-        desc: 'When a teammate sends a message in Team › Messages.',
+        description: 'When a teammate sends a message in Team › Messages.',
       },
       {
         key: 'mentions',
         icon: AtSign,
         title: 'Mentions',
-        desc: 'When someone mentions you in a conversation.',
+        description: 'When someone mentions you in a conversation.',
       },
     ],
   },
@@ -70,25 +70,25 @@ export const SECTIONS: { title: string; description: string; rows: PrefLine[] }[
         key: 'stageCompleted',
         icon: CircleCheck,
         title: 'Stage completed',
-        desc: 'When a pipeline stage finishes successfully.',
+        description: 'When a pipeline stage finishes successfully.',
       },
       {
         key: 'stageFailed',
         icon: CircleX,
         title: 'Stage failed',
-        desc: 'When a stage fails or needs review.',
+        description: 'When a stage fails or needs review.',
       },
       {
         key: 'waitingOnYou',
         icon: CirclePause,
         title: 'Waiting on you',
-        desc: 'When a run pauses for your approval or input.',
+        description: 'When a run pauses for your approval or input.',
       },
       {
         key: 'deployments',
         icon: Rocket,
         title: 'Deployments',
-        desc: 'When a test or production deploy starts or finishes.',
+        description: 'When a test or production deploy starts or finishes.',
       },
     ],
   },
@@ -100,19 +100,19 @@ export const SECTIONS: { title: string; description: string; rows: PrefLine[] }[
         key: 'teammateReplies',
         icon: Bot,
         title: 'Teammate replies',
-        desc: 'When an agentic teammate replies in Talk.',
+        description: 'When an agentic teammate replies in Talk.',
       },
       {
         key: 'waitingOnHuman',
         icon: Hand,
         title: 'Waiting on a human',
-        desc: 'When a teammate needs you to decide or signal.',
+        description: 'When a teammate needs you to decide or signal.',
       },
       {
         key: 'handoffs',
         icon: ArrowLeftRight,
         title: 'Handoffs',
-        desc: 'When a teammate hands work to you or another agent.',
+        description: 'When a teammate hands work to you or another agent.',
       },
     ],
   },
@@ -124,13 +124,13 @@ export const SECTIONS: { title: string; description: string; rows: PrefLine[] }[
         key: 'tokenExpiry',
         icon: KeyRound,
         title: 'Token expiry',
-        desc: 'When a connected tool token is about to expire.',
+        description: 'When a connected tool token is about to expire.',
       },
       {
         key: 'harnessFallback',
         icon: Unplug,
         title: 'Harness fallback',
-        desc: 'When Claude Code or ChatGPT hits a limit and the run continues on Plovin.',
+        description: 'When Claude Code or ChatGPT hits a limit and the run continues on Plovin.',
       },
     ],
   },

@@ -2,22 +2,9 @@
  * Which screen each address shows. Screens are loaded when they are first opened:
  * `lazy: async () => ({ Component: (await import('../../projects')).ProjectsScreen })`.
  */
-import { Cable, ChartColumn, Cpu, FileStack, History, LayoutTemplate, LifeBuoy } from 'lucide-react'
 import { createHashRouter, Navigate, type RouteObject } from 'react-router'
 import { AppShell } from '../frame/app-shell'
-import type { KitIcon } from '../kit'
-import { ComingPage, ComingScreen } from './coming-screen'
 import { ScreenFailure } from './screen-failure'
-
-const coming = (path: string, name: string, icon: KitIcon, purpose: string): RouteObject => ({
-  path,
-  element: <ComingScreen name={name} icon={icon} purpose={purpose} />,
-})
-
-const comingPage = (path: string, name: string, icon: KitIcon, purpose: string): RouteObject => ({
-  path,
-  element: <ComingPage name={name} icon={icon} purpose={purpose} />,
-})
 
 const to = (path: string) => <Navigate to={path} replace />
 
@@ -49,9 +36,25 @@ const SETTINGS: RouteObject[] = [
         .NotificationsSettingsScreen,
     }),
   },
-  comingPage('mcp-server', 'MCP server', Cable, 'How other programs work with your projects.'),
-  comingPage('models', 'AI models', Cpu, 'The model that agents work with.'),
-  comingPage('support', 'Support', LifeBuoy, 'Help from the people who make Plovin.'),
+  {
+    path: 'mcp-server',
+    lazy: async () => ({
+      Component: (await import('../../settings/mcp-server/mcp-server-settings-screen'))
+        .McpServerSettingsScreen,
+    }),
+  },
+  {
+    path: 'models',
+    lazy: async () => ({
+      Component: (await import('../../settings/models/models-settings-screen')).ModelsSettingsScreen,
+    }),
+  },
+  {
+    path: 'support',
+    lazy: async () => ({
+      Component: (await import('../../settings/support/support-settings-screen')).SupportSettingsScreen,
+    }),
+  },
 ]
 
 const SCREENS: RouteObject[] = [
@@ -60,7 +63,12 @@ const SCREENS: RouteObject[] = [
     path: 'projects',
     lazy: async () => ({ Component: (await import('../../projects/list/projects-screen')).ProjectsScreen }),
   },
-  coming('templates', 'Templates', LayoutTemplate, 'The stages that new projects go through.'),
+  {
+    path: 'templates',
+    lazy: async () => ({
+      Component: (await import('../../library/templates/templates-screen')).TemplatesScreen,
+    }),
+  },
   {
     path: 'pipeline',
     lazy: async () => ({
@@ -71,15 +79,26 @@ const SCREENS: RouteObject[] = [
     path: 'pipeline/stage/:stageNumber',
     lazy: async () => ({ Component: (await import('../../stage-screens/stage-screen')).StageScreen }),
   },
-  coming('artifacts', 'Artifacts', FileStack, 'What the project’s stages have produced.'),
+  {
+    path: 'artifacts',
+    lazy: async () => ({
+      Component: (await import('../../library/artifacts/artifacts-screen')).ArtifactsScreen,
+    }),
+  },
   {
     path: 'integrations',
     lazy: async () => ({
       Component: (await import('../../integrations/integrations-screen')).IntegrationsScreen,
     }),
   },
-  coming('metrics', 'Diviz Uzaduza', ChartColumn, 'What the project’s agents did, and what it cost.'),
-  coming('runs', 'Runs', History, 'Every run of every stage.'),
+  {
+    path: 'metrics',
+    lazy: async () => ({ Component: (await import('../../library/metrics/metrics-screen')).MetricsScreen }),
+  },
+  {
+    path: 'runs',
+    lazy: async () => ({ Component: (await import('../../library/runs/runs-screen')).RunsScreen }),
+  },
   {
     path: 'team',
     lazy: async () => ({ Component: (await import('../../team/people/team-screen')).TeamScreen }),

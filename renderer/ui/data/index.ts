@@ -48,6 +48,7 @@ export {
   useRefreshing,
   writeApiCache,
 } from './response-cache'
+export { type SaveWords, useSaving } from './saving'
 export { useCollapsed, useInboxUnread } from './sidebar-state'
 export { useStable } from './stable'
 export { useNow, useOnReturn, usePolling } from './timers'

@@ -6,7 +6,7 @@ import {
   CommentComposer,
   type CommentedArtifact,
   type Comments,
-  CommentThread,
+  CommentThreads,
   type Section,
   splitSections,
   type Thread,
@@ -42,7 +42,7 @@ export function CommentableMarkdown({ source, ...commented }: CommentableMarkdow
 
   const onDocument = (general.length > 0 || resolved > 0) && (
     <aside aria-label="Comments on the document" className={styles.rail}>
-      <Threads threads={general} {...commented} />
+      <CommentThreads threads={general} {...commented} />
       {resolved > 0 && (
         <Button variant="link" onClick={() => setShowResolved(!showResolved)}>
           {showResolved ? 'Hide resolved' : `Show ${resolved} resolved`}
@@ -97,7 +97,7 @@ function SectionRow({ section, threads, first, ...commented }: SectionRowProps) 
           {first}
           {(threads.length > 0 || composing) && (
             <aside aria-label={`Comments on ${title ?? 'the document'}`} className={styles.rail}>
-              <Threads threads={threads} title={title} {...commented} />
+              <CommentThreads threads={threads} title={title} {...commented} />
               {composing && (
                 <CommentComposer
                   label="Comment"
@@ -129,20 +129,3 @@ function SectionRow({ section, threads, first, ...commented }: SectionRowProps) 
     </div>
   )
 }
-
-interface ThreadsProps extends Commented {
-  threads: Thread[]
-  /** Of the section that they are about. */
-  title?: string | null
-}
-
-const Threads = ({ threads, title, artifact, ...commented }: ThreadsProps) =>
-  threads.map(thread => (
-    <CommentThread
-      key={thread.root.id}
-      thread={thread}
-      currentVersion={artifact.currentVersion}
-      sectionTitle={title}
-      {...commented}
-    />
-  ))

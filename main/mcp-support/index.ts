@@ -1,0 +1,11 @@
+// What the rest of the main process may use of the ways into the application from outside. Only the channels are there
+// before the window is: the rest is loaded when it is first needed.
+
+import { registerMcpServer } from './mcp-server'
+import { registerRemoteSupport } from './support'
+
+/** Once, at start-up. */
+export function registerMcpSupport(): void {
+  registerMcpServer()
+  registerRemoteSupport()
+}

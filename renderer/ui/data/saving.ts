@@ -1,0 +1,33 @@
+/** Saves into a file of the user's: the main process asks where, and what is said of it stays for a moment. */
+import { useEffect, useState } from 'react'
+import type { Result } from '../../../main/core/result'
+import { ask } from './requests'
+
+const SHOWN_MS = 5000
+
+export interface SaveWords {
+  saved: (path: string) => string
+  failed: string
+}
+
+export function useSaving<Name extends string>() {
+  const [busy, setBusy] = useState<Name | null>(null)
+  const [notice, setNotice] = useState<{ tone: 'success' | 'danger'; text: string } | null>(null)
+  useEffect(() => {
+    if (notice?.tone !== 'success') return
+    const timer = setTimeout(() => setNotice(null), SHOWN_MS)
+    return () => clearTimeout(timer)
+  }, [notice])
+
+  /** `request` gives the path, or null when the user wanted no file after all. */
+  async function save(name: Name, request: () => Promise<Result<string | null>>, words: SaveWords) {
+    setBusy(name)
+    setNotice(null)
+    const answer = await ask(request, words.failed)
+    setBusy(null)
+    if (!answer.ok) setNotice({ tone: 'danger', text: answer.error.message })
+    else if (answer.data) setNotice({ tone: 'success', text: words.saved(answer.data) })
+    return answer
+  }
+  return { busy, notice, setNotice, save }
+}
