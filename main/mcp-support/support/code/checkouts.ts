@@ -1,0 +1,30 @@
+// The projects that have a folder on this computer, which their user may share with support.
+
+import { settingsFile } from '../../../core/settings-file'
+import { findCheckout } from '../../../git'
+
+export interface LocalCheckout {
+  projectId: string
+  path: string
+  /** The folder as the user knows it. */
+  root: string
+}
+
+export async function localCheckouts(): Promise<LocalCheckout[]> {
+  const ids = Object.keys(settingsFile<Record<string, string>>('checkouts.json').read())
+  const found = await Promise.all(
+    ids.map(async projectId => ({ projectId, checkout: await checkoutOf(projectId) })),
+  )
+  return found.flatMap(({ projectId, checkout }) =>
+    checkout ? { projectId, path: checkout.path, root: checkout.display } : [],
+  )
+}
+
+/** Null as well when it can't be looked up. */
+export const checkoutOf = async (projectId: string) => {
+  try {
+    return await findCheckout(projectId)
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,112 @@
+// Brings what a tool has found into the form in which it can travel: a few blocks of text, none of them too long.
+
+import type { TextBlock } from '../tool'
+
+/** What passes the tunnel as one block, and how many blocks of text an answer may have. */
+export const TEXT_BLOCK_CAP = 40_000
+export const MAX_TEXT_BLOCKS = 3
+
+/** Tools leave room: what takes the place of a secret may be longer than the secret. */
+export const BLOCK_CHARS = TEXT_BLOCK_CAP - 1000
+export const TOTAL_CHARS = BLOCK_CHARS * MAX_TEXT_BLOCKS
+
+const ROOM_FOR_NOTE = 600
+const HINT_CHARS = 300
+const HINT = 'narrow the request'
+
+export const fits = (text: string): boolean => text.length <= TOTAL_CHARS
+
+/** The beginning of a text, without half a character at its end: strict readers would refuse the whole answer. */
+export const cut = (text: string, length: number): string =>
+  text.length > length ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '') : text
+
+/** `hint`: how to ask for less, in a few words. */
+export function textBlocks(text: string, hint = HINT): TextBlock[] {
+  const whole = fits(text) ? text : shortened(text, hint)
+  const atLines = split(whole, lineEnd)
+  const pieces = atLines.length > MAX_TEXT_BLOCKS ? split(whole, hardEnd, MAX_TEXT_BLOCKS) : atLines
+  return pieces.map(piece => ({ type: 'text', text: piece }))
+}
+
+function shortened(text: string, hint: string): string {
+  const kept = cut(text, TOTAL_CHARS - ROOM_FOR_NOTE)
+  return `${kept}\n…truncated (${text.length - kept.length} more characters); ${cut(hint, HINT_CHARS)}.`
+}
+
+const hardEnd = (text: string) => cut(text, BLOCK_CHARS).length
+
+/** A block ends where a line does, unless it would lose more than a tenth of its length. */
+function lineEnd(text: string): number {
+  const at = text.lastIndexOf('\n', BLOCK_CHARS)
+  return at >= BLOCK_CHARS * 0.9 ? at : hardEnd(text)
+}
+
+function split(text: string, endOf: (text: string) => number, most = Number.POSITIVE_INFINITY): string[] {
+  const pieces: string[] = []
+  let rest = text
+  while (rest.length > BLOCK_CHARS && pieces.length < most - 1) {
+    const end = endOf(rest)
+    pieces.push(rest.slice(0, end))
+    rest = rest.slice(end)
+  }
+  return [...pieces, rest]
+}
+
+export interface ShrinkLimits {
+  maxString: number
+  maxArray: number
+}
+
+/** Tried one after the other, until the answer fits. */
+const LEVELS: ShrinkLimits[] = [
+  { maxString: 8000, maxArray: 200 },
+  { maxString: 3000, maxArray: 60 },
+  { maxString: 1200, maxArray: 24 },
+  { maxString: 400, maxArray: 10 },
+  { maxString: 160, maxArray: 4 },
+]
+const MAX_DEPTH = 24
+
+/** As JSON. Long texts and lists are cut as far as it takes. */
+export function jsonBlocks(data: unknown, hint = HINT): TextBlock[] {
+  const whole = render(data)
+  if (fits(whole)) return textBlocks(whole)
+  let smallest: unknown
+  for (const limits of LEVELS) {
+    smallest = shrink(data, limits)
+    const { maxString, maxArray } = limits
+    const note = `Shortened to fit (strings over ${maxString} characters and lists over ${maxArray} items were cut); ${hint}.`
+    const text = render({ note, data: smallest })
+    if (fits(text)) return textBlocks(text)
+  }
+  return textBlocks(render(smallest, 0), hint)
+}
+
+const render = (value: unknown, indent = 2): string =>
+  JSON.stringify(value, withCollections, indent) ?? 'null'
+
+const withCollections = (_key: string, value: unknown): unknown => {
+  if (value instanceof Map) return Object.fromEntries(value)
+  return value instanceof Set ? [...value] : value
+}
+
+export function shrink(value: unknown, limits: ShrinkLimits, depth = 0): unknown {
+  const { maxString, maxArray } = limits
+  if (typeof value === 'string' && value.length > maxString) {
+    const kept = cut(value, maxString)
+    return `${kept}… [${value.length - kept.length} more characters]`
+  }
+  if (typeof value !== 'object' || value === null) return value
+  if (depth > MAX_DEPTH) return '[nested too deep]'
+  const deeper = (each: unknown) => shrink(each, limits, depth + 1)
+  const plain = withCollections('', value) as object
+  if (!Array.isArray(plain))
+    return Object.fromEntries(Object.entries(plain).map(([name, each]) => [name, deeper(each)]))
+  if (plain.length <= maxArray) return plain.map(deeper)
+  const first = Math.ceil(maxArray / 2)
+  return [
+    ...plain.slice(0, first).map(deeper),
+    `… ${plain.length - maxArray} more items …`,
+    ...plain.slice(plain.length - (maxArray - first)).map(deeper),
+  ]
+}
