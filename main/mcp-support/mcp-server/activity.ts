@@ -1,0 +1,14 @@
+// The latest calls of other programs, for the user to see: who called what and how it went, and nothing of what it was about.
+
+import type { McpActivity } from '../records'
+
+const MOST = 50
+
+let newest: McpActivity[] = []
+
+export function recordActivity(client: string, tool: string, outcome: McpActivity['outcome']): void {
+  newest = [{ client, tool, outcome, at: new Date().toISOString() }, ...newest].slice(0, MOST)
+}
+
+/** Newest first. */
+export const listActivity = (): McpActivity[] => newest

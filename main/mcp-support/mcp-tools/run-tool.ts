@@ -1,0 +1,52 @@
+// What every tool goes through: somebody must be signed in, the call stays in the workspace that it began in, and the user can
+// see afterwards who has called what.
+
+import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import { type Failure, fail, ok, type Result } from '../../core/result'
+import { activeWorkspaceId, getIdToken, inWorkspace } from '../../session'
+import { clip } from '../../team/notices'
+import { recordActivity } from '../mcp-server/activity'
+import { errorResult, outcomeOf } from './results'
+
+const LONGEST_NAME = 60
+
+/** Clients name themselves. In a question to the user, a longer name could tell a story of its own. */
+export const clientNameOf = ({ server }: McpServer): string =>
+  clip(server.getClientVersion()?.name, LONGEST_NAME) || 'an MCP client'
+
+/** Why nobody can be served; null: somebody is signed in. */
+export async function requireSession(): Promise<Failure | null> {
+  const session = await signedIn()
+  return session.ok ? null : session.error
+}
+
+async function signedIn(): Promise<Result<null>> {
+  try {
+    return (await getIdToken()) ? ok(null) : fail('unauthorized', 'Sign in to Plovin Arbenza first.')
+  } catch (error) {
+    return fail('unavailable', messageOf(error) || 'Your Plovin session couldn’t be checked.')
+  }
+}
+
+export async function runTool(
+  server: McpServer,
+  tool: string,
+  body: () => Promise<CallToolResult>,
+): Promise<CallToolResult> {
+  const result = await answerOf(body)
+  recordActivity(clientNameOf(server), tool, outcomeOf(result))
+  return result
+}
+
+async function answerOf(body: () => Promise<CallToolResult>): Promise<CallToolResult> {
+  const refused = await requireSession()
+  if (refused) return errorResult(refused)
+  try {
+    return await inWorkspace(activeWorkspaceId(), body)
+  } catch (error) {
+    return errorResult({ code: 'internal_error', message: messageOf(error) })
+  }
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
