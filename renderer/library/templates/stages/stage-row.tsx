@@ -1,0 +1,179 @@
+/** One stage of a template: a line that opens, in place, into the form with all its settings. */
+import { ArrowDown, ArrowUp, Copy, GripVertical, Pencil, Trash2 } from 'lucide-react'
+import { type DragEvent, memo } from 'react'
+import type { TemplateStage } from '../../../../main/session/records'
+import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
+import { visibleChips } from '../../../projects/pipeline/stages/stage-row'
+import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
+import { GATE_META, MODE_META } from '../../../projects/template-model'
+import { pad2 } from '../../../ui/format'
+import { Button, cx, Icon, MenuItem, MenuSeparator, RowMenu, StatusPill, ToolChip } from '../../../ui/kit'
+import { StageEditor } from './stage-editor'
+import styles from './stages.module.css'
+
+export type StagePatch = Partial<Omit<TemplateStage, 'id' | 'kind'>>
+
+/** What can happen to a stage, by its id. The functions stay the same: only then is a row drawn again for itself alone. */
+export interface StageEvents {
+  onToggle: (id: string) => void
+  onChange: (id: string, patch: StagePatch) => void
+  onDuplicate: (id: string) => void
+  onMove: (id: string, delta: -1 | 1) => void
+  onRemove: (id: string) => void
+}
+
+/** How a list moves its rows with the pointer; the functions stay the same too. */
+export interface RowDrag {
+  onStart: (index: number, event: DragEvent) => void
+  onOver: (index: number, event: DragEvent) => void
+  onDrop: (event: DragEvent) => void
+  onEnd: () => void
+}
+
+export interface TemplateStageRowProps extends StageEvents {
+  stage: TemplateStage
+  /** Its place in the whole template, from 0. */
+  index: number
+  total: number
+  expanded: boolean
+  editable: boolean
+  toolStatus: ToolStatuses
+  drag?: RowDrag
+  /** Where the dragged row would come to stand. */
+  dropAt?: 'before' | 'after' | null
+  dragging?: boolean
+}
+
+export const stageRowId = (stageId: string) => `template-stage-${stageId}`
+
+export const TemplateStageRow = memo(function TemplateStageRow({
+  stage,
+  index,
+  total,
+  expanded,
+  editable,
+  toolStatus,
+  drag,
+  dropAt = null,
+  dragging = false,
+  onToggle,
+  onChange,
+  onDuplicate,
+  onMove,
+  onRemove,
+}: TemplateStageRowProps) {
+  const { id, artifactName, mode } = stage
+  const name = stage.name.trim()
+  const label = `${pad2(index + 1)} · ${name || 'Untitled stage'}`
+  const chips = chipsFor(stage.tools, toolStatus)
+  const shown = visibleChips(chips)
+  const gate = GATE_META[stage.gate]
+  const toggle = () => onToggle(id)
+  const verb = expanded ? 'Collapse' : editable ? 'Edit' : 'Show'
+
+  return (
+    <fieldset
+      id={stageRowId(id)}
+      aria-label={label}
+      data-drop={dropAt ?? undefined}
+      className={cx(styles.stage, expanded && styles.open, dragging && styles.dragged)}
+    >
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: a press on the line only does what its pencil does */}
+      <div
+        className={styles.line}
+        onClick={toggle}
+        {...(drag && {
+          draggable: true,
+          onDragStart: event => drag.onStart(index, event),
+          onDragOver: event => drag.onOver(index, event),
+          onDrop: drag.onDrop,
+          onDragEnd: drag.onEnd,
+        })}
+      >
+        <span className={styles.grip}>{editable && <Icon icon={GripVertical} />}</span>
+        <span className={styles.number}>{pad2(index + 1)}</span>
+        <span className={styles.named}>
+          <span title={name} className={cx(styles.name, !name && styles.untitled)}>
+            {name || 'Untitled stage'}
+          </span>
+          <span title={artifactName} className={styles.artifact}>
+            {artifactName || '—'}
+            {mode && ` · ${MODE_META[mode].short}`}
+          </span>
+        </span>
+        <span className={styles.chips}>
+          {chips.slice(0, shown).map(chip => (
+            <ToolChip key={chip.title} {...chip} />
+          ))}
+          {chips.length > shown && (
+            <span
+              title={chips
+                .slice(shown)
+                .map(({ title }) => title)
+                .join('\n')}
+              className={styles.more}
+            >
+              +{chips.length - shown}
+            </span>
+          )}
+          {chips.length === 0 && <span className={styles.none}>No tools</span>}
+        </span>
+        <StatusPill tone={gate.tone} icon={gate.icon} label={gate.pill} className={styles.gate} />
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: only keeps presses on its buttons from the line */}
+        <span className={styles.actions} onClick={event => event.stopPropagation()}>
+          <Button
+            variant="ghost"
+            size="sm"
+            icon={Pencil}
+            aria-label={`${verb} ${label}`}
+            aria-expanded={expanded}
+            onClick={toggle}
+          />
+          {editable && (
+            <RowMenu label={`More for ${label}`}>
+              {close => {
+                const item = (run: () => void) => ({
+                  onClick() {
+                    close()
+                    run()
+                  },
+                })
+                return (
+                  <>
+                    <MenuItem icon={Copy} label="Duplicate stage" {...item(() => onDuplicate(id))} />
+                    <MenuItem
+                      icon={ArrowUp}
+                      label="Move up"
+                      disabled={index === 0}
+                      {...item(() => onMove(id, -1))}
+                    />
+                    <MenuItem
+                      icon={ArrowDown}
+                      label="Move down"
+                      disabled={index >= total - 1}
+                      {...item(() => onMove(id, 1))}
+                    />
+                    <MenuSeparator />
+                    <MenuItem danger icon={Trash2} label="Remove stage" {...item(() => onRemove(id))} />
+                  </>
+                )
+              }}
+            </RowMenu>
+          )}
+        </span>
+      </div>
+      {expanded && (
+        <StageEditor
+          stage={stage}
+          index={index}
+          total={total}
+          editable={editable}
+          toolStatus={toolStatus}
+          onChange={patch => onChange(id, patch)}
+          onRemove={() => onRemove(id)}
+          onCollapse={toggle}
+        />
+      )}
+    </fieldset>
+  )
+})

@@ -1,0 +1,196 @@
+/** What the tools of a stage will do there, and which of them it will leave alone. Whether they are connected plays no part. */
+import type { StageKind, TemplateStage } from '../../../../main/session/records'
+import { AGENT_KINDS } from '../../../ui/format'
+
+export interface ToolNote {
+  text: string
+  tone: 'info' | 'warn'
+}
+
+export const info = (text: string): ToolNote => ({ text, tone: 'info' })
+export const warn = (text: string): ToolNote => ({ text, tone: 'warn' })
+
+type Route = 'github_actions' | 'vercel' | 'docker'
+
+/** Where a stage deploys, which its tools decide. */
+export const deployRouteOf = (tools: readonly string[]): Route =>
+  (['github_actions', 'vercel'] as const).find(route => tools.includes(route)) ?? 'docker'
+
+/** Said in any case, or one thing with a tool and perhaps another without it. */
+type Rule = ToolNote | { tool: string; listed?: ToolNote; missing?: ToolNote }
+
+const either = (tool: string, listed: ToolNote, missing: ToolNote): Rule => ({ tool, listed, missing })
+const only = (tool: string, listed: ToolNote): Rule => ({ tool, listed })
+
+const HTTP_CHECKS_ONLY = info('The smoke test makes HTTP checks only (add Playwright to render the page).')
+const SMOKE_TEST = either(
+  'playwright',
+  info('Playwright opens the home page in the smoke test.'),
+  HTTP_CHECKS_ONLY,
+)
+const ACTIONS_WINS = only('vercel', warn('Vercel isn’t used: GitHub Actions on the stage wins.'))
+const proxyUnused = (route: string) =>
+  only('nginx_proxy_manager', warn(`Nginx Proxy Manager isn’t used on the ${route} route.`))
+
+const DEPLOYMENT: Partial<Record<StageKind, Record<Route, Rule[]>>> = {
+  deploy_test: {
+    github_actions: [
+      info(
+        'Deploys with GitHub Actions: Plovin runs (or waits for) the repository’s workflow on this commit.',
+      ),
+      either(
+        'cloudflare',
+        info('Cloudflare points the test address at the URL the workflow published (a CNAME).'),
+        info(
+          'Without Cloudflare, the test address’s DNS is yours — or the workflow’s GitHub Deployment URL is the test URL.',
+        ),
+      ),
+      SMOKE_TEST,
+      ACTIONS_WINS,
+      only('docker', warn('Docker isn’t used: with GitHub Actions on the stage, the workflow deploys it.')),
+      proxyUnused('GitHub Actions'),
+    ],
+    vercel: [
+      info('Deploys on Vercel: Plovin uploads the commit and Vercel builds a preview deployment.'),
+      either(
+        'cloudflare',
+        info('Cloudflare points the test address at Vercel (a CNAME).'),
+        info(
+          'Without Cloudflare, the test address’s DNS is yours to point at Vercel (or the Vercel URL is the test URL).',
+        ),
+      ),
+      SMOKE_TEST,
+      only('docker', warn('Docker isn’t used: with Vercel on the stage, Vercel builds and hosts it.')),
+      proxyUnused('Vercel'),
+    ],
+    docker: [
+      either(
+        'docker',
+        info(
+          'Deploys a container on the remote Docker host (Integrations → Docker). Add Vercel or GitHub Actions to deploy there instead.',
+        ),
+        warn(
+          'Without Vercel or GitHub Actions this stage deploys with Docker: add Docker so its connection is checked before each deploy.',
+        ),
+      ),
+      either(
+        'nginx_proxy_manager',
+        info('Nginx Proxy Manager routes the test address to the container.'),
+        warn(
+          'The Docker route still configures Nginx Proxy Manager for the test address: add it to the stage.',
+        ),
+      ),
+      either(
+        'cloudflare',
+        info('Cloudflare creates the test address’s DNS record.'),
+        info('Without Cloudflare, the test address’s DNS record must already exist.'),
+      ),
+      either(
+        'playwright',
+        info('Playwright renders the home page in the smoke test (when installed).'),
+        HTTP_CHECKS_ONLY,
+      ),
+    ],
+  },
+  deploy_production: {
+    github_actions: [
+      info(
+        'Releases with GitHub Actions: the commit that passed the test environment runs the production workflow, and the production name points at the URL it published once it answers.',
+      ),
+      either(
+        'cloudflare',
+        info('Cloudflare points the production name at the URL the workflow published (a CNAME).'),
+        info('Without Cloudflare, the production name’s DNS is yours to point at that URL.'),
+      ),
+      SMOKE_TEST,
+      ACTIONS_WINS,
+      only(
+        'docker',
+        warn('Docker isn’t used: with GitHub Actions on the stage, the workflow deploys the release.'),
+      ),
+      proxyUnused('GitHub Actions'),
+    ],
+    vercel: [
+      info(
+        'Releases on Vercel: the commit that passed the test environment builds as a production deployment, and the production name moves to it once it answers.',
+      ),
+      either(
+        'cloudflare',
+        info('Cloudflare points the production name at Vercel (a CNAME).'),
+        info('Without Cloudflare, the production name’s DNS is yours to point at Vercel.'),
+      ),
+      SMOKE_TEST,
+      only(
+        'docker',
+        warn('Docker isn’t used: with Vercel on the stage, Vercel builds and hosts the release.'),
+      ),
+      proxyUnused('Vercel'),
+    ],
+    docker: [
+      either(
+        'docker',
+        info(
+          'Releases the tested image on the remote Docker host (Integrations → Docker), next to the live container. Add Vercel or GitHub Actions to release there instead.',
+        ),
+        warn(
+          'Without Vercel or GitHub Actions this stage releases with Docker: add Docker so its connection is checked before each release.',
+        ),
+      ),
+      either(
+        'nginx_proxy_manager',
+        info('Nginx Proxy Manager switches the production name to the new container once it’s healthy.'),
+        warn(
+          'The Docker route still switches the production name with Nginx Proxy Manager: add it to the stage.',
+        ),
+      ),
+      either(
+        'cloudflare',
+        info('Cloudflare points the production name at the proxy.'),
+        info('Without Cloudflare, the production name’s DNS record must already exist.'),
+      ),
+    ],
+  },
+}
+
+const QUICK_TESTS: Rule[] = [
+  info('Quick checks: lint, typecheck and the Playwright UI tests.'),
+  only('semgrep', warn('Semgrep isn’t run in quick mode.')),
+  only('sonarqube', warn('SonarQube isn’t run in quick mode.')),
+]
+const ALL_TESTS: Rule[] = [
+  info('Always: lint, typecheck, unit tests, build and an LLM review.'),
+  only('semgrep', info('Semgrep adds a security scan.')),
+  only('sonarqube', info('SonarQube adds its quality gate.')),
+  only('playwright', info('Playwright adds the UI tests.')),
+]
+
+const VAULT = only('obsidian', info('The agent reads your Obsidian vault (read-only).'))
+const DRAWING = only(
+  'chatgpt',
+  info(
+    'ChatGPT draws the logo directions while it’s connected (else the agent writes them and the Plovin Platform draws).',
+  ),
+)
+const AGENT = either(
+  'claude_code',
+  info(
+    'Claude Code runs this stage’s agent (OpenCode on Plovin Platform models while it isn’t connected, or Claude Code itself with those models if OpenCode isn’t installed).',
+  ),
+  info('OpenCode runs this stage’s agent.'),
+)
+
+function rulesFor({ kind, mode, tools }: Pick<TemplateStage, 'kind' | 'mode' | 'tools'>): Rule[] {
+  const rules = [...(DEPLOYMENT[kind]?.[deployRouteOf(tools)] ?? [])]
+  if (kind === 'testing') rules.push(...(mode === 'quick' ? QUICK_TESTS : ALL_TESTS))
+  if (kind === 'visual_identity') rules.push(DRAWING)
+  if (kind === 'premise' || kind === 'features') rules.push(VAULT)
+  const coded = tools.includes('claude_code') || tools.includes('opencode')
+  if (AGENT_KINDS.has(kind) && coded) rules.push(AGENT)
+  return rules
+}
+
+export const stageToolNotes = (stage: Pick<TemplateStage, 'kind' | 'mode' | 'tools'>): ToolNote[] =>
+  rulesFor(stage).flatMap(rule => {
+    if ('text' in rule) return [rule]
+    return (stage.tools.includes(rule.tool) ? rule.listed : rule.missing) ?? []
+  })
