@@ -1,0 +1,167 @@
+// What crosses the support tunnel: a WebSocket to the accounts service, on which a support person's assistant asks this
+// computer for tools. Each message is one JSON object whose `t` says what it is.
+
+import type { SupportGroup } from '../records'
+import type { SupportBlock, SupportTool } from './tool'
+
+export const PROTOCOL_VERSION = 1
+export const SUBPROTOCOL = 'plovin-support.v1'
+
+/** How long a session lasts until the server has said otherwise. */
+export const REMOTE_SUPPORT_TTL_MIN = 60
+
+export const PING_EVERY_MS = 25_000
+/** Silence for this long means that nobody is there anymore. */
+export const PONG_TIMEOUT_MS = 60_000
+
+export const LIMITS = {
+  MAX_FRAME_BYTES: 1024 * 1024,
+  TEXT_BLOCK_CAP: 40_000,
+  MAX_TEXT_BLOCKS: 3,
+  MAX_BLOCKS: 16,
+  MESSAGE_MAX: 500,
+} as const
+
+/** How the server ends a session for good. */
+export const CLOSE = { auth: 4401, disabled: 4403, codeInUse: 4409, expired: 4410 } as const
+
+export const TERMINAL_CLOSE_CODES: ReadonlySet<number> = new Set(Object.values(CLOSE))
+
+export type SupportGroups = Record<SupportGroup, boolean>
+
+export type ToolDescriptor = Pick<SupportTool, 'name' | 'group' | 'description' | 'inputSchema'>
+
+/** Why the application ends a session itself. */
+export type ByeReason = 'user_ended' | 'quit' | 'expired' | 'signed_out'
+
+// ── From the application ─────────────────────────────────────────────────────────────────────────────────────────
+
+/** First on every new socket. */
+export interface HelloFrame {
+  t: 'hello'
+  v: typeof PROTOCOL_VERSION
+  /** 64 hex digits. The code itself never leaves the computer. */
+  codeHash: string
+  ttlMin: number
+  idToken: string
+  app: { version: string; platform: string; arch: string }
+  groups: SupportGroups
+  /** Only those of groups that are switched on. */
+  tools: ToolDescriptor[]
+}
+
+export interface PingFrame {
+  t: 'ping'
+  n: number
+}
+
+/** A newer token, before the one in use expires. */
+export interface AuthFrame {
+  t: 'auth'
+  idToken: string
+}
+
+/** What may be called from now on. */
+export interface CapsFrame {
+  t: 'caps'
+  groups: SupportGroups
+  tools: ToolDescriptor[]
+}
+
+export type ResultFrame =
+  | { t: 'result'; id: string; ok: true; content: SupportBlock[] }
+  | { t: 'result'; id: string; ok: false; error: { code: string; message: string } }
+
+export interface ByeFrame {
+  t: 'bye'
+  reason: ByeReason
+}
+
+export type ClientFrame = HelloFrame | PingFrame | AuthFrame | CapsFrame | ResultFrame | ByeFrame
+
+// ── From the server ──────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The session stands. Times are ISO 8601. */
+export interface ReadyFrame {
+  t: 'ready'
+  expiresAt: string
+  /** Lowers the limit for a frame. */
+  maxFrameBytes?: number
+  callTimeoutMs?: number
+  /** The session went on after a reconnect. */
+  resumed?: boolean
+}
+
+export interface AttachedFrame {
+  t: 'attached'
+  staff: { name: string; email: string }
+  at: string
+}
+
+export interface DetachedFrame {
+  t: 'detached'
+  reason: string
+}
+
+export interface CallFrame {
+  t: 'call'
+  id: string
+  tool: string
+  args: Record<string, unknown>
+}
+
+export interface CancelFrame {
+  t: 'cancel'
+  id: string
+}
+
+export interface PongFrame {
+  t: 'pong'
+}
+
+/** "server_shutdown": the application connects again. "replaced": the same account began a session elsewhere. */
+export interface EndFrame {
+  t: 'end'
+  reason: string
+}
+
+export type ServerFrame =
+  ReadyFrame | AttachedFrame | DetachedFrame | CallFrame | CancelFrame | PongFrame | EndFrame
+
+export const SERVER_TYPES = ['ready', 'attached', 'detached', 'call', 'cancel', 'pong', 'end'] as const
+
+/** The same frames as they arrive: only what a call needs is certain to be there. */
+export type ReceivedFrame =
+  | CallFrame
+  | CancelFrame
+  | PongFrame
+  | Unchecked<ReadyFrame>
+  | Unchecked<AttachedFrame>
+  | Unchecked<DetachedFrame>
+  | Unchecked<EndFrame>
+
+type Unchecked<F extends ServerFrame> = { t: F['t'] } & { [K in Exclude<keyof F, 't'>]?: unknown }
+
+export function parseServerFrame(text: string): ReceivedFrame | null {
+  let frame: unknown
+  try {
+    frame = JSON.parse(text)
+  } catch {
+    return null
+  }
+  if (!isRecord(frame) || !SERVER_TYPES.includes(frame.t as ServerFrame['t'])) return null
+  if (frame.t === 'cancel' && typeof frame.id !== 'string') return null
+  if (frame.t !== 'call') return frame as unknown as ReceivedFrame
+  const { id, tool, args = null } = frame
+  if (typeof id !== 'string' || typeof tool !== 'string' || !(args === null || isRecord(args))) return null
+  return { t: 'call', id, tool, args: args ?? {} }
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Where the tunnel of this accounts service is. */
+export function tunnelUrl(baseAddress: string): string {
+  const { protocol, host } = new URL(baseAddress)
+  return `${protocol === 'https:' ? 'wss' : 'ws'}://${host}/api/support/tunnel`
+}

@@ -1,0 +1,52 @@
+// Hides what is assigned to a name that tells of a secret: in settings, code, commands and JSON, also where the JSON is
+// itself a text in JSON and its quotes are escaped.
+
+/** The end of the name and what follows it, up to the value. */
+const ASSIGNED =
+  '(?:passw(?:or)?d|secret|token|api[_-]?key|access[_-]?key)[\\w.-]{0,48}(?:\\\\*["\'])?[ \\t]*(?::=|[:=])[ \\t]*'
+
+const QUOTED = new RegExp(`(${ASSIGNED})(\\\\*["'\`])([^"'\`\\s]{8,})\\2`, 'gi')
+
+export const hideQuotedAssignments = (text: string): string =>
+  text.replace(QUOTED, (whole, assigned: string, quote: string, value: string) =>
+    value.includes('${') ? whole : `${assigned}${quote}[redacted]${quote}`,
+  )
+
+const SHORTEST_BARE = 16
+
+/** A quote ends a bare value as well: in JSON it is the end of the text that the value stands in. */
+const VALUE_END = /[\s"'`()<>{}[\],;]|\\{1,8}[nrt"'`]/g
+const MAY_FOLLOW = /^[\s"'`,;)}\]\\]?$/
+
+export function hideBareAssignments(text: string): string {
+  const assigned = new RegExp(ASSIGNED, 'gi')
+  let clean = ''
+  let at = 0
+  let end = -1
+  while (assigned.test(text)) {
+    const start = assigned.lastIndex
+    // Names inside a value that stays are looked at as well. They end where it does, so nothing is read twice.
+    if (end < start) end = endOfValue(text, start)
+    const value = text.slice(start, end)
+    if (value.length < SHORTEST_BARE || !MAY_FOLLOW.test(text.charAt(end)) || looksLikeCode(value)) continue
+    clean += `${text.slice(at, start)}[redacted]`
+    at = end
+    assigned.lastIndex = end
+  }
+  return clean + text.slice(at)
+}
+
+function endOfValue(text: string, start: number): number {
+  VALUE_END.lastIndex = start
+  return VALUE_END.exec(text)?.index ?? text.length
+}
+
+const CODE = [
+  /^\d+$/,
+  /^[a-z_$]+$/i,
+  /^[a-z_$][\w$]*(?:\.[a-z_$][\w$]*)+$/i,
+  /^[a-z][a-z0-9+.-]*:\/\//i,
+  /^(?:\.{0,2}|~)\//,
+]
+
+const looksLikeCode = (value: string) => CODE.some(shape => shape.test(value))

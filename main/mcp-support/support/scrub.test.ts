@@ -1,0 +1,150 @@
+import { afterEach, describe, expect, test } from 'vitest'
+import { remember } from '../../core/process'
+import { clearScrubValues, registerScrubSource, scrub, scrubContent, setScrubValue } from './scrub'
+
+// Put together here, so that nobody takes them for real ones.
+const KEY = (kind: string, edge: string) => `-----${edge} ${kind}PRIVATE KEY-----`
+const LINES = ['MIIEvQIBADANBgkqhkiG9w0BAQ', 'EFAASCBKcwggSjAgEAAoIBAQ==']
+const JWT = `eyJhbGciOiJIUzI1NiJ9.${'eyJzdWIiOiIxMjM0In0'}.dGVzdA_-x`
+
+afterEach(clearScrubValues)
+
+describe('credentials by their shape', () => {
+  test.each([
+    [
+      `a\n${[KEY('RSA ', 'BEGIN'), ...LINES, KEY('RSA ', 'END')].join('\n')}\nb`,
+      'a\n[redacted private key]\nb',
+    ],
+    [
+      JSON.stringify({ k: [KEY('', 'BEGIN'), ...LINES, KEY('', 'END')].join('\n') }),
+      '{"k":"[redacted private key]"}',
+    ],
+    [
+      [KEY('', 'BEGIN'), 'Proc-Type: 4,ENCRYPTED', '', ...LINES, 'and then'].join('\r\n'),
+      '[redacted private key]\r\nand then',
+    ],
+    [
+      JSON.stringify([KEY('', 'BEGIN'), ...LINES, 'and then'].join('\n')),
+      String.raw`"[redacted private key]\nand then"`,
+    ],
+    ['-----BEGIN CERTIFICATE-----\nMIIEvQIBADAN', '-----BEGIN CERTIFICATE-----\nMIIEvQIBADAN'],
+    ['postgres://ines:s3cret@db.local:5432/x', 'postgres://[redacted]@db.local:5432/x'],
+    ['https://example.com:8080/a@b', 'https://example.com:8080/a@b'],
+    [`x-${JWT} y`, 'x-[redacted jwt] y'],
+    [`${JWT},${JWT}`, '[redacted jwt],[redacted jwt]'],
+    ['authorization: bearer \t abcdefgh.12345678==', 'authorization: bearer [redacted]'],
+    ['bearer of bad news', 'bearer of bad news'],
+    [
+      `ghp_${'a1'.repeat(10)} github_pat_${'a_'.repeat(10)}`,
+      '[redacted github token] [redacted github token]',
+    ],
+    [`sk_live_${'a1'.repeat(5)} whsec_${'a1'.repeat(8)}`, '[redacted api key] [redacted api key]'],
+    [`sk-${'ab-'.repeat(7)}1`, '[redacted api key]'],
+    [`sk-${'ab-'.repeat(7)}`, `sk-${'ab-'.repeat(7)}`],
+    [`AKIA${'A1'.repeat(8)} AKIA${'A1'.repeat(9)}`, `[redacted aws key] AKIA${'A1'.repeat(9)}`],
+    [`xoxb-${'1a-'.repeat(4)}`, '[redacted slack token]'],
+    [`AIza${'x'.repeat(35)}rest`, '[redacted google key]rest'],
+  ])('%j', (text, clean) => expect(scrub(text)).toBe(clean))
+})
+
+describe('what is assigned to a secret name', () => {
+  test.each([
+    ['const apiToken = "hunter2hunter2"', 'const apiToken = "[redacted]"'],
+    ["db.password: 'short'", "db.password: 'short'"],
+    [`token = "abc\${name}def"`, `token = "abc\${name}def"`],
+    ['{"client-secret": "hunter2hunter2"}', '{"client-secret": "[redacted]"}'],
+    [JSON.stringify('{"API_KEY":"hunter2!"}'), String.raw`"{\"API_KEY\":\"[redacted]\"}"`],
+    ['DB_PASSWORD=hunter2-hunter2-x', 'DB_PASSWORD=[redacted]'],
+    ['DB_PASSWORD=hunter2-hunter', 'DB_PASSWORD=hunter2-hunter'],
+    ['secret = 1234567890123456', 'secret = 1234567890123456'],
+    ['secret = process.env.MY_SECRET_NAME', 'secret = process.env.MY_SECRET_NAME'],
+    ['secretFile: ~/.config/some-file-1', 'secretFile: ~/.config/some-file-1'],
+    ['token = createTheToken12(user)', 'token = createTheToken12(user)'],
+    // Within a text in JSON: its end and its line breaks end the value.
+    [JSON.stringify({ m: 'TOKEN=hunter2-hunter2-x' }), '{"m":"TOKEN=[redacted]"}'],
+    [
+      JSON.stringify('TOKEN_URL=https://a.example/x\nTOKEN=hunter2-hunter2-x\nA=1'),
+      String.raw`"TOKEN_URL=https://a.example/x\nTOKEN=[redacted]\nA=1"`,
+    ],
+    // What stays may hold another one.
+    [
+      'token_url=https://a.example/?secret=hunter2-hunter2-x',
+      'token_url=https://a.example/?secret=[redacted]',
+    ],
+  ])('%j', (text, clean) => expect(scrub(text)).toBe(clean))
+})
+
+test('what the application knows is hidden however it is written, the longest first', () => {
+  remember('VAULT_ENTRY', 'registered-elsewhere')
+  setScrubValue('support code', ['PLV-ABCD-2345', 'ABCD-2345', 'ABCD2345', 'ABCD234'])
+  const remove = registerScrubSource('mcp token', () => 'local.mcp(token)')
+  registerScrubSource('broken', () => {
+    throw new Error('not there')
+  })
+  expect(scrub('plv-abcd-2345, abcd-2345, Abcd2345; ABCD234; LOCAL.mcp(token) registered-elsewhere')).toBe(
+    '[redacted support code], [redacted support code], [redacted support code]; ABCD234; [redacted mcp token] [redacted VAULT_ENTRY]',
+  )
+  clearScrubValues()
+  expect(scrub('ABCD2345 local.mcp(token)')).toBe('ABCD2345 [redacted mcp token]')
+  remove()
+  expect(scrub('local.mcp(token)')).toBe('local.mcp(token)')
+})
+
+test('pictures pass', () => {
+  const picture = { type: 'image', mimeType: 'image/png', data: `ghp_${'a'.repeat(30)}` } as const
+  expect(scrubContent([picture, { type: 'text', text: JWT }])).toEqual([
+    picture,
+    { type: 'text', text: '[redacted jwt]' },
+  ])
+})
+
+test('a text that was made to be slow is read in time', () => {
+  setScrubValue('id token', JWT)
+  const pieces = [
+    KEY('', 'BEGIN'),
+    '-----BEGIN PRIVATE KEYPRIVATE KEY1',
+    `${KEY('', 'BEGIN')}\n`,
+    'PRIVATE KEY',
+    'a.',
+    'a.b://c:',
+    '://a:b',
+    'eyJ-',
+    'eyJabcdefgh.',
+    '.eyJabcdefgh',
+    'sk-',
+    'bearer ',
+    'token',
+    'token=',
+    'token="',
+    'token=/',
+    'token:a.',
+    'ghp_',
+    '\\',
+    '\n',
+    ' ',
+    'a',
+    '-',
+    '1',
+  ]
+  const starts = [
+    '',
+    'token',
+    'token=',
+    'token="',
+    'bearer ',
+    'eyJ',
+    'a://b:',
+    `${KEY('', 'BEGIN')}`,
+    '-----BEGIN ',
+  ]
+  const slow = starts.flatMap(start =>
+    pieces.flatMap(piece => {
+      const text = start + piece.repeat(2 ** 18 / piece.length)
+      const begun = performance.now()
+      scrub(text)
+      const ms = performance.now() - begun
+      return ms > 1000 ? [`${start}${piece}…: ${ms}`] : []
+    }),
+  )
+  expect(slow).toEqual([])
+}, 60_000)

@@ -1,0 +1,101 @@
+// Takes secrets out of every text that remote support sends off this computer: those that the application knows, and
+// whatever has the shape of a credential. Texts come from files and logs that others write, so each step reads a text
+// once, however it is made.
+
+import { MIN_SECRET_LENGTH, redact } from '../../core/process'
+import { hideBareAssignments, hideQuotedAssignments } from './scrub-assignments'
+import { hideKeyBlocks } from './scrub-key-blocks'
+import type { SupportBlock } from './tool'
+
+const values = new Map<string, string[]>()
+const sources = new Map<string, () => unknown>()
+
+/** What this session alone knows. Too short a text is none: it would hide ordinary words. */
+export function setScrubValue(label: string, value: string | readonly string[] | null | undefined): void {
+  const texts = [value ?? []].flat().filter(isSecret)
+  if (texts.length) values.set(label, texts)
+  else values.delete(label)
+}
+
+export const clearScrubValues = (): void => values.clear()
+
+/** A secret that changes: it is asked for each time. Returns what takes this reader out again. */
+export function registerScrubSource(label: string, read: () => unknown): () => void {
+  sources.set(label, read)
+  return () => {
+    if (sources.get(label) === read) sources.delete(label)
+  }
+}
+
+const isSecret = (value: unknown): value is string =>
+  typeof value === 'string' && value.length >= MIN_SECRET_LENGTH
+
+/**
+ * Cut a text only after this: half a secret is recognised by nobody. What is clean stays as it is, so a text may come
+ * here more than once.
+ */
+export function scrub(text: string): string {
+  if (!text) return text
+  return SHAPES.reduce((clean, hide) => hide(clean), redact(hideKnown(text)))
+}
+
+export const scrubContent = (content: readonly SupportBlock[]): SupportBlock[] =>
+  content.map(block => (block.type === 'text' ? { ...block, text: scrub(block.text) } : block))
+
+function hideKnown(text: string): string {
+  const labels = new Map<string, string>()
+  for (const [label, texts] of values) for (const each of texts) labels.set(each.toLowerCase(), label)
+  for (const [label, read] of sources) {
+    const secret = current(read)
+    if (isSecret(secret)) labels.set(secret.toLowerCase(), label)
+  }
+  if (!labels.size) return text
+  const known = [...labels.keys()]
+    .sort((a, b) => b.length - a.length)
+    .map(secret => secret.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
+  return text.replace(
+    new RegExp(known.join('|'), 'gi'),
+    found => `[redacted ${labels.get(found.toLowerCase()) ?? 'secret'}]`,
+  )
+}
+
+function current(read: () => unknown): unknown {
+  try {
+    return read()
+  } catch {
+    return null
+  }
+}
+
+const by =
+  (shape: RegExp, mark: string) =>
+  (text: string): string =>
+    text.replace(shape, mark)
+
+/** In this order. */
+const SHAPES: readonly ((text: string) => string)[] = [
+  hideKeyBlocks,
+  // Bounded, and read backwards from "://": else a long run of such characters would be read once for each of them.
+  by(/(?<=\b[a-z][a-z0-9+.-]{0,31}:\/\/)[^\s:@/?#"'`]{1,256}:[^\s@/?#"'`]{1,1024}@/gi, '[redacted]@'),
+  hideWebTokens,
+  by(/\b(bearer)[ \t]+[a-z0-9._~+/-]{16,}=*/gi, '$1 [redacted]'),
+  by(/\b(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,})/g, '[redacted github token]'),
+  by(/\b(?:[sr]k_(?:live|test)_[A-Za-z0-9]{10,}|whsec_[A-Za-z0-9]{16,})/g, '[redacted api key]'),
+  text => text.replace(/\bsk-[\w-]{20,}/g, key => (/\d/.test(key) ? '[redacted api key]' : key)),
+  by(/\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/g, '[redacted aws key]'),
+  by(/\bxox[abprs]-[A-Za-z0-9-]{10,}/g, '[redacted slack token]'),
+  by(/\bAIza[\w-]{35}/g, '[redacted google key]'),
+  hideQuotedAssignments,
+  hideBareAssignments,
+]
+
+/** Found by the dot before their second part, which is there once; their beginning may seem to be in many places. */
+function hideWebTokens(text: string): string {
+  let clean = ''
+  let at = 0
+  for (const found of text.matchAll(/\.(?<=\b(eyJ[\w-]{8,})\.)eyJ[\w-]{8,}\.[\w-]*/g)) {
+    clean += `${text.slice(at, found.index - (found[1]?.length ?? 0))}[redacted jwt]`
+    at = found.index + found[0].length
+  }
+  return clean + text.slice(at)
+}
