@@ -85,9 +85,21 @@ export async function signIn(page: Page, email: string, workspace?: string): Pro
   await page.getByLabel('Email').fill(email)
   await page.getByLabel('Password', { exact: true }).fill(PASSWORD)
   await page.keyboard.press('Enter')
-  if (!workspace) return
-  await page.getByLabel('Workspace name').fill(workspace)
-  await page.keyboard.press('Enter')
+  if (workspace) {
+    await page.getByLabel('Workspace name').fill(workspace)
+    await page.keyboard.press('Enter')
+  }
+  await skipWelcome(page)
+}
+
+/** It is there only for who signs in here for the first time. */
+export async function skipWelcome(page: Page): Promise<void> {
+  const skip = page.getByRole('button', { name: 'Skip setup for now' })
+  await skip
+    .or(page.getByRole('link', { name: 'Projects' }))
+    .first()
+    .waitFor()
+  if (await skip.isVisible()) await skip.click()
 }
 
 /** Only the first to sign in makes their own. */

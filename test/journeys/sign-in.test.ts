@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openWorld, startApplication } from './application'
+import { openWorld, skipWelcome, startApplication } from './application'
 
 test('a new user signs in, names a workspace and arrives on the projects, also after a restart', async () => {
   const world = await openWorld()
@@ -19,6 +19,7 @@ test('a new user signs in, names a workspace and arrives on the projects, also a
 
   await page.getByLabel('Workspace name').fill('Halden Works')
   await page.keyboard.press('Enter')
+  await skipWelcome(page)
   await page.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
   await page.getByRole('button', { name: 'Account: ines' }).waitFor()
   expect(page.url()).toMatch(/#\/projects$/)

@@ -1,6 +1,7 @@
 /** What the window shows: a chain of gates from "nobody is signed in" to the screens of a workspace. */
 import { lazy, Suspense, useEffect } from 'react'
 import { RouterProvider } from 'react-router/dom'
+import { useOnboarding } from '../../onboarding/frame/use-onboarding'
 import { InviteLinkProvider, useCatalogRoute } from '../data'
 import { AuthProvider, forgetSelectedProject, useAuth, useWorkspace, WorkspaceProvider } from '../session'
 import { InviteLinkNotice } from '../sign-in/invite-notice'
@@ -16,9 +17,14 @@ import { EcosystemAuthBridge, WorkspaceTrouble } from './public-status'
 import { router } from './router'
 import { useShellWorkspace } from './shell-workspace'
 import { SplashScreen } from './splash-screen'
+import { enterFromWelcome } from './welcome'
 
 const CatalogScreen = lazy(async () => ({
   default: (await import('../../catalog/catalog-screen')).CatalogScreen,
+}))
+
+const WelcomeWizard = lazy(async () => ({
+  default: (await import('../../onboarding/frame/welcome-wizard')).WelcomeWizard,
 }))
 
 export function App() {
@@ -74,10 +80,22 @@ function WorkspaceGate() {
   const { status, me } = useWorkspace()
   const workspaceId = me?.workspace?.id ?? null
   const shellWorkspace = useShellWorkspace(workspaceId)
+  const onboarding = useOnboarding(me?.user.id ?? null)
 
   switch (status) {
     case 'ready':
-      if (shellWorkspace !== workspaceId) return <SplashScreen />
+      if (shellWorkspace !== workspaceId || onboarding.status === 'loading') return <SplashScreen />
+      if (onboarding.status === 'wizard') {
+        return (
+          <Suspense fallback={<SplashScreen />}>
+            <WelcomeWizard
+              state={onboarding.state}
+              onChange={onboarding.save}
+              onDone={project => enterFromWelcome(project, workspaceId)}
+            />
+          </Suspense>
+        )
+      }
       return <RouterProvider key={workspaceId ?? 'none'} router={router} />
     case 'setup_required':
       return <WorkspaceSetupScreen />

@@ -2,6 +2,7 @@
 export { AuthProvider, useAuth } from './auth'
 export {
   forgetSelectedProject,
+  hasOpenedProject,
   rememberSelectedProject,
   type SelectedProject,
   SelectedProjectProvider,

@@ -56,9 +56,19 @@ function load(workspaceId: string | null | undefined) {
 export const rememberSelectedProject = (project: SelectedProject, workspaceId: string | null) =>
   write(keyOf(workspaceId), project)
 
+const isOurs = (key: string) => key === KEY || key.startsWith(`${KEY}:`)
+
+/** In any workspace, since somebody signed in here. */
+export function hasOpenedProject(): boolean {
+  try {
+    return [...new URLSearchParams(location.search).keys(), ...Object.keys(localStorage)].some(isOurs)
+  } catch {
+    return false
+  }
+}
+
 /** In all workspaces. */
 export function forgetSelectedProject() {
-  const isOurs = (key: string) => key === KEY || key.startsWith(`${KEY}:`)
   changeAddress(parameters => {
     for (const key of [...parameters.keys()].filter(isOurs)) parameters.delete(key)
   })

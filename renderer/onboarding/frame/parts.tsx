@@ -1,0 +1,117 @@
+/** What the steps of the welcome are built from. */
+import { ArrowLeft, ArrowRight, SkipForward } from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { Button, cx, Icon, InlineAlert, type KitIcon, RadioCard, reveal } from '../../ui/kit'
+import styles from './parts.module.css'
+
+export const labelCls = styles.label
+/** Beside a label. */
+export const hintCls = styles.hint
+/** A box around a text input and what belongs to it. */
+export const inputShell = styles.inputShell
+
+export interface WizardStepProps {
+  title: string
+  subtitle: ReactNode
+  footer: ReactNode
+  children: ReactNode
+}
+
+export const WizardStep = ({ title, subtitle, footer, children }: WizardStepProps) => (
+  <>
+    <div className={styles.scroll}>
+      <div className={styles.column}>
+        <h1 className={styles.title}>{title}</h1>
+        <p className={styles.subtitle}>{subtitle}</p>
+        {children}
+      </div>
+    </div>
+    {footer}
+  </>
+)
+
+export interface WizardFooterProps {
+  /** Stands in the place of "Back" on the first step. */
+  note?: ReactNode
+  onBack?: () => void
+  onSkip?: () => void
+  primary: { label: string; onClick: () => void; busy?: boolean; disabled?: boolean; icon?: KitIcon }
+}
+
+export function WizardFooter({ note, onBack, onSkip, primary }: WizardFooterProps) {
+  const { label, onClick, busy = false, disabled = false, icon = ArrowRight } = primary
+  return (
+    <footer className={styles.footer}>
+      <div className={cx(styles.column, styles.actions)}>
+        {onBack ? (
+          <Button variant="ghost" icon={ArrowLeft} disabled={busy} onClick={onBack} className={styles.back}>
+            Back
+          </Button>
+        ) : (
+          <span className={styles.note}>{note}</span>
+        )}
+        {onSkip && (
+          <Button variant="ghost" icon={SkipForward} disabled={busy} onClick={onSkip}>
+            Skip this step
+          </Button>
+        )}
+        <Button
+          variant="primary"
+          iconRight={busy ? undefined : icon}
+          loading={busy}
+          disabled={disabled}
+          onClick={onClick}
+        >
+          {label}
+        </Button>
+      </div>
+    </footer>
+  )
+}
+
+export interface OptionCardProps {
+  /** The group that it is one choice of. */
+  name: string
+  selected: boolean
+  onSelect: () => void
+  title: string
+  desc: ReactNode
+  tag?: ReactNode
+  disabled?: boolean
+}
+
+export const OptionCard = ({ name, selected, onSelect, title, desc, tag, disabled }: OptionCardProps) => (
+  <RadioCard
+    name={name}
+    checked={selected}
+    disabled={disabled}
+    onChange={onSelect}
+    title={
+      <>
+        {title} {tag}
+      </>
+    }
+    description={desc}
+  />
+)
+
+/** Only drawn: the row around it is what is chosen. */
+export const RadioDot = ({
+  selected,
+  style,
+}: { selected: boolean } & Pick<ComponentProps<'span'>, 'style'>) => (
+  <span aria-hidden data-selected={selected} className={styles.dot} style={style} />
+)
+
+export const Note = ({ icon, children }: { icon: KitIcon; children: ReactNode }) => (
+  <div className={styles.noteBox}>
+    <Icon icon={icon} size={14} className={styles.noteIcon} />
+    <p>{children}</p>
+  </div>
+)
+
+export const ErrorBanner = ({ children, onDismiss }: { children: ReactNode; onDismiss?: () => void }) => (
+  <InlineAlert ref={reveal} tone="danger" onDismiss={onDismiss} className={styles.error}>
+    {children}
+  </InlineAlert>
+)

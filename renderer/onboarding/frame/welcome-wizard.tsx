@@ -1,0 +1,125 @@
+/**
+ * The welcome of a person who signs in here for the first time: four steps that lead to a first project. Each can be
+ * skipped, and all of them at once.
+ */
+import { useEffect, useState } from 'react'
+import type { OnboardingState, WizardStep } from '../../../main/pipeline/onboarding/state'
+import type { MeRecord } from '../../../main/session/account-records'
+import type { Project } from '../../../main/session/records'
+import { firstName, OS, ROLE_LABEL } from '../../ui/format'
+import { Button, dragRegion, noDragRegion, Titlebar } from '../../ui/kit'
+import { useAuth, useWorkspace } from '../../ui/session'
+import { StepIntegrations } from '../integrations/step-integrations'
+import { StepProject } from '../project/step-project'
+import { StepRepository } from '../repository/step-repository'
+import { StepTemplate } from '../template/step-template'
+import { WIZARD_STEPS } from './steps'
+import styles from './welcome-wizard.module.css'
+import { WizardRail } from './wizard-rail'
+
+export interface WelcomeWizardProps {
+  state: OnboardingState
+  onChange: (next: OnboardingState) => void
+  /** Null: the welcome ended without a project. */
+  onDone: (project: Project | null) => void
+}
+
+export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
+  const { user } = useAuth()
+  const { me } = useWorkspace()
+  const device = useDevice()
+  const index = WIZARD_STEPS.indexOf(state.step)
+
+  const go = (step: WizardStep) => onChange({ ...state, step })
+  const back = () => go(WIZARD_STEPS[Math.max(0, index - 1)]!)
+  function finish(project: Project | null, steps = state.steps) {
+    onChange({ ...state, steps, finishedAt: new Date().toISOString() })
+    onDone(project)
+  }
+  function leave(outcome: 'done' | 'skipped', more: Partial<OnboardingState> = {}) {
+    const steps = { ...state.steps, [state.step]: outcome }
+    const step = WIZARD_STEPS[index + 1]
+    if (step) onChange({ ...state, ...more, steps, step })
+    else finish(null, steps)
+  }
+  const skip = () => leave('skipped')
+  const toRepository = () => go('repository')
+
+  const name = me?.user.displayName || user?.displayName || ''
+  const rights = { permissions: me?.permissions ?? null, role: me?.membership?.role ?? null }
+  const around = { onBack: back, onSkip: skip, templateId: state.templateId }
+  const screens = {
+    repository: () => (
+      <StepRepository
+        workspaceName={me?.workspace?.name ?? null}
+        onNext={() => leave('done')}
+        onSkip={skip}
+      />
+    ),
+    template: () => (
+      <StepTemplate {...around} {...rights} onNext={templateId => leave('done', { templateId })} />
+    ),
+    integrations: () => (
+      <StepIntegrations {...around} onRepository={toRepository} onNext={() => leave('done')} />
+    ),
+    project: () => (
+      <StepProject
+        {...around}
+        {...rights}
+        templateFromStep={state.steps.template === 'done'}
+        onRepository={toRepository}
+        onFinish={project => finish(project, { ...state.steps, project: 'done' })}
+      />
+    ),
+  }
+
+  return (
+    <div className={styles.window}>
+      <Titlebar />
+      <div className={styles.panes}>
+        <WizardRail
+          firstName={name.includes('@') ? '' : firstName(name)}
+          state={state}
+          onGo={go}
+          device={device}
+          account={accountLine(me, user?.email)}
+        />
+        <main className={styles.plane}>
+          <header className={`${styles.head} ${dragRegion}`}>
+            <span className={styles.position}>
+              Step {index + 1} of {WIZARD_STEPS.length}
+            </span>
+            <span aria-hidden className={styles.bars}>
+              {WIZARD_STEPS.map((step, at) => (
+                <span key={step} data-reached={at <= index} className={styles.bar} />
+              ))}
+            </span>
+            <Button variant="ghost" className={`${styles.skip} ${noDragRegion}`} onClick={() => finish(null)}>
+              Skip setup for now
+            </Button>
+          </header>
+          {screens[state.step]()}
+        </main>
+      </div>
+    </div>
+  )
+}
+
+function useDevice(): string {
+  const [device, setDevice] = useState<string>(OS.ThisDevice)
+  useEffect(() => {
+    window.plovin?.onboarding.device().then(
+      ({ model, os }) => setDevice(`${model} · ${os}`),
+      () => {},
+    )
+  }, [])
+  return device
+}
+
+/** "ines@halden.example · Owner, Halden Works" */
+function accountLine(me: MeRecord | null, email: string | undefined): string {
+  const role = me?.membership?.role
+  const isOwner = role === 'admin' && me?.access.organization?.role === 'owner'
+  const place = [isOwner ? 'Owner' : role && ROLE_LABEL[role], me?.workspace?.name]
+  return [me?.user.email || email, place.filter(Boolean).join(', ')].filter(Boolean).join(' · ')
+}
