@@ -106,7 +106,8 @@ function start(window: WindowSetup, build: string): void {
   registerVaultHandlers()
   registerDeepLinkHandlers()
   registerTeam()
-  registerMcpSupport()
+  // Not a file of the build: clients keep the path for months.
+  registerMcpSupport(join(build, '../../bridge-tool/mcp-bridge.mjs'))
   registerDiagnosticsHandlers()
   registerAppHandlers()
   answerUnbuiltChannels()

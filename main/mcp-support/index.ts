@@ -4,8 +4,8 @@
 import { registerMcpServer } from './mcp-server'
 import { registerRemoteSupport } from './support'
 
-/** Once, at start-up. */
-export function registerMcpSupport(): void {
-  registerMcpServer()
+/** Once, at start-up. `bridgeProgram`: what MCP clients start that can't speak HTTP. */
+export function registerMcpSupport(bridgeProgram: string): void {
+  registerMcpServer(bridgeProgram)
   registerRemoteSupport()
 }

@@ -19,10 +19,21 @@ export const getIdToken: GetIdToken = async () => {
 /** Before anything is sent in the name of another user than the one before; not when the same one is back. */
 export const onAnotherUser = newcomers.add
 
-function notice(token: string): void {
+/** Known from the token itself, before any service has said who it is. Null: nobody is signed in. */
+export async function getAccountId(): Promise<string | null> {
+  const token = await getIdToken()
+  const user = token && userOf(token)
+  return typeof user === 'string' && user ? user : null
+}
+
+function userOf(token: string): unknown {
   const { user_id, sub } = decodeJwt(token)
+  return user_id ?? sub
+}
+
+function notice(token: string): void {
   const before = last
-  last = { token, user: user_id ?? sub }
+  last = { token, user: userOf(token) }
   if (before && before.user !== last.user) newcomers.tell()
 }
 

@@ -22,7 +22,7 @@ export {
   gatewayKey,
   gatewayUrl,
 } from './gateway/key'
-export { getIdToken, onAnotherUser, onSessionChange } from './id-token'
+export { getAccountId, getIdToken, onAnotherUser, onSessionChange } from './id-token'
 export { registerDeepLinkHandlers } from './links'
 export { type Fact, type Outbox, outboxOf, tellEnd } from './outbox'
 export { reportNetworkError, reportReachable } from './reachability'

@@ -10,6 +10,12 @@ export const McpServerChannels = {
   activity: 'mcp-server:activity',
 } as const
 
+export const DEFAULT_MCP_PREFS: Readonly<McpServerPrefs> = {
+  enabled: false,
+  port: 47_821,
+  allowApprovals: true,
+}
+
 export interface McpServerRequests {
   'mcp-server:get': () => McpServerStatus
   'mcp-server:set': (patch?: Partial<McpServerPrefs>) => Result<McpServerStatus>

@@ -12,3 +12,8 @@ export function recordActivity(client: string, tool: string, outcome: McpActivit
 
 /** Newest first. */
 export const listActivity = (): McpActivity[] => newest
+
+/** Whoever signs in next doesn't see what was called for the one before. */
+export function forgetActivity(): void {
+  newest = []
+}
