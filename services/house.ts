@@ -5,6 +5,7 @@ import type { GatewaySecret, Keys } from './accounts/keys'
 import type { Letters } from './accounts/letters'
 import type { ModelServer } from './gateway/models'
 import type { Database } from './storage/database'
+import type { Support } from './support'
 
 export interface House {
   db: Database
@@ -25,6 +26,8 @@ export interface House {
   inBackground(work: Promise<unknown>): void
   /** Where the gateway passes requests for models on to, if anywhere. */
   models: ModelServer | null
+  /** Lets colleagues look on at each other's application. Null when embedded in one: nobody else can reach it. */
+  support: (() => Promise<Support>) | null
 }
 
 /** Where the listener serves the pipeline service. Its routes are written without it. */

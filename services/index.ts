@@ -8,7 +8,7 @@ import type { KeyStore } from '../main/shell/types'
 import { installationKeys } from './accounts/keys'
 import { addressesAt } from './addresses'
 import type { ModelServer } from './gateway/models'
-import { listen, listenAsBefore } from './http/listener'
+import { listen, listenAsBefore, type Upgrade } from './http/listener'
 import { lockFolder } from './storage/folder'
 
 export { modelServer } from './gateway/models'
@@ -77,7 +77,13 @@ export async function beginServices(options: ServicesOptions) {
       else response.writeHead(503).end()
     }
     const serve: RequestListener = (request, response) => handle(request, response)
-    const listener = await (team ? listen(team, serve) : listenAsBefore(folder, serve))
+    const upgrade: Upgrade = async (request, socket, head) => {
+      socket.on('error', () => {})
+      const installation = await opening.catch(() => null)
+      if (installation) installation.upgrade(request, socket, head)
+      else socket.destroy()
+    }
+    const listener = await (team ? listen(team, serve, upgrade) : listenAsBefore(folder, serve))
 
     const address = team?.address ?? `http://${team?.host ?? '127.0.0.1'}:${listener.port}`
     // Only this process knows the address at which the first person signs in and a forgotten password is replaced: no

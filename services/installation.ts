@@ -1,6 +1,8 @@
 // The installation behind the listener: its data, and every service that works on it.
 
+import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
 import { getRequestListener } from '@hono/node-server'
 import { gatewaySecret, type Keys, mustBelongTogether } from './accounts/keys'
 import { keptInFolder, type Letters, mailedBy, openedHere } from './accounts/letters'
@@ -13,6 +15,7 @@ import type { ServicesOptions } from './index'
 import { openDatabase } from './storage/database'
 import { bringFiles } from './storage/files'
 import { privateFile } from './storage/folder'
+import type { Support } from './support'
 
 const FIRST_LINK_LASTS_MS = 24 * 60 * 60_000
 
@@ -30,6 +33,17 @@ export async function openInstallation(
     })
   }
   const background = new Set<Promise<unknown>>()
+  // Few servers ever need it, and it keeps one more connection to the database.
+  let support: Promise<Support> | undefined
+  const openedSupport = () => {
+    support ??= import('./support')
+      .then(({ openSupport }) => openSupport(house, options.database))
+      .catch(error => {
+        support = undefined
+        throw error
+      })
+    return support
+  }
   const house: House = {
     db,
     folder,
@@ -47,14 +61,23 @@ export async function openInstallation(
       background.add(done)
     },
     models: options.models === undefined ? modelServer(process.env) : options.models,
+    support: team ? openedSupport : null,
   }
   const closing = new AbortController()
   house.inBackground(bringFiles(house, closing.signal))
   return {
     handle: getRequestListener(front(house, known.identityPath).fetch, { overrideGlobalObjects: false }),
     firstLink: team && !(await anyAccount(db)) ? await makeLink(house, null, FIRST_LINK_LASTS_MS) : null,
+    /** For requests that want another protocol than HTTP. */
+    upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
+      openedSupport().then(
+        ({ upgrade }) => upgrade(request, socket, head),
+        () => socket.destroy(),
+      )
+    },
     async close() {
       closing.abort()
+      await (await support?.catch(() => null))?.close()
       await Promise.all(background)
       await db.destroy()
     },

@@ -1,66 +1,17 @@
-import { auth, type OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
+import { auth } from '@modelcontextprotocol/sdk/client/auth.js'
 import { expect, test } from 'vitest'
-import { PASSWORD, send, testServices } from '../testing-server'
-
-/** A program as the application is one: it keeps what it registered, and listens on another port every time. */
-class Program implements OAuthClientProvider {
-  port = 4000
-  asked = ''
-  private client?: OAuthClientInformationMixed
-  private saved?: OAuthTokens
-  private verifier = ''
-
-  get redirectUrl() {
-    return `http://127.0.0.1:${this.port}/callback`
-  }
-  get clientMetadata() {
-    const redirect_uris = [this.redirectUrl]
-    return { client_name: 'Plovin Arbenza', redirect_uris, token_endpoint_auth_method: 'none', scope: 'b2c' }
-  }
-  state() {
-    return 'state'
-  }
-  clientInformation() {
-    return this.client
-  }
-  saveClientInformation(client: OAuthClientInformationMixed) {
-    this.client = client
-  }
-  tokens() {
-    return this.saved
-  }
-  saveTokens(tokens: OAuthTokens) {
-    this.saved = tokens
-  }
-  saveCodeVerifier(verifier: string) {
-    this.verifier = verifier
-  }
-  codeVerifier() {
-    return this.verifier
-  }
-  redirectToAuthorization(address: URL) {
-    this.asked = address.href
-  }
-}
+import { send, testServices } from '../testing-server'
+import { answerFor, Program } from './testing'
 
 test('a program connects after its user has agreed, finds no tools, and can be disconnected', async () => {
   const server = await testServices()
   const email = 'ines@example.com'
   await server.signIn(email)
-  const { PLOVIN_B2C_URL: base, PLOVIN_ACCOUNT_URL: portal } = server.services.addresses
+  const { addresses } = server.services
+  const { PLOVIN_B2C_URL: base } = addresses
   const serverUrl = `${base}/mcp`
   const program = new Program()
-  const page = (path: string, body: unknown, token = '') =>
-    send('POST', `${portal}/account/api${path}`, body, { origin: portal, authorization: `Bearer ${token}` })
-  const agree = async (path = '/allow') => {
-    const { token } = (await page('/sign-in', { email, password: PASSWORD })).data
-    const wish = Object.fromEntries(new URL(program.asked).searchParams)
-    const { address } = (await page(path, wish, token)).data
-    return new URL(address)
-  }
+  const agree = (path?: '/refuse') => answerFor(program, addresses, { email }, path)
 
   expect(await auth(program, { serverUrl, scope: 'b2c' })).toBe('REDIRECT')
   expect((await fetch(program.asked)).status).toBe(200)
@@ -74,8 +25,7 @@ test('a program connects after its user has agreed, finds no tools, and can be d
   await expect(auth(program, { serverUrl, authorizationCode: code })).rejects.toThrow()
 
   const list = async () => {
-    const client = new Client({ name: 'plovin-arbenza', version: '1.0.0' })
-    await client.connect(new StreamableHTTPClientTransport(new URL(serverUrl), { authProvider: program }))
+    const client = await program.connect(serverUrl)
     const { tools } = await client.listTools()
     await client.close()
     return tools
@@ -99,14 +49,16 @@ test.each([
   'http://thief.example/callback',
   'http://127.0.0.1.thief.example/callback',
   'https://127.0.0.1/callback',
-  'http://127.0.0.1:4000/other',
+  'http://localhost.thief.example/callback',
+  'http://localhost:80@thief.example/callback',
+  'http://127.0.0.1@thief.example/',
 ])('a program at %s can’t register, and gets no code', async address => {
   const server = await testServices()
   const { PLOVIN_B2C_URL: base } = server.services.addresses
   const register = (redirect: string) =>
     send('POST', `${base}/oauth/register`, { client_name: 'Program', redirect_uris: [redirect] })
   expect((await register(address)).status).toBe(400)
-  const { client_id } = await register('http://127.0.0.1/callback')
+  const { client_id } = await register('http://localhost/oauth/callback')
   const wish = {
     response_type: 'code',
     client_id,
@@ -115,6 +67,11 @@ test.each([
   }
   const open = (redirect_uri: string) =>
     fetch(`${base}/account/allow?${new URLSearchParams({ ...wish, redirect_uri })}`)
-  expect((await open('http://127.0.0.1:9/callback')).status).toBe(200)
+  for (const here of [
+    'http://127.0.0.1:9/callback',
+    'http://localhost:9/oauth/callback',
+    'http://localhost:9',
+  ])
+    expect((await open(here)).status, here).toBe(200)
   expect((await open(address)).status).toBe(400)
 })

@@ -2,15 +2,19 @@
 
 import { randomInt } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { createServer, type RequestListener, type Server } from 'node:http'
+import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http'
 import type { Socket } from 'node:net'
 import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
 
 export interface Listener {
   port: number
   /** Lets the requests that are under way finish, at most for the given time. */
   close(patienceMs: number): Promise<void>
 }
+
+/** Gets every request that wants another protocol. Without it, they are answered like all others. */
+export type Upgrade = (request: IncomingMessage, socket: Duplex, head: Buffer) => void
 
 /** Below the ports that systems hand out for outgoing connections: one of those could be taken at the next start. */
 const OWN_PORTS = { from: 20_000, to: 32_000 }
@@ -48,8 +52,10 @@ function rememberedPort(file: string): number | null {
 export async function listen(
   place: { host: string; port: number },
   handle: RequestListener,
+  upgrade?: Upgrade,
 ): Promise<Listener> {
   const server = createServer({ keepAliveTimeout: IDLE_MS }, handle)
+  if (upgrade) server.on('upgrade', upgrade)
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(place, resolve)

@@ -14,8 +14,8 @@ const CODE = 'code of a program'
 const CODE_LASTS_MS = 60_000
 const SCOPE = 'b2c'
 
-/** A program listens on another port every time, so the port doesn't count. */
-const Redirect = z.string().regex(/^http:\/\/127\.0\.0\.1(:\d{1,5})?\/callback$/)
+/** A program listens on another port every time, and each has a path of its own: only the computer counts. */
+const Redirect = z.string().regex(/^http:\/\/(127\.0\.0\.1|localhost)(:\d{1,5})?(\/[^\s\\#]*)?$/)
 
 const Registration = z.object({
   client_name: z.string().trim().min(1).max(100).default('A program'),

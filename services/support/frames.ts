@@ -1,0 +1,59 @@
+// What an application may send through its tunnel, checked as it arrives.
+
+import { z } from 'zod'
+import type { ClientFrame, ResultFrame } from '../../main/mcp-support/support/protocol'
+
+const Offer = {
+  groups: z.object({
+    diagnostics: z.boolean(),
+    pipeline: z.boolean(),
+    screenshot: z.boolean(),
+    code: z.boolean(),
+  }),
+  tools: z.array(
+    z.object({
+      name: z.string(),
+      group: z.enum(['diagnostics', 'pipeline', 'screenshot', 'code']),
+      description: z.string(),
+      inputSchema: z.looseObject({ type: z.literal('object') }),
+    }),
+  ),
+}
+
+const Block = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('text'), text: z.string() }),
+  z.object({ type: z.literal('image'), mimeType: z.enum(['image/jpeg', 'image/png']), data: z.string() }),
+])
+
+const Frame = z.union([
+  z.object({ t: z.literal('ping'), n: z.number() }),
+  z.object({ t: z.literal('result'), id: z.string(), ok: z.literal(true), content: z.array(Block) }),
+  z.object({
+    ...{ t: z.literal('result'), id: z.string(), ok: z.literal(false) },
+    error: z.object({ code: z.string(), message: z.string() }),
+  }),
+  z.object({
+    ...{ t: z.literal('hello'), v: z.literal(1), idToken: z.string(), ...Offer },
+    codeHash: z.string().regex(/^[0-9a-f]{64}$/),
+    ttlMin: z.number().int().positive(),
+    app: z.object({ version: z.string(), platform: z.string(), arch: z.string() }),
+  }),
+  z.object({ t: z.literal('auth'), idToken: z.string() }),
+  z.object({ t: z.literal('caps'), ...Offer }),
+  z.object({ t: z.literal('bye'), reason: z.enum(['user_ended', 'quit', 'expired', 'signed_out']) }),
+])
+
+/** Null for what this server doesn't know. */
+export function readFrame(text: string): ClientFrame | null {
+  try {
+    return Frame.parse(JSON.parse(text))
+  } catch {
+    return null
+  }
+}
+
+/** What came of a call. */
+export type Answer = Pick<Extract<ResultFrame, { ok: true }>, 'ok' | 'content'> | Failure
+export type Failure = Pick<Extract<ResultFrame, { ok: false }>, 'ok' | 'error'>
+
+export const failure = (code: string, message: string): Failure => ({ ok: false, error: { code, message } })
