@@ -1,7 +1,15 @@
 /** What the template editor does to a draft. Each edit gives a new draft, and the same one when there is nothing to do. */
 import type { TemplateLoop, TemplateStage } from '../../../main/session/records'
 import { copyStage, type TemplateDraft } from './draft'
-import { defaultLoopFor, type LoopPhase, newPhase, newPhaseId, normalizeLoop } from './loop'
+import { returnCandidates } from './draft-problem'
+import {
+  defaultLoopFor,
+  type LoopPhase,
+  newPhase,
+  newPhaseId,
+  normalizeLoop,
+  PHASE_DEFAULT_ATTEMPTS,
+} from './loop'
 import { newStageId } from './stage-catalog'
 
 type Stages = readonly TemplateStage[]
@@ -71,6 +79,26 @@ export function moveStageToPhase(draft: TemplateDraft, stageId: string, phaseId:
   const after = rest.findLastIndex(({ id }) => before.includes(id))
   phases[at]!.stageIds.push(stageId)
   return rephased(draft, phases, rest.toSpliced(after + 1, 0, stage))
+}
+
+/** As it is typed and picked: what can't be is told when the template is saved. */
+export function patchPhase(
+  draft: TemplateDraft,
+  phaseId: string,
+  patch: Partial<Pick<LoopPhase, 'name' | 'onFailure'>>,
+): TemplateDraft {
+  if (phaseAt(draft, phaseId) < 0) return draft
+  const phases = draft.loop!.phases.map(phase => (phase.id === phaseId ? { ...phase, ...patch } : phase))
+  return { ...draft, loop: { ...draft.loop!, phases } }
+}
+
+/** To the stage just before the phase; nothing changes where there is none. */
+export function addReturnPath(draft: TemplateDraft, phase: LoopPhase): TemplateDraft {
+  const target = phase.stageIds.length ? returnCandidates(phase, draft.stages).at(-1) : undefined
+  if (!target) return draft
+  return patchPhase(draft, phase.id, {
+    onFailure: { action: 'return', returnToStageId: target.id, maxAttempts: PHASE_DEFAULT_ATTEMPTS },
+  })
 }
 
 /** The new phase stays empty for as long as nothing else changes the phases' stages. */
