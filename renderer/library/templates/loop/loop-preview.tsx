@@ -74,12 +74,13 @@ function Ring({ stages, loop }: Pick<LoopPreviewProps, 'stages' | 'loop'>) {
   const apart = 2 * RADIUS * Math.sin(Math.PI / stations.length)
   const badge = Math.max(6, Math.min(BADGE, Math.floor(apart) - BETWEEN_BADGES))
   const reentry = stageLabel(stages, loop.reentryStageId)
+  const sizes = { height: SIZE, '--badge': `${badge}px` }
   return (
     <div
       role="img"
       aria-label={`${stations.length} phases around the loop, re-entering at ${reentry}`}
       className={styles.ring}
-      style={{ height: SIZE, '--badge': `${badge}px` }}
+      style={sizes}
     >
       <svg viewBox={`${-SIZE / 2} ${-SIZE / 2} ${SIZE} ${SIZE}`} width={SIZE} height={SIZE} aria-hidden>
         <circle r={RADIUS} className={styles.line} />
@@ -96,8 +97,9 @@ function Ring({ stages, loop }: Pick<LoopPreviewProps, 'stages' | 'loop'>) {
       </div>
       {stations.map(({ id, name, caption, closes }, index) => {
         const { x, y } = places[index]!
+        const place = { display: 'contents', '--x': `${x}px`, '--y': `${y}px` }
         return (
-          <div key={id} style={{ '--x': `${x}px`, '--y': `${y}px` }}>
+          <div key={id} style={place}>
             <span title={name} data-tone={closes ? 'success' : 'accent'} className={styles.badge}>
               {badge >= WITH_ICON && <Icon icon={phaseIcon(name)} size={badge / 2} />}
             </span>
