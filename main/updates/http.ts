@@ -1,0 +1,182 @@
+// How the updater asks servers: with a time limit for each attempt, a few attempts, and no more read than expected.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { asFailure, cancelled, UpdateFailure } from './failures'
+
+export interface UpdateLog {
+  info(message: string): void
+  warn(message: string): void
+  error(message: string): void
+}
+
+/** Handed in, so that nothing here depends on the time or the network of a test. */
+export interface UpdateTransport {
+  fetch: typeof fetch
+  /** Ends early when the signal fires. */
+  sleep(ms: number, signal?: AbortSignal): Promise<void>
+  log: UpdateLog
+}
+
+export const sleep: UpdateTransport['sleep'] = (ms, signal) =>
+  wait(ms, undefined, { signal, ref: false }).catch(() => {})
+
+export interface Patience {
+  maxAttempts: number
+  retryBaseMs: number
+  signal?: AbortSignal
+}
+
+export interface RequestOptions extends Patience {
+  timeoutMs: number
+  headers?: Record<string, string>
+}
+
+const MAX_RETRY_AFTER_MS = 60_000
+const MAX_JSON_BYTES = 1_048_576
+/** These answers may be others in a moment. */
+const PASSING = new Set([408, 425, 429])
+
+export function statusFailure(response: Response, address: string): UpdateFailure {
+  const { status, statusText, headers } = response
+  const retryable = status >= 500 || PASSING.has(status)
+  return new UpdateFailure('http', `${address} answered ${[status, statusText].join(' ').trim()}`, {
+    status,
+    retryable,
+    retryAfterMs: retryable ? retryAfter(headers.get('retry-after'), Date.now()) : undefined,
+  })
+}
+
+/** The header holds seconds or a date. */
+export function retryAfter(header: string | null, now: number): number | undefined {
+  if (!header) return undefined
+  const ms = Number.isNaN(Number(header)) ? Date.parse(header) - now : Number(header) * 1000
+  return Number.isFinite(ms) && ms >= 0 ? Math.min(ms, MAX_RETRY_AFTER_MS) : undefined
+}
+
+/** What ended the request counts, not the error that the ended request gave. */
+export function thrownFailure(thrown: unknown, signal: AbortSignal): UpdateFailure {
+  if (signal.reason instanceof UpdateFailure) return signal.reason
+  if (thrown instanceof UpdateFailure) return thrown
+  const { message, cause } = thrown instanceof Error ? thrown : { message: String(thrown), cause: null }
+  const code = (cause as { code?: unknown } | null)?.code
+  return new UpdateFailure('network', code ? `${message} (${code})` : message, { cause: thrown })
+}
+
+/** Clear it after the attempt, however that ended. */
+export function deadline(ms: number, label: string, outer?: AbortSignal) {
+  const limit = new AbortController()
+  const seconds = Math.round(ms / 1000)
+  const late = () => limit.abort(new UpdateFailure('timeout', `${label} took longer than ${seconds} s`))
+  const stop = () => limit.abort(cancelled())
+  const timer = setTimeout(late, ms)
+  if (outer?.aborted) stop()
+  else outer?.addEventListener('abort', stop, { once: true })
+  return {
+    signal: limit.signal,
+    clear() {
+      clearTimeout(timer)
+      outer?.removeEventListener('abort', stop)
+    },
+  }
+}
+
+export async function readCapped(response: Response, limit: number): Promise<Buffer> {
+  const declared = Number(response.headers.get('content-length'))
+  if (declared > limit) {
+    const message = `The answer is ${declared} bytes, more than ${limit} allowed.`
+    throw new UpdateFailure('invalid_response', message)
+  }
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length
+    // Leaving the loop ends the reading.
+    if (size > limit) throw new UpdateFailure('invalid_response', `The answer is more than ${limit} bytes.`)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}
+
+export async function withRetry<T>(
+  label: string,
+  { maxAttempts, retryBaseMs, signal }: Patience,
+  { sleep, log }: Pick<UpdateTransport, 'sleep' | 'log'>,
+  attempt: (number: number) => Promise<T>,
+): Promise<T> {
+  for (let number = 1; ; number++) {
+    try {
+      return await attempt(number)
+    } catch (thrown) {
+      const failure = asFailure(thrown)
+      if (signal?.aborted) throw cancelled()
+      if (!failure.retryable || number >= maxAttempts)
+        throw number === 1 ? failure : afterAll(failure, number)
+      const ms = failure.retryAfterMs ?? retryBaseMs * 2 ** (number - 1)
+      const next = `attempt ${number + 1} of ${maxAttempts} in ${ms} ms`
+      log.warn(`${label} failed (${failure.code}: ${failure.message}); ${next}`)
+      await sleep(ms, signal)
+      if (signal?.aborted) throw cancelled()
+    }
+  }
+}
+
+const afterAll = (failure: UpdateFailure, attempts: number) =>
+  new UpdateFailure(failure.code, `${failure.message} (failed ${attempts} times)`, {
+    status: failure.status,
+    retryable: failure.retryable,
+    cause: failure,
+  })
+
+/** `read` gets what answered with success, and the address that it finally came from. */
+function request<T>(
+  method: 'GET' | 'HEAD',
+  address: string,
+  options: RequestOptions,
+  http: UpdateTransport,
+  read: (response: Response, url: string) => Promise<T>,
+): Promise<T> {
+  const label = `${method} ${address}`
+  return withRetry(label, options, http, async () => {
+    const { signal, clear } = deadline(options.timeoutMs, label, options.signal)
+    try {
+      const headers = { 'cache-control': 'no-cache', ...options.headers }
+      const response = await http.fetch(address, { method, headers, redirect: 'follow', signal })
+      if (!response.ok) {
+        await response.body?.cancel().catch(() => {})
+        throw statusFailure(response, address)
+      }
+      return await read(response, response.url || address)
+    } catch (thrown) {
+      throw thrownFailure(thrown, signal)
+    } finally {
+      clear()
+    }
+  })
+}
+
+export const getJson = (
+  address: string,
+  options: RequestOptions & { parseJson?: (text: string) => unknown },
+  http: UpdateTransport,
+): Promise<{ body: unknown; url: string }> =>
+  request('GET', address, options, http, async (response, url) => {
+    const text = (await readCapped(response, MAX_JSON_BYTES)).toString('utf8')
+    try {
+      return { body: (options.parseJson ?? JSON.parse)(text), url }
+    } catch {
+      throw new UpdateFailure('invalid_response', `${address} didn't answer with JSON.`)
+    }
+  })
+
+/** The size is null where the server doesn't tell that of the file itself. */
+export const head = (
+  address: string,
+  options: RequestOptions,
+  http: UpdateTransport,
+): Promise<{ size: number | null; url: string }> =>
+  request('HEAD', address, options, http, async (response, url) => {
+    await response.body?.cancel().catch(() => {})
+    const isPlain = ['identity', null].includes(response.headers.get('content-encoding'))
+    const size = Number(response.headers.get('content-length'))
+    return { size: isPlain && Number.isSafeInteger(size) && size > 0 ? size : null, url }
+  })
