@@ -27,7 +27,7 @@ import {
   registerMcpHandlers,
   setVaskSource,
 } from './integrations'
-import { registerMcpSupport } from './mcp-support'
+import { endRemoteSupport, registerMcpSupport } from './mcp-support'
 import {
   registerCommentsHandlers,
   registerMetricsHandlers,
@@ -63,6 +63,7 @@ export async function beginApplication(window: WindowSetup, build: string): Prom
   const { app } = shell()
   app.on('ready', () => start(window, build))
   app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit())
+  app.on('will-quit', endRemoteSupport)
   app.on('will-quit', stopDiagnostics)
 }
 

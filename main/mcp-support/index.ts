@@ -4,6 +4,8 @@
 import { registerMcpServer } from './mcp-server'
 import { registerRemoteSupport } from './support'
 
+export { endRemoteSupport } from './support'
+
 /** Once, at start-up. `bridgeProgram`: what MCP clients start that can't speak HTTP. */
 export function registerMcpSupport(bridgeProgram: string): void {
   registerMcpServer(bridgeProgram)

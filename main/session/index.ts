@@ -1,5 +1,6 @@
 // What the rest of the main process may use of signing in, the workspace in effect and the pipeline service.
 
+export { decodeJwt } from './account/claims'
 export { registerAuthHandlers } from './auth-handlers'
 export {
   check as checkConnectivity,
@@ -24,6 +25,7 @@ export {
 } from './gateway/key'
 export { getAccountId, getIdToken, onAnotherUser, onSessionChange } from './id-token'
 export { registerDeepLinkHandlers } from './links'
+export { listeners } from './listeners'
 export { type Fact, type Outbox, outboxOf, tellEnd } from './outbox'
 export { reportNetworkError, reportReachable } from './reachability'
 export {
@@ -122,7 +124,7 @@ export {
   validMode,
   withModes,
 } from './stage-kinds'
-export { stageEnv } from './vault/stage-env'
+export { hideVault, stageEnv } from './vault/stage-env'
 export { registerVaultHandlers } from './vault/vault'
 export {
   list as listWorkspaces,

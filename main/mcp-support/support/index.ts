@@ -1,3 +1,59 @@
-// The channels of remote support, and when a session ends by itself.
+// The channels of remote support, and when a session ends by itself. The session is loaded when the user first wants one.
 
-export function registerRemoteSupport(): void {}
+import { handle, push } from '../../core/bridge/handlers'
+import { RemoteSupportChannels as Channels } from '../../core/bridge/remote-support'
+import { fail, ok, type Result } from '../../core/result'
+import { onSessionChange } from '../../session'
+import { onRemoteSupportChange, supportStatus } from './status'
+
+type Session = typeof import('./session')
+
+let loaded: Session | null = null
+
+async function session(): Promise<Session> {
+  loaded ??= await import('./session')
+  return loaded
+}
+
+export function registerRemoteSupport(): void {
+  onSessionChange(() => loaded?.stopRemoteSupport('signed_out'))
+  onRemoteSupportChange(status => push(Channels.changed, status))
+
+  handle(Channels.status, supportStatus)
+  handle(Channels.start, () =>
+    trying('Couldn’t start remote support on this computer.', async () =>
+      (await session()).startRemoteSupport(),
+    ),
+  )
+  handle(Channels.stop, async () => ok((await session()).stopRemoteSupport()))
+  handle(Channels.setScreenshot, async (_, enabled) =>
+    typeof enabled === 'boolean'
+      ? (await session()).setRemoteSupportScreenshot(enabled)
+      : fail('invalid_input', 'Screenshots are on or off.'),
+  )
+  handle(Channels.codeCandidates, () =>
+    trying('Couldn’t list the projects on this computer.', async () =>
+      ok(await (await import('./consent')).codeCandidates()),
+    ),
+  )
+  handle(Channels.allowCode, async (_, projectIds = null) => {
+    const isChoice = Array.isArray(projectIds) && projectIds.every(id => typeof id === 'string')
+    if (projectIds !== null && !isChoice) return fail('invalid_input', 'Pick the projects to share.')
+    return trying('Couldn’t share the project files.', async () =>
+      (await session()).allowRemoteSupportCode(projectIds),
+    )
+  })
+  handle(Channels.revokeCode, async () => (await session()).revokeRemoteSupportCode())
+}
+
+/** The other side is told that the application quits. Before the log ends, which is still to say so. */
+export const endRemoteSupport = (): void => void loaded?.stopRemoteSupport('quit')
+
+async function trying<T>(failure: string, work: () => Promise<Result<T>>): Promise<Result<T>> {
+  try {
+    return await work()
+  } catch (error) {
+    console.error('[plovin] Remote support:', error)
+    return fail('remote_support_failed', failure)
+  }
+}

@@ -49,6 +49,16 @@ export async function secretsFor(projectId: string, stage: number): Promise<Resu
   return ok(secrets)
 }
 
+/** Lets nothing of the vault be shown or sent, also what no stage has read yet: somebody else is about to look on. */
+export async function hideVault(): Promise<void> {
+  const [listed, key] = await Promise.all([listSecrets(), userKey()])
+  if (!listed.ok || !key.ok) return
+  for (const secret of listed.data) {
+    const value = openedBy(secret, key.data)
+    if (value !== null) hide(secret.name, value)
+  }
+}
+
 const rank = ({ scope }: SecretRecord) => (scope === 'project' ? 1 : 0)
 
 function openedBy(secret: SecretRecord, { key, keyId }: UserKey): string | null {

@@ -1,0 +1,272 @@
+// Answers what a support person's assistant asks over one connection: only what the user lets it see at that moment, a few
+// calls at a time, each answered once and without secrets.
+
+import type { SharedProject, SupportActivity, SupportGroup } from '../records'
+import { logCall, logSupport, recordSupportActivity } from './activity'
+import { type CallFrame, isRecord, LIMITS, type ResultFrame, type SupportGroups } from './protocol'
+import { scrub, scrubContent } from './scrub'
+import { after } from './timer'
+import { type SupportArgs, type SupportBlock, type SupportTool, SupportToolError } from './tool'
+import { TOOL_NAME } from './tools/arguments'
+import { validateArgs } from './validate-args'
+
+const MAX_CONCURRENT_CALLS = 4
+const DEFAULT_CALL_TIMEOUT_MS = 30_000
+/** A tool that keeps its own limit shall have its say first. */
+const CALL_GRACE_MS = 5000
+const SUMMARY_MAX_CHARS = 200
+
+/** Far more than any frame holds: such a result isn't worth being read for secrets. */
+const MAX_CHARS = 4 * LIMITS.MAX_FRAME_BYTES
+
+export interface Dependencies {
+  catalog(): readonly SupportTool[]
+  groups(): SupportGroups
+  isProjectAllowed(projectId: string): boolean
+  allowedProjects(): SharedProject[]
+  send(frame: ResultFrame): void
+  /** As the server has announced them. */
+  limits(): { maxFrameBytes?: number; callTimeoutMs?: number }
+  /** The list of what support has looked at has grown. */
+  onActivity(): void
+}
+
+export type Dispatcher = ReturnType<typeof createDispatcher>
+
+interface Refusal {
+  code: string
+  message: string
+}
+
+interface Job {
+  id: string
+  tool: SupportTool
+  args: SupportArgs
+  summary?: string
+  controller: AbortController
+  timer?: NodeJS.Timeout
+  done: boolean
+}
+
+const UNKNOWN_TOOL: Refusal = {
+  code: 'unknown_tool',
+  message: 'This app has no such tool. Call support_list_tools for the ones it offers.',
+}
+const CANCELLED: Refusal = { code: 'cancelled', message: 'The call was cancelled.' }
+const TIMEOUT: Refusal = { code: 'timeout', message: 'The tool took too long on this computer.' }
+const INTERNAL_ERROR: Refusal = { code: 'internal_error', message: 'The tool failed on this computer.' }
+const TOO_LARGE: Refusal = {
+  code: 'too_large',
+  message: `The result is larger than the tunnel allows (${LIMITS.TEXT_BLOCK_CAP.toLocaleString('en-US')} characters per text block, ${LIMITS.MAX_TEXT_BLOCKS} text blocks, 1 MiB per frame). Ask for less: a smaller limit, a narrower path or the next cursor.`,
+}
+
+const permissionOff = (message: string): Refusal => ({ code: 'permission_off', message })
+const NOT_SHARED = permissionOff('This project’s files aren’t shared on this computer.')
+const GROUP_OFF: Record<SupportGroup, Refusal> = {
+  code: permissionOff('Reading project files is off on this computer.'),
+  screenshot: permissionOff('Screenshots are off on this computer.'),
+  diagnostics: permissionOff('The diagnostics tools are off on this computer.'),
+  pipeline: permissionOff('The pipeline tools are off on this computer.'),
+}
+
+/** For one connection: what isn't answered when it is lost stays unanswered. */
+export function createDispatcher(deps: Dependencies) {
+  let queue: Job[] = []
+  const running = new Map<string, Job>()
+  let closed = false
+
+  function handle({ id, tool: name, args }: CallFrame): void {
+    if (closed || running.has(id) || queue.some(job => job.id === id)) return
+    const isName = TOOL_NAME.test(name)
+    const tool = isName && deps.catalog().find(each => each.name === name)
+    if (!tool) {
+      logCall({ tool: isName ? name : '(invalid tool name)', outcome: 'denied', error: UNKNOWN_TOOL.code })
+      answer(refused(id, UNKNOWN_TOOL))
+      return
+    }
+    const job: Job = { id, tool, args, controller: new AbortController(), done: false }
+    const refusal = screen(job)
+    if (refusal) {
+      refuse(job, refusal)
+    } else {
+      queue.push(job)
+      pump()
+    }
+  }
+
+  function screen(job: Job): Refusal | null {
+    const { tool, args } = job
+    if (!deps.groups()[tool.group]) return GROUP_OFF[tool.group]
+    const problem = validateArgs(tool.inputSchema, args)
+    if (problem) return { code: 'invalid_args', message: problem }
+    job.summary = summaryOf(job)
+    return refusalOf(job)
+  }
+
+  /** What the user doesn't let it see now. */
+  function refusalOf({ tool, args }: Job): Refusal | null {
+    if (!deps.groups()[tool.group]) return GROUP_OFF[tool.group]
+    const isHidden =
+      tool.group === 'code' && typeof args.projectId === 'string' && !deps.isProjectAllowed(args.projectId)
+    return isHidden ? NOT_SHARED : null
+  }
+
+  function pump(): void {
+    while (!closed && running.size < MAX_CONCURRENT_CALLS) {
+      const job = queue.shift()
+      if (!job) return
+      const refusal = refusalOf(job)
+      if (refusal) {
+        refuse(job, refusal)
+      } else {
+        running.set(job.id, job)
+        void run(job)
+      }
+    }
+  }
+
+  async function run(job: Job): Promise<void> {
+    const limit = (deps.limits().callTimeoutMs ?? DEFAULT_CALL_TIMEOUT_MS) + CALL_GRACE_MS
+    job.timer = after(limit, () => stop(job, TIMEOUT))
+    const { isProjectAllowed, allowedProjects } = deps
+    const { signal } = job.controller
+    try {
+      const found = await job.tool.run(job.args, { signal, isProjectAllowed, allowedProjects })
+      if (job.done) return
+      const result = resultOf(job, found)
+      if ('t' in result) settle(job, result, 'ok')
+      else refuse(job, result)
+    } catch (error) {
+      if (!job.done) refuse(job, error instanceof SupportToolError ? error : unexpected(error))
+    }
+  }
+
+  /** What the user has switched off meanwhile isn't sent either. */
+  function resultOf(job: Job, found: unknown): ResultFrame | Refusal {
+    const refusal = refusalOf(job)
+    if (refusal) return refusal
+    const content = cleanContent(found)
+    if (!content) {
+      logSupport(`malformed content of ${job.tool.name}`, 'warn')
+      return INTERNAL_ERROR
+    }
+    if (isTooMuch(content)) return TOO_LARGE
+    const frame: ResultFrame = { t: 'result', id: job.id, ok: true, content: scrubContent(content) }
+    const most = Math.min(deps.limits().maxFrameBytes ?? LIMITS.MAX_FRAME_BYTES, LIMITS.MAX_FRAME_BYTES)
+    return Buffer.byteLength(JSON.stringify(frame)) > most ? TOO_LARGE : frame
+  }
+
+  /** Doesn't wait for the tool: one that goes on all the same is heard by nobody. */
+  function stop(job: Job, reason: Refusal): void {
+    if (job.done) return
+    job.controller.abort()
+    refuse(job, reason)
+  }
+
+  const refuse = (job: Job, reason: Refusal) =>
+    settle(job, refused(job.id, reason), reason.code === 'permission_off' ? 'denied' : 'error', reason.code)
+
+  function settle(job: Job, frame: ResultFrame, outcome: SupportActivity['outcome'], error?: string): void {
+    if (job.done) return
+    job.done = true
+    clearTimeout(job.timer)
+    running.delete(job.id)
+    queue = queue.filter(other => other !== job)
+    answer(frame)
+    const { tool, summary } = job
+    recordSupportActivity({
+      tool: tool.name,
+      group: tool.group,
+      outcome,
+      ...(summary && { summary }),
+      ...(error && { error }),
+    })
+    deps.onActivity()
+    pump()
+  }
+
+  function answer(frame: ResultFrame): void {
+    if (!closed) deps.send(frame)
+  }
+
+  function stopWhere(matches: (job: Job) => boolean, reason: Refusal): void {
+    for (const job of [...queue, ...running.values()]) if (matches(job)) stop(job, reason)
+  }
+
+  return {
+    handle,
+    cancel: (id: string) => stopWhere(job => job.id === id, CANCELLED),
+    groupOff: (group: SupportGroup) => stopWhere(job => job.tool.group === group, GROUP_OFF[group]),
+    projectsChanged: () => stopWhere(job => refusalOf(job) === NOT_SHARED, NOT_SHARED),
+    /** Nothing is answered anymore. */
+    abortAll() {
+      closed = true
+      stopWhere(() => true, CANCELLED)
+    },
+    get pending() {
+      return { running: running.size, queued: queue.length }
+    },
+  }
+}
+
+const refused = (id: string, { code, message }: Refusal): ResultFrame => ({
+  t: 'result',
+  id,
+  ok: false,
+  error: { code, message: toSend(message) },
+})
+
+/** Such a failure may tell anything, so its own words stay here. */
+function unexpected(error: unknown): Refusal {
+  const { name, message } = error instanceof Error ? error : { name: 'Error', message: String(error) }
+  logSupport(toSend(`internal_error: ${name}: ${message}`), 'warn')
+  return INTERNAL_ERROR
+}
+
+const toSend = (message: string) => shortened(scrub(message), LIMITS.MESSAGE_MAX)
+
+const shortened = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length - 1)}…` : text
+
+function summaryOf({ tool, args }: Job): string | undefined {
+  if (tool.group !== 'code') return
+  try {
+    const summary = String(tool.summarize?.(args) ?? '')
+    return shortened(scrub(summary.replace(/\s+/g, ' ').trim()), SUMMARY_MAX_CHARS) || undefined
+  } catch {
+    return
+  }
+}
+
+/** Null when it isn't what a tool may give. */
+function cleanContent(found: unknown): SupportBlock[] | null {
+  if (!Array.isArray(found)) return null
+  const blocks = found.map(cleanBlock)
+  return blocks.includes(null) ? null : (blocks as SupportBlock[])
+}
+
+function cleanBlock(block: unknown): SupportBlock | null {
+  if (!isRecord(block)) return null
+  const { type, text, mimeType, data } = block
+  if (type === 'text' && typeof text === 'string') return { type, text }
+  const isPicture =
+    type === 'image' &&
+    (mimeType === 'image/jpeg' || mimeType === 'image/png') &&
+    typeof data === 'string' &&
+    /^[A-Za-z0-9+/]*={0,2}$/.test(data)
+  return isPicture ? { type, mimeType, data } : null
+}
+
+function isTooMuch(content: readonly SupportBlock[]): boolean {
+  const texts = content.flatMap(block => (block.type === 'text' ? [block.text.length] : []))
+  const chars = content.reduce(
+    (sum, block) => sum + (block.type === 'text' ? block.text : block.data).length,
+    0,
+  )
+  return (
+    content.length > LIMITS.MAX_BLOCKS ||
+    texts.length > LIMITS.MAX_TEXT_BLOCKS ||
+    texts.some(length => length > LIMITS.TEXT_BLOCK_CAP) ||
+    chars > MAX_CHARS
+  )
+}

@@ -1,0 +1,347 @@
+// The one support session of this process: from the click that starts it to whatever ends it. It holds what support may
+// see at each moment; the connection and the answers stand beside it.
+
+import { config } from '../../core/config'
+import { holdRetention } from '../../core/diagnostics'
+import { fail, ok, type Result } from '../../core/result'
+import { shell } from '../../core/shell'
+import { cachedGatewayKey, getIdToken, hideVault } from '../../session'
+import { currentToken } from '../mcp-server/token'
+import type { RemoteSupportStatus } from '../records'
+import { clearSupportActivity, logSupport } from './activity'
+import { agentKeys } from './agent-keys'
+import { prepareCatalog } from './catalog'
+import { askToAllowCode } from './consent'
+import { createDispatcher, type Dispatcher } from './dispatcher'
+import { descriptorsOf, namesOf, offeredTools } from './offer'
+import { ended, type Outcome, outcomeOf } from './outcomes'
+import {
+  type ByeReason,
+  type HelloFrame,
+  isRecord,
+  PROTOCOL_VERSION,
+  REMOTE_SUPPORT_TTL_MIN,
+  type ReceivedFrame,
+  type SupportGroups,
+  tunnelUrl,
+} from './protocol'
+import { clearScrubValues, registerScrubSource, setScrubValue } from './scrub'
+import { changeStatus, preferScreenshot, resetStatus, supportStatus, tellStatus } from './status'
+import { generateCode, hashCode, normalizeCode } from './support-code'
+import { after, inTime } from './timer'
+import type { SupportTool } from './tool'
+import { Tunnel, type TunnelEvent } from './tunnel'
+
+const PREPARE_WAIT_MS = 5000
+const MINUTE_MS = 60_000
+const LONGEST_TTL_MIN = 240
+
+interface Session {
+  codeHash: string
+  catalog: SupportTool[]
+  startedAt: number
+  /** Null until the server has said. */
+  endsAt: number | null
+  endTimer?: NodeJS.Timeout
+  idTokens: string[]
+  limits: { maxFrameBytes?: number; callTimeoutMs?: number }
+  tunnel: Tunnel
+  dispatcher: Dispatcher
+  /** The question for project files that is open. */
+  question: AbortController | null
+  release(): void
+}
+
+let live: Session | null = null
+let beginning: Promise<Result<RemoteSupportStatus>> | null = null
+
+const answer = (): Result<RemoteSupportStatus> => ok(supportStatus())
+
+// ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export async function startRemoteSupport(): Promise<Result<RemoteSupportStatus>> {
+  if (live) return answer()
+  beginning ??= begin().finally(() => {
+    beginning = null
+  })
+  return beginning
+}
+
+async function begin(): Promise<Result<RemoteSupportStatus>> {
+  const url = tunnelUrl(config().b2cUrl)
+  let token: string | null
+  try {
+    token = await getIdToken()
+  } catch {
+    return fail('network_error', 'Couldn’t reach Plovin to check your session. Try again.')
+  }
+  if (!token) return fail('not_signed_in', 'Sign in to Plovin to start remote support.')
+
+  registerScrubSource('mcp token', currentToken)
+  registerScrubSource('gateway key', cachedGatewayKey)
+  const keys = agentKeys()
+  const prepared = prepareCatalog()
+  await inTime(PREPARE_WAIT_MS, Promise.allSettled([prepared, keys, hideVault()]))
+
+  const code = generateCode()
+  clearSupportActivity()
+  const session = createSession(url, hashCode(code) ?? '')
+  live = session
+  const body = normalizeCode(code) ?? ''
+  setScrubValue('support code', [code, `${body.slice(0, 4)}-${body.slice(4)}`, body])
+  keepToken(session, token)
+  resetStatus({ phase: 'connecting', code })
+  logSupport('started')
+  session.tunnel.start()
+  tellStatus()
+  void keys.then(
+    found => session === live && setScrubValue('agent key', found),
+    () => {},
+  )
+  void prepared.then(
+    () => session === live && namesOf(offeredTools()) !== namesOf(session.catalog) && sendCaps(session),
+    () => {},
+  )
+  return answer()
+}
+
+function createSession(url: string, codeHash: string): Session {
+  const offResume = shell().power.on('resume', () => endInTime(session))
+  const releaseLog = holdRetention()
+  const session: Session = {
+    codeHash,
+    catalog: offeredTools(),
+    startedAt: Date.now(),
+    endsAt: null,
+    idTokens: [],
+    limits: {},
+    dispatcher: newDispatcher(() => session),
+    tunnel: new Tunnel({
+      url,
+      getIdToken,
+      hello: idToken => helloOf(session, idToken),
+      mayReconnect: () => session === live && Date.now() < endOf(session),
+      onEvent: event => session === live && onTunnelEvent(session, event),
+    }),
+    question: null,
+    release() {
+      offResume()
+      releaseLog()
+    },
+  }
+  return session
+}
+
+const endOf = ({ endsAt, startedAt }: Session) => endsAt ?? startedAt + REMOTE_SUPPORT_TTL_MIN * MINUTE_MS
+
+function newDispatcher(sessionOf: () => Session): Dispatcher {
+  const isLive = () => sessionOf() === live
+  const sharedProjects = () => {
+    const { groups, codeProjects } = supportStatus()
+    return isLive() && groups.code ? codeProjects : []
+  }
+  return createDispatcher({
+    catalog: () => sessionOf().catalog,
+    groups: () => (isLive() ? supportStatus().groups : NOTHING),
+    isProjectAllowed: id => sharedProjects().some(({ projectId }) => projectId === id),
+    allowedProjects: sharedProjects,
+    send: frame => void (isLive() && sessionOf().tunnel.send(frame)),
+    limits: () => sessionOf().limits,
+    onActivity: () => isLive() && tellStatus(),
+  })
+}
+
+const NOTHING: SupportGroups = { diagnostics: false, pipeline: false, screenshot: false, code: false }
+
+function helloOf(session: Session, idToken: string): HelloFrame {
+  const minutesLeft = Math.ceil(((session.endsAt ?? 0) - Date.now()) / MINUTE_MS)
+  const ttlMin = session.endsAt ? Math.min(Math.max(minutesLeft, 1), LONGEST_TTL_MIN) : REMOTE_SUPPORT_TTL_MIN
+  const { platform, arch } = process
+  const app = { version: shell().app.version || '0.0.0', platform, arch }
+  const { codeHash } = session
+  return { t: 'hello', v: PROTOCOL_VERSION, codeHash, ttlMin, idToken, app, ...capabilities(session) }
+}
+
+const sendCaps = (session: Session) =>
+  session.tunnel.isOpen && session.tunnel.send({ t: 'caps', ...capabilities(session) })
+
+function capabilities(session: Session) {
+  session.catalog = offeredTools()
+  const { groups } = supportStatus()
+  return { groups, tools: descriptorsOf(session.catalog, groups) }
+}
+
+// ── What happens meanwhile ───────────────────────────────────────────────────────────────────────────────────────
+
+function keepToken(session: Session, token: string): void {
+  session.idTokens = [...new Set([token, ...session.idTokens])].slice(0, 2)
+  setScrubValue('id token', session.idTokens)
+}
+
+function onTunnelEvent(session: Session, event: TunnelEvent): void {
+  switch (event.type) {
+    case 'token':
+      keepToken(session, event.idToken)
+      break
+    case 'open':
+      session.dispatcher.abortAll()
+      session.dispatcher = newDispatcher(() => session)
+      break
+    case 'frame':
+      onFrame(session, event.frame)
+      break
+    case 'down':
+      session.dispatcher.abortAll()
+      changeStatus(
+        event.ready
+          ? { phase: 'reconnecting', lastError: null }
+          : { phase: 'connecting', lastError: OFFLINE },
+      )
+      logSupport(`tunnel down, retry in ${Math.round(event.retryInMs / 1000)} s`, 'warn')
+      tellStatus()
+      break
+    case 'ended':
+      end(session, outcomeOf(event.end))
+  }
+}
+
+const OFFLINE = { code: 'offline', message: 'Can’t reach Plovin right now. Trying again…' }
+
+function onFrame(session: Session, frame: ReceivedFrame): void {
+  switch (frame.t) {
+    case 'ready':
+      onReady(session, frame)
+      break
+    case 'attached': {
+      const staff = isRecord(frame.staff) ? frame.staff : {}
+      const at = typeof frame.at === 'string' ? frame.at : new Date().toISOString()
+      changeStatus({ phase: 'attached', staff: { name: textOf(staff.name), email: textOf(staff.email), at } })
+      logSupport('support attached')
+      tellStatus()
+      break
+    }
+    case 'detached':
+      changeStatus({ phase: 'waiting', staff: null })
+      logSupport(`support detached (${frame.reason})`)
+      tellStatus()
+      break
+    case 'call':
+      session.dispatcher.handle(frame)
+      break
+    case 'cancel':
+      session.dispatcher.cancel(frame.id)
+      break
+    case 'end':
+      logSupport(`server ended the session (${frame.reason})`)
+  }
+}
+
+function onReady(session: Session, frame: Extract<ReceivedFrame, { t: 'ready' }>): void {
+  const endsAt = Date.parse(String(frame.expiresAt))
+  if (!Number.isNaN(endsAt)) {
+    session.endsAt = endsAt
+    changeStatus({ expiresAt: new Date(endsAt).toISOString() })
+  }
+  const { maxFrameBytes, callTimeoutMs } = session.limits
+  session.limits = {
+    maxFrameBytes: positive(frame.maxFrameBytes) ?? maxFrameBytes,
+    callTimeoutMs: positive(frame.callTimeoutMs) ?? callTimeoutMs,
+  }
+  changeStatus({ phase: 'waiting', staff: null, lastError: null })
+  logSupport(frame.resumed ? 'tunnel resumed' : 'tunnel ready')
+  tellStatus()
+  endInTime(session)
+}
+
+const positive = (value: unknown) => (typeof value === 'number' && value > 0 ? value : undefined)
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+/** By the clock: a timer stands still while the computer sleeps. */
+function endInTime(session: Session): void {
+  clearTimeout(session.endTimer)
+  if (session !== live || session.endsAt === null) return
+  const left = session.endsAt - Date.now()
+  if (left > 0) session.endTimer = after(left, () => endInTime(session))
+  else stopRemoteSupport('expired')
+}
+
+// ── The end ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+function end(session: Session, outcome: Outcome, bye?: ByeReason): void {
+  if (session !== live) return
+  live = null
+  session.tunnel.stop(bye)
+  session.dispatcher.abortAll()
+  session.question?.abort()
+  clearTimeout(session.endTimer)
+  session.release()
+  clearScrubValues()
+  resetStatus(outcome)
+  const { phase, endedReason, lastError } = outcome
+  logSupport(`ended (${endedReason ?? lastError?.code ?? phase})`, lastError ? 'warn' : 'info')
+  tellStatus()
+}
+
+/** Without a session, the user puts the last one's record away. */
+export function stopRemoteSupport(reason: ByeReason = 'user_ended'): RemoteSupportStatus {
+  if (live) {
+    end(live, ended(reason === 'quit' ? 'user_ended' : reason), reason)
+  } else if (reason === 'user_ended' && supportStatus().phase !== 'off') {
+    clearSupportActivity()
+    resetStatus({ phase: 'off' })
+    tellStatus()
+  }
+  return supportStatus()
+}
+
+// ── What the user lets support see ───────────────────────────────────────────────────────────────────────────────
+
+export function setRemoteSupportScreenshot(enabled: boolean): Result<RemoteSupportStatus> {
+  preferScreenshot(enabled)
+  const { groups } = supportStatus()
+  if (groups.screenshot === enabled) return answer()
+  changeStatus({ groups: { ...groups, screenshot: enabled } })
+  if (live) {
+    if (!enabled) live.dispatcher.groupOff('screenshot')
+    sendCaps(live)
+    logSupport(`screenshots ${enabled ? 'on' : 'off'}`)
+  }
+  tellStatus()
+  return answer()
+}
+
+/** Asks the user first. Projects that were shared before and aren't among these no longer are. */
+export async function allowRemoteSupportCode(
+  projectIds: readonly string[] | null,
+): Promise<Result<RemoteSupportStatus>> {
+  const session = live
+  if (!session) return fail('no_session', 'Start remote support first.')
+  // One question at a time: the latest.
+  session.question?.abort()
+  session.question = new AbortController()
+  const chosen = await askToAllowCode(projectIds, session.question.signal)
+  if (!chosen.ok) return chosen
+  const codeProjects = chosen.data
+  if (!codeProjects || session !== live) return answer()
+  changeStatus({ codeProjects, groups: { ...supportStatus().groups, code: true } })
+  session.dispatcher.projectsChanged()
+  sendCaps(session)
+  logSupport(`project files shared (${codeProjects.length} project${codeProjects.length > 1 ? 's' : ''})`)
+  tellStatus()
+  return answer()
+}
+
+export function revokeRemoteSupportCode(): Result<RemoteSupportStatus> {
+  // A question that is still open would share them again.
+  live?.question?.abort()
+  const { groups } = supportStatus()
+  changeStatus({ codeProjects: [], groups: { ...groups, code: false } })
+  if (!groups.code) return answer()
+  if (live) {
+    live.dispatcher.groupOff('code')
+    sendCaps(live)
+    logSupport('project files no longer shared')
+  }
+  tellStatus()
+  return answer()
+}

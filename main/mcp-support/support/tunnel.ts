@@ -1,0 +1,278 @@
+// The application's end of the support tunnel: connects, keeps the connection alive and its sign-in fresh, connects again
+// after a loss, and knows when it is over for good. What the frames mean is the session's business.
+
+import WebSocket from 'ws'
+import { decodeJwt } from '../../session'
+import {
+  type ByeReason,
+  type ClientFrame,
+  type HelloFrame,
+  LIMITS,
+  PING_EVERY_MS,
+  PONG_TIMEOUT_MS,
+  parseServerFrame,
+  type ReceivedFrame,
+  SUBPROTOCOL,
+  TERMINAL_CLOSE_CODES,
+} from './protocol'
+import { after } from './timer'
+import { probeUpgrade, type UpgradeVerdict, verdictOf } from './upgrade'
+
+const RECONNECT_BASE_MS = 1000
+const RECONNECT_MAX_MS = 30_000
+/** So many failures before the first "ready" mean that there is no way to the server. */
+const FIRST_CONNECT_ATTEMPTS = 3
+/** A server may take the connection and never answer the upgrade. */
+const HANDSHAKE_TIMEOUT_MS = 10_000
+const AUTH_RENEW_BEFORE_MS = 45_000
+const AUTH_RETRY_MS = 5000
+
+/** Tells the server that the application gave up on this connection and makes another. */
+const GIVEN_UP = 4000
+
+export type TunnelEnd =
+  | { kind: 'signed_out' | 'offline' | 'expired' }
+  | { kind: 'end'; reason: string }
+  | { kind: 'closed'; code: number }
+  | { kind: 'refused'; verdict: UpgradeVerdict }
+
+export type TunnelEvent =
+  | { type: 'token'; idToken: string }
+  | { type: 'open' }
+  | { type: 'frame'; frame: Exclude<ReceivedFrame, { t: 'pong' }> }
+  /** `ready`: the session stood before the connection was lost. */
+  | { type: 'down'; retryInMs: number; ready: boolean }
+  | { type: 'ended'; end: TunnelEnd }
+
+export interface TunnelOptions {
+  url: string
+  /** Null when nobody is signed in; fails only on trouble that will pass. */
+  getIdToken(): Promise<string | null>
+  hello(idToken: string): HelloFrame
+  mayReconnect?(): boolean
+  onEvent(event: TunnelEvent): void
+}
+
+export class Tunnel {
+  private readonly opts: TunnelOptions
+  private socket: WebSocket | null = null
+  /** The current socket has opened, and "hello" was sent. */
+  private opened = false
+  private everReady = false
+  /** Before the first "ready". */
+  private failures = 0
+  /** Since the last "ready". */
+  private attempt = 0
+  private stopped = false
+  private token: string | null = null
+  private pingN = 0
+  private pingTimer?: NodeJS.Timeout
+  private watchdog?: NodeJS.Timeout
+  private retryTimer?: NodeJS.Timeout
+  private authTimer?: NodeJS.Timeout
+
+  constructor(opts: TunnelOptions) {
+    this.opts = opts
+  }
+
+  start(): void {
+    void this.connect()
+  }
+
+  get isOpen(): boolean {
+    return this.opened && this.socket?.readyState === WebSocket.OPEN
+  }
+
+  /** False: it wasn't sent, and won't be. */
+  send(frame: ClientFrame): boolean {
+    if (!this.isOpen) return false
+    try {
+      this.socket?.send(JSON.stringify(frame))
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  /** Ends it from this side. The server is told why. */
+  stop(reason?: ByeReason): void {
+    if (this.stopped) return
+    if (reason) this.send({ t: 'bye', reason })
+    this.end(reason ?? 'bye')
+  }
+
+  private end(reason: string): void {
+    this.stopped = true
+    clearTimeout(this.retryTimer)
+    this.detach()?.close(1000, reason)
+  }
+
+  private finish(end: TunnelEnd): void {
+    if (this.stopped) return
+    this.end('ended')
+    this.tell({ type: 'ended', end })
+  }
+
+  private tell(event: TunnelEvent): void {
+    try {
+      this.opts.onEvent(event)
+    } catch (error) {
+      console.error('[plovin] Remote support:', error)
+    }
+  }
+
+  private async connect(): Promise<void> {
+    try {
+      const token = await this.opts.getIdToken()
+      if (this.stopped) return
+      if (token) {
+        this.useToken(token)
+        this.listen(this.open(token), token)
+      } else {
+        this.finish({ kind: 'signed_out' })
+      }
+    } catch {
+      this.retry()
+    }
+  }
+
+  private open(token: string): WebSocket {
+    return new WebSocket(this.opts.url, SUBPROTOCOL, {
+      headers: { authorization: `Bearer ${token}` },
+      maxPayload: LIMITS.MAX_FRAME_BYTES,
+      // Compressing takes a moment, and the last words of an application that quits must be on their way at once.
+      perMessageDeflate: false,
+    })
+  }
+
+  private listen(socket: WebSocket, token: string): void {
+    this.socket = socket
+    this.watch(HANDSHAKE_TIMEOUT_MS)
+    const isCurrent = () => socket === this.socket && !this.stopped
+    socket.on('open', () => isCurrent() && this.onOpen(token))
+    socket.on('message', (data, isBinary) => isCurrent() && this.onMessage(isBinary ? null : String(data)))
+    socket.on('close', code => isCurrent() && this.lose(code, token))
+    // The close that follows does the work.
+    socket.on('error', () => {})
+  }
+
+  private onOpen(token: string): void {
+    this.opened = true
+    try {
+      this.send(this.opts.hello(token))
+    } catch {
+      this.drop('hello failed')
+      return
+    }
+    this.pingN = 0
+    this.pingTimer = setInterval(() => this.send({ t: 'ping', n: ++this.pingN }), PING_EVERY_MS)
+    this.watch()
+    this.scheduleAuth(token)
+    this.tell({ type: 'open' })
+  }
+
+  /** Whatever comes is a sign of life. */
+  private watch(patience = PONG_TIMEOUT_MS): void {
+    clearTimeout(this.watchdog)
+    this.watchdog = setTimeout(() => this.drop('no answer'), patience)
+  }
+
+  private onMessage(text: string | null): void {
+    this.watch()
+    const frame = text === null ? null : parseServerFrame(text)
+    if (!frame || frame.t === 'pong') return
+    if (frame.t === 'ready') {
+      this.everReady = true
+      this.attempt = 0
+      this.failures = 0
+    }
+    this.tell({ type: 'frame', frame })
+    if (frame.t === 'end' && frame.reason !== 'server_shutdown')
+      this.finish({ kind: 'end', reason: String(frame.reason ?? 'ended') })
+  }
+
+  /** Gives up on a socket without waiting for its own end. */
+  private drop(reason: string): void {
+    const { socket, token } = this
+    this.lose(GIVEN_UP, token)
+    socket?.close(GIVEN_UP, reason)
+  }
+
+  private lose(code: number, token: string | null): void {
+    const wasOpen = this.opened
+    this.detach()
+    void this.afterClose(code, wasOpen, token)
+  }
+
+  private detach(): WebSocket | null {
+    const { socket } = this
+    this.socket = null
+    this.opened = false
+    clearInterval(this.pingTimer)
+    clearTimeout(this.watchdog)
+    clearTimeout(this.authTimer)
+    return socket
+  }
+
+  private async afterClose(code: number, wasOpen: boolean, token: string | null): Promise<void> {
+    const isOver = TERMINAL_CLOSE_CODES.has(code)
+    const isRefused = !isOver && !wasOpen && code !== GIVEN_UP
+    const verdict = isRefused && token ? await this.askWhy(token) : 'retry'
+    if (isOver) this.finish({ kind: 'closed', code })
+    else if (verdict !== 'retry') this.finish({ kind: 'refused', verdict })
+    else this.retry()
+  }
+
+  private async askWhy(token: string): Promise<UpgradeVerdict> {
+    const headers = { authorization: `Bearer ${token}`, 'sec-websocket-protocol': SUBPROTOCOL }
+    return verdictOf(await probeUpgrade(this.opts.url, headers))
+  }
+
+  private retry(): void {
+    if (this.stopped) return
+    const isHopeless = !this.everReady && ++this.failures >= FIRST_CONNECT_ATTEMPTS
+    if (isHopeless || this.opts.mayReconnect?.() === false) {
+      this.finish({ kind: isHopeless ? 'offline' : 'expired' })
+      return
+    }
+    const retryInMs = Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** this.attempt++)
+    clearTimeout(this.retryTimer)
+    this.retryTimer = setTimeout(() => void this.connect(), retryInMs)
+    this.tell({ type: 'down', retryInMs, ready: this.everReady })
+  }
+
+  private useToken(token: string): void {
+    if (token === this.token) return
+    this.token = token
+    this.tell({ type: 'token', idToken: token })
+  }
+
+  private scheduleAuth(token: string): void {
+    clearTimeout(this.authTimer)
+    const expiry = jwtExpiry(token)
+    if (expiry === null) return
+    this.authTimer = after(expiry - AUTH_RENEW_BEFORE_MS - Date.now(), () => void this.renew(expiry))
+  }
+
+  private async renew(expiry: number): Promise<void> {
+    const { socket } = this
+    const isStillOpen = () => this.isOpen && socket === this.socket
+    if (!isStillOpen()) return
+    const token = await this.opts.getIdToken().catch(() => this.token)
+    // Who has signed out ends the session elsewhere.
+    if (!isStillOpen() || !token) return
+    if (token !== this.token) {
+      this.useToken(token)
+      this.send({ t: 'auth', idToken: token })
+      this.scheduleAuth(token)
+    } else if (Date.now() < expiry) {
+      this.authTimer = setTimeout(() => void this.renew(expiry), AUTH_RETRY_MS)
+    }
+  }
+}
+
+/** Null when the token doesn't say. */
+export function jwtExpiry(token: string): number | null {
+  const { exp } = decodeJwt(token)
+  return typeof exp === 'number' && Number.isFinite(exp) ? exp * 1000 : null
+}
