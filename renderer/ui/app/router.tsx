@@ -52,7 +52,7 @@ const SETTINGS: RouteObject[] = [
   {
     path: 'support',
     lazy: async () => ({
-      Component: (await import('../../settings/support/support-settings-screen')).SupportSettingsScreen,
+      Component: (await import('../../settings/support/support-screen')).SupportScreen,
     }),
   },
 ]

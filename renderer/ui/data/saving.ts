@@ -10,14 +10,15 @@ export interface SaveWords {
   failed: string
 }
 
-export function useSaving<Name extends string>() {
+/** `shownMs` null: it stays until it is closed. */
+export function useSaving<Name extends string>(shownMs: number | null = SHOWN_MS) {
   const [busy, setBusy] = useState<Name | null>(null)
   const [notice, setNotice] = useState<{ tone: 'success' | 'danger'; text: string } | null>(null)
   useEffect(() => {
-    if (notice?.tone !== 'success') return
-    const timer = setTimeout(() => setNotice(null), SHOWN_MS)
+    if (notice?.tone !== 'success' || shownMs === null) return
+    const timer = setTimeout(() => setNotice(null), shownMs)
     return () => clearTimeout(timer)
-  }, [notice])
+  }, [notice, shownMs])
 
   /** `request` gives the path, or null when the user wanted no file after all. */
   async function save(name: Name, request: () => Promise<Result<string | null>>, words: SaveWords) {

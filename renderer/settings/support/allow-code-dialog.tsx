@@ -1,0 +1,115 @@
+/** Picks the projects whose files support may read. The main process asks once more, and names the folders. */
+import { FolderLock } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { CodeCandidate } from '../../../main/mcp-support/records'
+import { remoteSupport } from '../../ui/data'
+import { Button, Checkbox, Dialog, InlineAlert, SkeletonBar, SkeletonBlock } from '../../ui/kit'
+import styles from './support.module.css'
+import { BLOCKED_NOTE } from './words'
+
+export interface AllowCodeDialogProps {
+  /** The ids of those that are shared already. */
+  shared: string[]
+  onFailure: (message: string) => void
+  onClose: () => void
+}
+
+type Candidates = Awaited<ReturnType<typeof remoteSupport.codeCandidates>>
+
+export function AllowCodeDialog({ shared, onFailure, onClose }: AllowCodeDialogProps) {
+  const [candidates, setCandidates] = useState<Candidates | null>(null)
+  const [picked, setPicked] = useState(new Set(shared))
+  const [saving, setSaving] = useState(false)
+  useEffect(() => {
+    let open = true
+    void remoteSupport.codeCandidates().then(answer => open && setCandidates(answer))
+    return () => {
+      open = false
+    }
+  }, [])
+
+  const projects = candidates?.ok ? candidates.data : []
+  const chosen = projects.map(({ projectId }) => projectId).filter(id => picked.has(id))
+
+  function pick(id: string, isPicked: boolean) {
+    const next = new Set(picked)
+    if (isPicked) next.add(id)
+    else next.delete(id)
+    setPicked(next)
+  }
+
+  async function allow() {
+    if (saving || chosen.length === 0) return
+    setSaving(true)
+    const answer = await remoteSupport.allowCode(chosen)
+    setSaving(false)
+    if (answer.ok) onClose()
+    else onFailure(answer.message)
+  }
+
+  return (
+    <Dialog
+      title="Allow project files"
+      subtitle="Pick the projects Plovin support may read. You confirm once more in the next window."
+      icon={FolderLock}
+      iconTone="warning"
+      busy={saving}
+      onClose={onClose}
+      onSubmit={allow}
+      footerNote={projects.length > 0 && `${chosen.length} of ${projects.length} selected`}
+      footer={
+        <>
+          <Button variant="ghost" disabled={saving} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" variant="primary" loading={saving} disabled={chosen.length === 0}>
+            Allow files
+          </Button>
+        </>
+      }
+    >
+      {candidates?.ok === false ? (
+        <InlineAlert tone="danger" title="Couldn’t list the projects">
+          {candidates.message}
+        </InlineAlert>
+      ) : !candidates ? (
+        <SkeletonBlock label="Looking for projects on this computer">
+          {[1, 2, 3].map(row => (
+            <SkeletonBar key={row} className={styles.loadingRow} />
+          ))}
+        </SkeletonBlock>
+      ) : projects.length === 0 ? (
+        <p className={styles.text}>
+          No project has a checkout on this computer yet. Clone or import a project first.
+        </p>
+      ) : (
+        <Projects {...{ projects, picked, saving }} onPick={pick} />
+      )}
+    </Dialog>
+  )
+}
+
+interface ProjectsProps {
+  projects: CodeCandidate[]
+  picked: ReadonlySet<string>
+  saving: boolean
+  onPick: (id: string, isPicked: boolean) => void
+}
+
+const Projects = ({ projects, picked, saving, onPick }: ProjectsProps) => (
+  <div className={styles.files}>
+    <div className={styles.choices}>
+      {projects.map(({ projectId, name, root }) => (
+        <Checkbox
+          key={projectId}
+          label={name}
+          description={root}
+          checked={picked.has(projectId)}
+          disabled={saving}
+          onChange={event => onPick(projectId, event.target.checked)}
+        />
+      ))}
+    </div>
+    <InlineAlert tone="warning">{BLOCKED_NOTE}</InlineAlert>
+  </div>
+)
