@@ -1,11 +1,12 @@
 // Everything that a support person's assistant may ask of this computer, in four groups that are on or off.
 
+import { codeTools } from './code/tools'
 import type { SupportTool } from './tool'
 
 export { DEFAULT_SUPPORT_GROUPS, defaultGroups } from './groups'
 
 /** Made anew each time: the tools of the pipeline are there only once they are prepared. */
-export const supportTools = (): SupportTool[] => []
+export const supportTools = (): SupportTool[] => [...codeTools()]
 
 /** Prepares, once, what takes time. Never rejects: what can't be prepared is left out, and tried again next time. */
 export const prepareCatalog = async (): Promise<void> => {}

@@ -1,5 +1,6 @@
 // Brings what a tool has found into the form in which it can travel: a few blocks of text, none of them too long.
 
+import { scrub } from '../scrub'
 import type { TextBlock } from '../tool'
 
 /** What passes the tunnel as one block, and how many blocks of text an answer may have. */
@@ -20,9 +21,10 @@ export const fits = (text: string): boolean => text.length <= TOTAL_CHARS
 export const cut = (text: string, length: number): string =>
   text.length > length ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '') : text
 
-/** `hint`: how to ask for less, in a few words. */
+/** `hint`: how to ask for less, in a few words. Secrets go before the text is cut: half of one is recognised by nobody. */
 export function textBlocks(text: string, hint = HINT): TextBlock[] {
-  const whole = fits(text) ? text : shortened(text, hint)
+  const clean = scrub(text)
+  const whole = fits(clean) ? clean : shortened(clean, hint)
   const atLines = split(whole, lineEnd)
   const pieces = atLines.length > MAX_TEXT_BLOCKS ? split(whole, hardEnd, MAX_TEXT_BLOCKS) : atLines
   return pieces.map(piece => ({ type: 'text', text: piece }))
@@ -93,8 +95,9 @@ const withCollections = (_key: string, value: unknown): unknown => {
 export function shrink(value: unknown, limits: ShrinkLimits, depth = 0): unknown {
   const { maxString, maxArray } = limits
   if (typeof value === 'string' && value.length > maxString) {
-    const kept = cut(value, maxString)
-    return `${kept}… [${value.length - kept.length} more characters]`
+    const clean = scrub(value)
+    const kept = cut(clean, maxString)
+    return kept === clean ? clean : `${kept}… [${clean.length - kept.length} more characters]`
   }
   if (typeof value !== 'object' || value === null) return value
   if (depth > MAX_DEPTH) return '[nested too deep]'

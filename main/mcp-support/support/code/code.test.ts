@@ -1,0 +1,292 @@
+// What support may read of a shared project, and what it never sees.
+
+import { appendFileSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { cleanRelative } from './confine'
+import { blockedReason } from './never-shared'
+import { fileHasPrivateKey } from './private-key'
+import { sliceLines } from './read-file'
+import { assertSafeRoot } from './root'
+import { sharedProject } from './testing'
+
+test.each([
+  ['src/main.ts', null],
+  ['.env.example', null],
+  ['config/.env.sample', null],
+  ['docker/config.json', null],
+  ['service-account.yaml', null],
+  ['environment.ts', null],
+  ['.env', 'environment file'],
+  ['config/.env.local', 'environment file'],
+  ['.ENV.PRODUCTION', 'environment file'],
+  ['prod.env', 'environment file'],
+  ['.envrc', '.envrc holds credentials'],
+  ['a/.GIT/config', 'inside .git/'],
+  ['a/.ssh', '.ssh is never shared'],
+  ['a\\.aws\\credentials', 'inside .aws/'],
+  ['id_rsa.pub', 'key or credentials file'],
+  ['.yarnrc.yml', 'key or credentials file'],
+  ['tls/server.PEM', 'key or secrets file'],
+  ['deploy/.docker/config.json', 'Docker credentials'],
+  ['my-service-account.json', 'cloud credentials'],
+  ['terraform.tfstate.backup', 'Terraform state'],
+  // The same files, as some file systems take them.
+  ['.npmrc.', '.npmrc holds credentials'],
+  ['server.key . .', 'key or secrets file'],
+  ['.git /config', 'inside .git/'],
+  ['.e\u200dnv', 'environment file'],
+  ['．ｅｎｖ', 'environment file'],
+  ['.\u017fsh/config', 'inside .ssh/'],
+  ['.\u00dfh/config', 'inside .ssh/'],
+  ['server.\u212aey', 'key or secrets file'],
+])('%s: %s', (path, reason) => expect(blockedReason(path)).toBe(reason))
+
+test.each([
+  [undefined, ''],
+  ['./', ''],
+  ['src/./lib//x/', 'src/lib/x'],
+  ['a/../../b', 'outside_checkout'],
+  ['..', 'outside_checkout'],
+  ['/etc/passwd', 'outside_checkout'],
+  ['C:x', 'outside_checkout'],
+  ['\\x', 'outside_checkout'],
+  ['\\\\host\\share', 'outside_checkout'],
+  ['a\0b', 'invalid_args'],
+  [7, 'invalid_args'],
+  ['a'.repeat(1001), 'invalid_args'],
+])('the path %j is %s', (input, clean) => {
+  for (const windows of [false, true]) {
+    const read = () => {
+      try {
+        return cleanRelative(input, windows)
+      } catch (error) {
+        return (error as { code: string }).code
+      }
+    }
+    expect(read()).toBe(clean)
+  }
+})
+
+test('on Windows a path has two separators and no streams', () => {
+  expect(cleanRelative('a\\b', true)).toBe('a/b')
+  expect(cleanRelative('a\\b', false)).toBe('a\\b')
+  expect(() => cleanRelative('.env::$DATA', true)).toThrow('path can’t contain “:” on Windows.')
+})
+
+test.each([
+  ['/', 'root of the disk'],
+  ['/home/ines', 'home folder'],
+  ['/home', 'home folder'],
+  ['/home/ines/data/services/shop', 'own data folder'],
+  ['/home/ines/data', 'own data folder'],
+  ['/home/ines/shop', null],
+  ['/home/ines/data-of-the-shop', null],
+])('a checkout at %s: %s', async (root, reason) => {
+  const checked = assertSafeRoot(root, { home: '/home/ines', userData: '/home/ines/data' })
+  if (reason) await expect(checked).rejects.toThrow(reason)
+  else await checked
+})
+
+const KEY = [
+  '-----BEGIN RSA PRIVATE KEY-----',
+  ...Array(12).fill('MIIEpAIBAAKCAQEA'),
+  '-----END RSA PRIVATE KEY-----',
+]
+const keyWith = (line: string) => [...KEY.slice(0, 6), line, ...KEY.slice(6)].join('\n')
+
+test('a key is found wherever it stands in a file', async () => {
+  const { elsewhere, writeElsewhere } = sharedProject()
+  const across = writeElsewhere('across', 'x'.repeat(1024 * 1024 - 12) + KEY.join('\n'))
+  expect(await fileHasPrivateKey(across)).toBe(true)
+  const plain = writeElsewhere('plain', 'x'.repeat(1024 * 1024 + 12))
+  expect(await fileHasPrivateKey(plain)).toBe(false)
+  expect(await fileHasPrivateKey(plain, 1024)).toBe(true)
+  expect(await fileHasPrivateKey(elsewhere)).toBe(true)
+  expect(await fileHasPrivateKey(join(elsewhere, 'missing'))).toBe(true)
+})
+
+test('nothing that is never shared comes out, neither by its name nor through git', async () => {
+  const shop = sharedProject()
+  shop.commit('notes.txt', keyWith('FirstPartOfTheKey'))
+  shop.write('.env', 'PASSWORD=never-to-be-seen\n')
+  shop.write('old.txt', 'never-to-be-seen\n')
+  shop.git('add', '--all')
+  shop.git('commit', '--quiet', '--message', 'Add all')
+  shop.git('mv', '.env', 'settings.txt')
+  shop.git('mv', 'old.txt', 'server.pem')
+  shop.commit('notes.txt', keyWith('SecondPartOfTheKey'))
+  shop.commit('settings.txt', 'harmless now\n')
+  shop.write('notes.txt', keyWith('ThirdPartOfTheKey'))
+  shop.write('.ENV.local', 'PASSWORD=never-to-be-seen\n')
+  symlinkSync('.ENV.local', join(shop.path, 'link.txt'))
+  const secret = /never-to-be-seen|PartOfTheKey/
+
+  // The change is in the middle of the key, far from the line that gives it away.
+  for (const args of [
+    {},
+    { base: 'HEAD~2' },
+    { base: 'HEAD~2', head: 'HEAD' },
+    { base: 'HEAD~2', head: 'HEAD~1' },
+  ]) {
+    const patch = await shop.ask('git_diff', args)
+    expect(patch).toContain('diff --git — notes.txt: withheld (it holds a private key)')
+    expect(patch).toContain('  notes.txt (holds a private key)')
+    expect(patch).not.toMatch(secret)
+    expect(patch).not.toMatch(/\.env\b|server\.pem/i)
+  }
+  expect(await shop.ask('git_diff', { base: 'HEAD~2', head: 'HEAD~1' })).toContain(
+    '  settings.txt (renamed from or to a file that is never shared)\n',
+  )
+  for (const query of ['never-to-be-seen', 'PartOfTheKey'])
+    expect((await shop.ask('search', { query })).replace(`“${query}”`, '')).not.toMatch(secret)
+  expect(await shop.ask('search', { query: 'PartOfTheKey' })).toContain('1 file(s) withheld')
+  expect(await shop.ask('read_file', { path: 'notes.txt' })).toBe(
+    'blocked_path: notes.txt holds a private key: it is never shared.',
+  )
+  expect(await shop.ask('read_file', { path: 'link.txt' })).toBe(
+    'blocked_path: link.txt is never shared (environment file).',
+  )
+  expect(await shop.ask('git_log', { path: '.env' })).toBe(
+    'blocked_path: .env is never shared (environment file).',
+  )
+  const { entries } = await shop.json('git_status')
+  expect(entries).toContainEqual({ code: '??', path: '.ENV.local', blocked: true })
+})
+
+test('a project that isn’t shared is refused before anything else', async () => {
+  const shop = sharedProject()
+  for (const [name, args] of [
+    ['git_log', { ref: '--output=x' }],
+    ['read_file', {}],
+    ['list_dir', { depth: 9 }],
+  ] as const)
+    expect(await shop.ask(name, args, 'p2')).toMatch(/^permission_off: The person hasn’t allowed/)
+  expect(await shop.ask('git_status', {}, '../p1')).toBe('invalid_args: projectId has an unexpected format.')
+})
+
+test('a folder is listed in order, and never through links or into what is blocked', async () => {
+  const shop = sharedProject()
+  for (const file of ['src/a/b/c.txt', 'node_modules/x/index.js', '.env']) shop.write(file, 'text')
+  symlinkSync('src', join(shop.path, 'link'))
+  const { entries, truncated } = await shop.json('list_dir', { depth: 3 })
+  expect(truncated).toBe(false)
+  expect(entries).toEqual([
+    { path: '.env', type: 'file', blocked: true },
+    { path: '.git', type: 'dir', blocked: true },
+    { path: 'link', type: 'symlink' },
+    { path: 'node_modules', type: 'dir', notExpanded: true },
+    { path: 'README.md', type: 'file', bytes: 7 },
+    { path: 'src', type: 'dir' },
+    { path: 'src/a', type: 'dir' },
+    { path: 'src/a/b', type: 'dir', notExpanded: true },
+  ])
+  for (let at = 0; at < 1001; at++) writeFileSync(join(shop.path, 'src/a', `${at}.txt`), '')
+  const full = await shop.json('list_dir', { path: 'src', depth: 2 })
+  expect([full.entries.length, full.truncated]).toEqual([1000, true])
+  expect(await shop.ask('list_dir', { path: 'README.md' })).toBe(
+    'invalid_args: README.md is a file: use code_read_file.',
+  )
+})
+
+test('a file is read by lines', async () => {
+  const shop = sharedProject()
+  shop.write('long.txt', Array.from({ length: 3000 }, (_, at) => `line ${at + 1}\n`).join(''))
+  const first = await shop.ask('read_file', { path: 'long.txt' })
+  expect(first).toMatch(/^long\.txt · \d+ bytes · lines 1–400 of 3000 · next: startLine=401\n {2}1│ line 1\n/)
+  expect(first).toMatch(/\n400│ line 400\n$/)
+  expect(await shop.ask('read_file', { path: 'long.txt', startLine: 9000 })).toMatch(
+    /lines 3000–3000 of 3000\n3000│ line 3000\n$/,
+  )
+  shop.write('empty.txt', '')
+  expect(await shop.ask('read_file', { path: 'empty.txt' })).toBe(
+    'empty.txt · 0 bytes · lines 1–1 of 1\n1│ \n',
+  )
+
+  writeFileSync(join(shop.path, 'latin.txt'), Buffer.from('caf\u00e9', 'latin1'))
+  shop.write('binary.txt', 'a\0b')
+  shop.write('large.txt', 'x'.repeat(5 * 1024 * 1024 + 1))
+  mkdirSync(join(shop.path, 'folder'))
+  expect(
+    await Promise.all(
+      ['latin.txt', 'binary.txt', 'large.txt', 'folder', './', 'none'].map(path =>
+        shop.ask('read_file', { path }),
+      ),
+    ),
+  ).toEqual([
+    'binary_file: latin.txt isn’t UTF-8 text.',
+    'binary_file: binary.txt is a binary file.',
+    'too_large: large.txt is 5242881 bytes (the limit is 5 MiB).',
+    'invalid_args: folder is a folder: use code_list_dir.',
+    'invalid_args: path names the checkout itself: use code_list_dir.',
+    'not_found: none isn’t in the checkout.',
+  ])
+})
+
+test('as many long lines are shown as there is room for', () => {
+  const { last, next, body } = sliceLines(`${'x'.repeat(2000)}\n`.repeat(400), 1, 400)
+  expect([last, next]).toEqual([57, 58])
+  expect(body.length).toBeLessThanOrEqual(116_000)
+  expect(sliceLines('x'.repeat(2003), 1, 1).body).toMatch(/x… \[3 more characters on this line\]\n$/)
+})
+
+test('differences are those of git, in conflicts and with odd names too', async () => {
+  const shop = sharedProject()
+  shop.commit('price.txt', 'one\n')
+  shop.git('checkout', '--quiet', '-b', 'other')
+  shop.commit('price.txt', 'theirs\n')
+  shop.git('checkout', '--quiet', 'main')
+  shop.commit('price.txt', 'ours\n')
+  shop.commit('été "8".txt', 'before\n')
+  shop.commit('kind.txt', 'before\n')
+  expect(() => shop.git('merge', 'other')).toThrow()
+  shop.write('été "8".txt', 'after\n')
+  shop.git('rm', '--quiet', '--cached', 'kind.txt')
+  const patch = await shop.ask('git_diff')
+  expect(patch).toMatch(/^worktree vs index · 2 files changed\nU\tprice\.txt\nM\tété "8"\.txt\n\n/)
+  expect(patch).toMatch(/\n ours\n\+=======\n\+theirs\n/)
+  expect(patch).toMatch(/\n-before\n\+after\n/)
+  expect(patch).not.toContain('* Unmerged')
+  expect(await shop.ask('git_diff', { staged: true })).toMatch(/U\tprice\.txt\n/)
+
+  expect(await shop.ask('git_diff', { head: 'main' })).toBe(
+    'invalid_args: head needs base (diff base..head).',
+  )
+  for (const ref of ['--output=x', 'main..other', 'HEAD:price.txt', 'a b'])
+    expect(await shop.ask('git_log', { ref })).toMatch(/^invalid_args: ref must be a branch/)
+  expect(await shop.ask('git_log', { ref: 'nowhere' })).toBe(
+    'not_found: No commit named nowhere in this checkout.',
+  )
+  expect((await shop.json('git_log', { ref: 'HEAD@{0}', limit: 1 })).entries).toHaveLength(1)
+})
+
+test('of many changed files all are named, and the first 300 shown', async () => {
+  const shop = sharedProject()
+  const name = (at: number) => `${'folder'.repeat(5)}/${String(at).padStart(3, '0')}.txt`
+  for (let at = 0; at < 350; at++) shop.write(name(at), 'before\n')
+  shop.git('add', '--all')
+  for (let at = 0; at < 350; at++) appendFileSync(join(shop.path, name(at)), 'after\n')
+  const patch = await shop.ask('git_diff')
+  expect(patch).toMatch(/^worktree vs index · 350 files changed \(cut: narrow with path or use stat\)\n/)
+  expect(patch.match(/^M\t/gm)).toHaveLength(350)
+  expect(patch.match(/^diff --git /gm)).toHaveLength(300)
+})
+
+test('a search says what it left out', async () => {
+  const shop = sharedProject()
+  shop.write('a.txt', 'a (b\n'.repeat(4))
+  shop.write('b.txt', `${'a (b\n'.repeat(4)}--flag\n`)
+  shop.write('.env.example', 'a (b\n')
+  const found = await shop.ask('search', { query: 'a (', maxResults: 5 })
+  expect(found).toMatch(
+    /^5 hits for text “a \(” \(more not shown: narrow the query or path\)\na\.txt:1: a \(b\n/,
+  )
+  expect(await shop.ask('search', { query: 'a (', path: 'a.txt' })).toMatch(
+    /^4 hits for text “a \(” in a\.txt\n/,
+  )
+  expect(await shop.ask('search', { query: 'a (', regex: true })).toMatch(
+    /^invalid_args: The pattern isn’t valid: /,
+  )
+  expect(await shop.ask('search', { query: '--FLAG', ignoreCase: true })).toContain('b.txt:5: --flag')
+  expect(await shop.ask('search', { query: 'nowhere to be found' })).toMatch(/^0 hits for /)
+})

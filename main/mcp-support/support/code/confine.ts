@@ -1,0 +1,79 @@
+// Turns a path that support asks for into a place inside the checkout. No way leads out of it, through links neither, nor
+// to what is never shared.
+
+import { realpath } from 'node:fs/promises'
+import { isAbsolute, join, posix, relative, sep, win32 } from 'node:path'
+import { OS } from '../../../core/platform'
+import { SupportToolError } from '../tool'
+import { bad } from '../tools/arguments'
+import { blockedReason, EXCLUDE_PATHSPECS } from './never-shared'
+import { isWithin } from './root'
+
+const LONGEST_PATH = 1000
+
+export interface ConfinedPath {
+  /** Without links on the way to it. */
+  abs: string
+  /** From the checkout's root, with "/"; empty for the root itself. */
+  rel: string
+}
+
+const outside = (message: string) => new SupportToolError('outside_checkout', message)
+
+const blocked = (path: string, reason: string) =>
+  new SupportToolError('blocked_path', `${path} is never shared (${reason}).`)
+
+/** Without "." and "..": empty for the root. */
+export function cleanRelative(input: unknown, windows = OS.family === 'windows'): string {
+  if (input === undefined || input === null || input === '') return ''
+  if (typeof input !== 'string') throw bad('path must be a string.')
+  if (input.length > LONGEST_PATH) throw bad('path is too long.')
+  if (input.includes('\0')) throw bad('path can’t contain NUL.')
+  const path = windows ? input.replaceAll('\\', '/') : input
+  // Neither system's way to name a whole place counts, whichever this one is.
+  if (posix.isAbsolute(path) || win32.isAbsolute(path) || /^[a-z]:/i.test(path) || isAbsolute(path))
+    throw outside('Use a path relative to the checkout.')
+  if (windows && path.includes(':')) throw bad('path can’t contain “:” on Windows.')
+  const normal = posix.normalize(path).replace(/\/+$/, '')
+  if (normal === '..' || normal.startsWith('../')) throw outside('That path leaves the checkout.')
+  return normal === '.' ? '' : normal
+}
+
+/** Of something that is there. */
+export async function confine(root: string, input: unknown): Promise<ConfinedPath> {
+  const asked = cleanRelative(input)
+  const shown = asked || '.'
+  const path = join(root, asked)
+  if (!isWithin(root, path)) throw outside('That path leaves the checkout.')
+  const reason = blockedReason(asked)
+  if (reason) throw blocked(shown, reason)
+  const abs = await realpath(path).catch(error => {
+    throw unreachable(shown, (error as NodeJS.ErrnoException).code)
+  })
+  if (!isWithin(root, abs)) throw outside(`${shown} points outside the checkout.`)
+  const rel = relOf(root, abs)
+  const realReason = blockedReason(rel)
+  if (realReason) throw blocked(shown, realReason)
+  return { abs, rel }
+}
+
+function unreachable(path: string, code?: string): SupportToolError {
+  if (code === 'ELOOP') return outside(`${path} is a symlink loop.`)
+  const isGone = code === 'ENOENT' || code === 'ENOTDIR'
+  return new SupportToolError('not_found', `${path} ${isGone ? 'isn’t in the checkout' : 'can’t be read'}.`)
+}
+
+export const relOf = (root: string, abs: string): string => relative(root, abs).split(sep).join('/')
+
+/** For git, which looks it up in its own index and commits. Absent: the whole checkout. */
+export function gitPathOf(input: unknown): string | undefined {
+  const path = cleanRelative(input)
+  const reason = blockedReason(path)
+  if (reason) throw blocked(path, reason)
+  return path || undefined
+}
+
+/** Always the very path, from the top of the checkout. */
+export const literal = (path: string): string => `:(top,literal)${path}`
+
+export const pathspecs = (path?: string): string[] => [path ? literal(path) : ':(top)', ...EXCLUDE_PATHSPECS]

@@ -1,0 +1,71 @@
+// What has changed in a checkout, and how its commits came to be.
+
+import type { SupportArgs, SupportCall, TextBlock } from '../tool'
+import { argInt, argString } from '../tools/arguments'
+import { jsonBlocks } from '../tools/results'
+import { gitPathOf, literal } from './confine'
+import { blockedReason } from './never-shared'
+import { commitOf, entriesOf, failed, gitRo, verifyRef } from './read-git'
+import { rootOf } from './root'
+
+const MAX_STATUS_ENTRIES = 1000
+const BRANCH_LINE = '## '
+
+export async function gitStatus(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
+  const { root, display } = await rootOf(args, call)
+  const git = await gitRo(root, call.signal)
+  const head = await commitOf(git, 'HEAD')
+  const options = ['--porcelain=v1', '-z', '-b', '--untracked-files=all', '--no-renames']
+  const result = await git('status', ...options, '--ignore-submodules=all')
+  if (result.code !== 0) throw failed('status', result)
+  const lines = entriesOf(result.stdout)
+  const branch = lines.find(line => line.startsWith(BRANCH_LINE))
+  const entries = lines
+    .filter(line => line && line !== branch)
+    .map(line => ({ code: line.slice(0, 2), path: line.slice(3) }))
+  return jsonBlocks({
+    checkout: display,
+    branch: branch?.slice(BRANCH_LINE.length) ?? null,
+    head,
+    entries: entries
+      .slice(0, MAX_STATUS_ENTRIES)
+      .map(entry => (blockedReason(entry.path) ? { ...entry, blocked: true } : entry)),
+    truncated: result.truncated || entries.length > MAX_STATUS_ENTRIES,
+  })
+}
+
+const LOG_FIELDS = ['%H', '%h', '%an', '%ae', '%aI', '%P', '%s']
+
+export async function gitLog(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
+  const { root, display } = await rootOf(args, call)
+  const ref = argString(args, 'ref', { max: 200 })
+  const path = gitPathOf(argString(args, 'path', { max: 1000 }))
+  const limit = argInt(args, 'limit', { min: 1, max: 100, def: 30 })
+  const skip = argInt(args, 'skip', { min: 0, max: 1_000_000, def: 0 })
+  const git = await gitRo(root, call.signal)
+  const about = { checkout: display, ref: ref ?? 'HEAD', path: path ?? null }
+  const start = ref ? await verifyRef(git, ref) : await commitOf(git, 'HEAD')
+  // A repository without commits.
+  if (!start) return jsonBlocks({ ...about, entries: [], truncated: false })
+  const result = await git(
+    ...['log', '--no-ext-diff', '--no-textconv', '--no-show-signature', '--no-color', '--encoding=UTF-8'],
+    ...[`--max-count=${limit}`, `--skip=${skip}`, '-z', `--format=${LOG_FIELDS.join('%x00')}`],
+    ...['--end-of-options', start, '--', ...(path ? [literal(path)] : [])],
+  )
+  if (result.code !== 0) throw failed('log', result)
+  const entries = parseLog(result.stdout)
+  return jsonBlocks({ ...about, entries, truncated: result.truncated }, 'use a smaller limit')
+}
+
+/** No field has a NUL, whatever somebody wrote into a commit. */
+function parseLog(output: string) {
+  const fields = entriesOf(output)
+  const commits = Array.from({ length: Math.floor(fields.length / LOG_FIELDS.length) }, (_, at) =>
+    fields.slice(at * LOG_FIELDS.length, (at + 1) * LOG_FIELDS.length),
+  )
+  return commits.map(([sha, short, author, email, at, parents = '', subject]) => ({
+    ...{ sha, short, author, email, at },
+    parents: parents.split(' ').filter(Boolean),
+    subject,
+  }))
+}

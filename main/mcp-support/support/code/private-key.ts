@@ -1,0 +1,35 @@
+// Finds private keys in files that their names don't give away. What can't be read counts as one.
+
+import { openPlain } from './open-plain'
+
+const PRIVATE_KEY = /-----BEGIN[A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/
+/** The same for git's own search. */
+export const PRIVATE_KEY_PATTERN = '-----BEGIN[A-Z0-9 ]*PRIVATE KEY( BLOCK)?-----'
+/** Longer than any such line that programs write: one may lie across two pieces. */
+const PRIVATE_KEY_OVERLAP = 96
+const PIECE_BYTES = 1024 * 1024
+const LIMIT_BYTES = 64 * 1024 * 1024
+
+export const hasPrivateKey = (text: string): boolean => PRIVATE_KEY.test(text)
+
+export async function fileHasPrivateKey(path: string, limitBytes = LIMIT_BYTES): Promise<boolean> {
+  const file = await openPlain(path).catch(() => null)
+  if (!file) return true
+  try {
+    const found = await file.stat()
+    if (!found.isFile() || found.size > limitBytes) return true
+    const piece = Buffer.alloc(Math.min(found.size, PIECE_BYTES) || 1)
+    let carry = ''
+    for (;;) {
+      const { bytesRead } = await file.read(piece, 0, piece.length, null)
+      if (!bytesRead) return false
+      const text = carry + piece.toString('latin1', 0, bytesRead)
+      if (hasPrivateKey(text)) return true
+      carry = text.slice(-PRIVATE_KEY_OVERLAP)
+    }
+  } catch {
+    return true
+  } finally {
+    await file.close().catch(() => {})
+  }
+}

@@ -1,0 +1,125 @@
+// Reads lines of a text file of a checkout.
+
+import type { FileHandle } from 'node:fs/promises'
+import { scrub } from '../scrub'
+import {
+  type SupportArgs,
+  type SupportCall,
+  type SupportErrorCode,
+  SupportToolError,
+  type TextBlock,
+} from '../tool'
+import { argInt, argString, bad, checkAborted } from '../tools/arguments'
+import { cut, TOTAL_CHARS, textBlocks } from '../tools/results'
+import { type ConfinedPath, confine } from './confine'
+import { openPlain } from './open-plain'
+import { hasPrivateKey } from './private-key'
+import { real, rootOf } from './root'
+
+const MAX_FILE_BYTES = 5 * 1024 * 1024
+const MAX_LINES = 1000
+const LINE_CHARS = 2000
+/** What is left for the head. */
+const BODY_CHARS = TOTAL_CHARS - 1000
+
+export async function readCodeFile(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
+  const { root } = await rootOf(args, call)
+  const path = argString(args, 'path', { required: true, max: 1000 })
+  const startLine = argInt(args, 'startLine', { min: 1, max: 10_000_000, def: 1 })
+  const maxLines = argInt(args, 'maxLines', { min: 1, max: MAX_LINES, def: 400 })
+  const place = await confine(root, path)
+  if (!place.rel) throw bad('path names the checkout itself: use code_list_dir.')
+  const { text, bytes } = await readText(place)
+  checkAborted(call.signal)
+  const { first, last, total, next, body } = sliceLines(text, startLine, maxLines)
+  const head = `${place.rel} · ${bytes} bytes · lines ${first}–${last} of ${total}`
+  const more = next ? ` · next: startLine=${next}` : ''
+  return textBlocks(`${head}${more}\n${body}`, `continue with startLine=${next ?? last + 1}`)
+}
+
+async function readText(place: ConfinedPath): Promise<{ text: string; bytes: number }> {
+  const { abs, rel } = place
+  const refuse = (code: SupportErrorCode, what: string) => new SupportToolError(code, `${rel} ${what}`)
+  const file = await openPlain(abs).catch(error => {
+    throw notOpened(rel, (error as NodeJS.ErrnoException).code)
+  })
+  try {
+    // A folder on the way may have become a link since.
+    if ((await real(abs)) !== abs) throw refuse('outside_checkout', 'is a symlink.')
+    const found = await file.stat()
+    if (found.isDirectory()) throw bad(`${rel} is a folder: use code_list_dir.`)
+    if (!found.isFile()) throw refuse('blocked_path', 'isn’t a regular file.')
+    if (found.size > MAX_FILE_BYTES) throw refuse('too_large', `is ${found.size} bytes (the limit is 5 MiB).`)
+    const content = await readUpTo(file, found.size)
+    if (content.includes(0)) throw refuse('binary_file', 'is a binary file.')
+    const text = decode(content)
+    if (text === null) throw refuse('binary_file', 'isn’t UTF-8 text.')
+    if (hasPrivateKey(text)) throw refuse('blocked_path', 'holds a private key: it is never shared.')
+    return { text, bytes: content.length }
+  } finally {
+    await file.close().catch(() => {})
+  }
+}
+
+function notOpened(path: string, code?: string): SupportToolError {
+  if (code === 'ELOOP' || code === 'EMLINK')
+    return new SupportToolError('outside_checkout', `${path} is a symlink.`)
+  if (code === 'EISDIR') return bad(`${path} is a folder: use code_list_dir.`)
+  return new SupportToolError(
+    'not_found',
+    `${path} ${code === 'ENOENT' ? 'isn’t in the checkout' : 'can’t be read'}.`,
+  )
+}
+
+/** A file may grow while it is read, or lose what it had. */
+async function readUpTo(file: FileHandle, size: number): Promise<Buffer> {
+  const content = Buffer.alloc(size)
+  let length = 0
+  while (length < size) {
+    const { bytesRead } = await file.read(content, length, size - length, length)
+    if (!bytesRead) break
+    length += bytesRead
+  }
+  return content.subarray(0, length)
+}
+
+function decode(content: Buffer): string | null {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(content)
+  } catch {
+    return null
+  }
+}
+
+interface Lines {
+  /** The first and the last line that are shown. */
+  first: number
+  last: number
+  total: number
+  /** The line after the last one. */
+  next: number | null
+  body: string
+}
+
+export function sliceLines(text: string, startLine: number, maxLines: number, budget = BODY_CHARS): Lines {
+  const lines = text.split(/\r?\n/)
+  if (lines.length > 1 && !lines.at(-1)) lines.pop()
+  const total = lines.length
+  const first = Math.min(startLine, total)
+  const digits = String(Math.min(total, first + maxLines)).length
+  let body = ''
+  let last = first - 1
+  for (const line of lines.slice(first - 1, first - 1 + maxLines)) {
+    const row = `${String(last + 1).padStart(digits)}│ ${shortened(line)}\n`
+    if (body && body.length + row.length > budget) break
+    body += row
+    last++
+  }
+  return { first, last, total, next: last < total ? last + 1 : null, body }
+}
+
+function shortened(text: string): string {
+  const line = text.length > LINE_CHARS ? scrub(text) : text
+  const kept = cut(line, LINE_CHARS)
+  return kept === line ? line : `${kept}… [${line.length - kept.length} more characters on this line]`
+}

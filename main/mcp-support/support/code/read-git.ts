@@ -1,0 +1,182 @@
+// Runs git for support: it reads, changes nothing, starts no other program and reaches no other place, whatever the
+// repository's settings ask for. They come from whoever made the repository.
+
+import { execFile } from 'node:child_process'
+import { homedir } from 'node:os'
+import { type Env, OS } from '../../../core/platform'
+import { firstLine, getShellEnv, pathValue, trackChild, which } from '../../../core/process'
+import { SupportToolError } from '../tool'
+import { bad, checkAborted } from '../tools/arguments'
+import { cut } from '../tools/results'
+import { ownRepository } from './own-repository'
+
+const GIT_TIMEOUT_MS = 15_000
+const GIT_MAX_BUFFER = 8 * 1024 * 1024
+const PROBE_MAX_BUFFER = 256 * 1024
+
+export interface GitResult {
+  /** 0 as well when the output was cut. */
+  code: number
+  stdout: string
+  stderr: string
+  truncated: boolean
+}
+
+/** One command in the checkout. */
+export type ReadGit = (...args: string[]) => Promise<GitResult>
+
+const SAFE_CONFIG = [
+  'core.fsmonitor=false',
+  'core.hooksPath=/dev/null',
+  'core.quotepath=off',
+  'core.pager=cat',
+  'core.untrackedCache=false',
+  'diff.autoRefreshIndex=false',
+  'log.showSignature=false',
+  'diff.noprefix=false',
+  'color.ui=false',
+  'gc.auto=0',
+  'maintenance.auto=false',
+  'status.submoduleSummary=false',
+  'protocol.allow=never',
+  // Files that would be read wherever they are.
+  'core.attributesFile=/dev/null',
+  'diff.orderFile=/dev/null',
+  'log.mailmap=false',
+  // Would tell of the time when a file had another name.
+  'log.follow=false',
+].flatMap(setting => ['-c', setting])
+
+/** Nothing else of the application's environment, nor of the user's, reaches git. */
+export async function gitEnv(): Promise<Env> {
+  const own = await getShellEnv()
+  const known = (name: string) => own[name] ?? process.env[name]
+  const windows = ['SystemRoot', 'USERPROFILE', 'HOMEDRIVE', 'HOMEPATH', 'TEMP', 'TMP', 'ComSpec']
+  const kept = OS.family === 'windows' ? windows.filter(known).map(name => [name, known(name)]) : []
+  return {
+    PATH: pathValue(own, OS.family) ?? pathValue(process.env, OS.family) ?? '',
+    HOME: known('HOME') ?? homedir(),
+    LANG: 'en_US.UTF-8',
+    LC_ALL: 'en_US.UTF-8',
+    GIT_OPTIONAL_LOCKS: '0',
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_PAGER: 'cat',
+    PAGER: 'cat',
+    GIT_NO_REPLACE_OBJECTS: '1',
+    // Of a partial clone, git fetches what is missing. `protocol.allow` isn't enough: the repository can allow single ones.
+    GIT_ALLOW_PROTOCOL: 'none',
+    GIT_NO_LAZY_FETCH: '1',
+    ...Object.fromEntries(kept),
+  }
+}
+
+let known: string | null = null
+
+async function bin(env: Env): Promise<string> {
+  known ??= await which('git', env)
+  if (!known) throw notInstalled()
+  return known
+}
+
+const notInstalled = () => new SupportToolError('not_found', 'git isn’t installed on this computer.')
+
+/** For the commands of one call. */
+export async function gitRo(root: string, signal: AbortSignal): Promise<ReadGit> {
+  const gitDir = await ownRepository(root)
+  const env = await gitEnv()
+  const program = await bin(env)
+  // Both folders are named: git would look for others, and the repository can name another one itself.
+  const base = ['-C', root, `--git-dir=${gitDir}`, `--work-tree=${root}`, '--no-optional-locks', '--no-pager']
+  const run = (args: string[], maxBuffer = GIT_MAX_BUFFER) =>
+    exec(program, [...base, ...SAFE_CONFIG, ...args], env, signal, maxBuffer)
+  const own = [...(await neutralFilters(run)), ...(await ownExcludes(run))]
+  return (...args) => run([...own, ...args])
+}
+
+type Run = (args: string[], maxBuffer?: number) => Promise<GitResult>
+
+const FILTER_KEY = /^filter\.(.*)\.(?:clean|smudge|process|required)$/is
+
+/** Filters are programs that git runs on the files that it reads. */
+async function neutralFilters(run: Run): Promise<string[]> {
+  const pattern = '^filter\\..*\\.(clean|smudge|process|required)$'
+  const result = await run(['config', '--null', '--get-regexp', pattern], PROBE_MAX_BUFFER)
+  if (result.code === 1) return []
+  if (result.code !== 0) throw failed('config', result)
+  const keys = result.stdout.split('\0').map(entry => entry.split('\n', 1)[0] ?? '')
+  const drivers = new Set(keys.flatMap(key => FILTER_KEY.exec(key)?.[1] ?? []))
+  // Such a name can't be written in an option, and the filter would stay on.
+  if (result.truncated || [...drivers].some(name => /[=\uFFFD]/.test(name)))
+    throw new SupportToolError(
+      'internal_error',
+      'The repository’s settings have filters that can’t be switched off: git isn’t run there.',
+    )
+  return [...drivers].flatMap(name => [
+    ...['-c', `filter.${name}.clean=`, '-c', `filter.${name}.smudge=`],
+    ...['-c', `filter.${name}.process=`, '-c', `filter.${name}.required=false`],
+  ])
+}
+
+/** What is ignored in all repositories is the user's own list. A repository can name another file for it. */
+async function ownExcludes(run: Run): Promise<string[]> {
+  const { code, stdout } = await run(['config', '--global', '--includes', '--get', 'core.excludesFile'])
+  return ['-c', `core.excludesFile=${code === 0 ? stdout.trimEnd() : '~/.config/git/ignore'}`]
+}
+
+export function exec(
+  file: string,
+  args: string[],
+  env: Env,
+  signal: AbortSignal,
+  maxBuffer: number,
+): Promise<GitResult> {
+  checkAborted(signal)
+  return new Promise((resolve, reject) => {
+    const options = { env, signal, maxBuffer, timeout: GIT_TIMEOUT_MS, killSignal: 'SIGKILL' } as const
+    const child = execFile(file, args, { ...options, windowsHide: true }, (error, stdout, stderr) => {
+      const code = error?.code as string | number | null | undefined
+      const truncated = code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
+      if (!error || truncated) return resolve({ code: 0, stdout, stderr, truncated })
+      if (signal.aborted) return reject(new SupportToolError('cancelled', 'The call was cancelled.'))
+      if (error.killed) return reject(new SupportToolError('timeout', 'git took longer than 15 s.'))
+      if (code === 'ENOENT') return reject(notInstalled())
+      if (typeof code === 'number') return resolve({ code, stdout, stderr, truncated })
+      reject(new SupportToolError('internal_error', `git couldn’t run: ${cut(error.message, 200)}`))
+    })
+    trackChild(child, file)
+    child.stdin?.end()
+  })
+}
+
+export function whyFailed({ code, stderr }: GitResult): string {
+  const line = firstLine(stderr).trim() || `git exited with ${code}`
+  return cut(line.replace(/^(?:fatal|error):\s*/i, ''), 300)
+}
+
+export const failed = (command: string, result: GitResult): SupportToolError =>
+  new SupportToolError('internal_error', `git ${command} failed: ${whyFailed(result)}`)
+
+const REF = /^(?!-)(?!.*\.\.)[A-Za-z0-9_@./{}~^+-]{1,200}$/
+
+export function checkRef(ref: string): void {
+  if (!REF.test(ref)) throw bad('ref must be a branch, tag or commit (no options, ranges or paths).')
+}
+
+/** The commit that a ref names. */
+export async function verifyRef(git: ReadGit, ref: string): Promise<string> {
+  checkRef(ref)
+  const sha = await commitOf(git, ref)
+  if (!sha) throw new SupportToolError('not_found', `No commit named ${ref} in this checkout.`)
+  return sha
+}
+
+/** Null: there is none. */
+export async function commitOf(git: ReadGit, ref: string): Promise<string | null> {
+  const args = ['--verify', '--quiet', '--end-of-options', `${ref}^{commit}`]
+  const { code, stdout } = await git('rev-parse', ...args)
+  const sha = stdout.trim()
+  return code === 0 && /^[0-9a-f]{40,64}$/.test(sha) ? sha : null
+}
+
+/** What git ends with a NUL each. A last one that was cut would be another name. */
+export const entriesOf = (output: string): string[] => output.split('\0').slice(0, -1)

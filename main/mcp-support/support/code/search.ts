@@ -1,0 +1,109 @@
+// Searches the text files of a checkout. What git finds counts only once the file may be shown.
+
+import { scrub } from '../scrub'
+import type { SupportArgs, SupportCall, TextBlock } from '../tool'
+import { argBool, argInt, argString, bad, checkAborted } from '../tools/arguments'
+import { cut, textBlocks } from '../tools/results'
+import { confine, pathspecs } from './confine'
+import { blockedReason } from './never-shared'
+import { fileHasPrivateKey } from './private-key'
+import { failed, type GitResult, gitRo, type ReadGit, whyFailed } from './read-git'
+import { rootOf } from './root'
+
+const MAX_RESULTS = 300
+const HIT_CHARS = 400
+
+interface Hit {
+  path: string
+  /** From 1. */
+  line: number
+  text: string
+}
+
+export async function searchCode(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
+  const { root } = await rootOf(args, call)
+  const query = argString(args, 'query', { required: true, max: 300 })
+  if (/[\0\r\n]/.test(query)) throw bad('query is one line of text.')
+  const regex = argBool(args, 'regex') ?? false
+  const ignoreCase = argBool(args, 'ignoreCase') ?? false
+  const path = argString(args, 'path', { max: 1000 })
+  const maxResults = argInt(args, 'maxResults', { min: 1, max: MAX_RESULTS, def: 100 })
+  const scope = path ? (await confine(root, path)).rel : ''
+
+  const git = await gitRo(root, call.signal)
+  const result = await grep(git, maxResults, [
+    ...(ignoreCase ? ['-i'] : []),
+    ...[regex ? '-E' : '-F', '-e', query, '--', ...pathspecs(scope)],
+  ])
+  if (result.code > 1) throw searchFailed(result)
+
+  const mayShow = new Map<string, boolean>()
+  const hits: Hit[] = []
+  let isCut = result.truncated
+  for (const hit of parseGrep(result.stdout)) {
+    checkAborted(call.signal)
+    const known = mayShow.get(hit.path) ?? (await isShared(root, hit.path))
+    mayShow.set(hit.path, known)
+    if (!known) continue
+    if (hits.length === maxResults) {
+      isCut = true
+      break
+    }
+    hits.push(hit)
+  }
+  const withheld = [...mayShow.values()].filter(shown => !shown).length
+  const head = [
+    `${hits.length} ${hits.length === 1 ? 'hit' : 'hits'} for ${regex ? 'regex' : 'text'} “${query}”`,
+    scope && ` in ${scope}`,
+    isCut && ' (more not shown: narrow the query or path)',
+    withheld > 0 && ` · ${withheld} file(s) withheld (blocked or holding a private key)`,
+  ]
+  const lines = hits.map(({ path: file, line, text }) => `${file}:${line}: ${shortened(text)}`)
+  return textBlocks([head.filter(Boolean).join(''), ...lines].join('\n'), 'narrow the query or the path')
+}
+
+function shortened(text: string): string {
+  const line = text.length > HIT_CHARS ? scrub(text) : text
+  return line.length > HIT_CHARS ? `${cut(line, HIT_CHARS)}…` : line
+}
+
+const OPTIONS = [
+  ...['-n', '-I', '-z', '--no-color', '--no-textconv', '--untracked', '--full-name'],
+  ...['--no-column', '--no-recurse-submodules'],
+]
+
+async function grep(git: ReadGit, maxResults: number, query: string[]): Promise<GitResult> {
+  const result = await git('grep', ...OPTIONS, '--max-count', `${maxResults}`, ...query)
+  // Git before 2.38 has no such limit.
+  const isUnknown = result.code === 129 && result.stderr.includes('max-count')
+  return isUnknown ? git('grep', ...OPTIONS, ...query) : result
+}
+
+const ABOUT_PATTERN = /-e option|regex|regular expression|unmatched|not balanced|invalid/i
+
+function searchFailed(result: GitResult) {
+  const reason = whyFailed(result)
+  return ABOUT_PATTERN.test(reason) ? bad(`The pattern isn’t valid: ${reason}`) : failed('grep', result)
+}
+
+/** Path, NUL, number, NUL, and the line to its end. A last one that was cut is left out. */
+export function parseGrep(output: string): Hit[] {
+  const hits: Hit[] = []
+  for (let at = 0; at < output.length; ) {
+    const pathEnd = output.indexOf('\0', at)
+    const lineEnd = pathEnd < 0 ? -1 : output.indexOf('\0', pathEnd + 1)
+    const end = lineEnd < 0 ? -1 : output.indexOf('\n', lineEnd + 1)
+    if (end < 0) break
+    const line = Number(output.slice(pathEnd + 1, lineEnd))
+    if (Number.isInteger(line) && line > 0)
+      hits.push({ path: output.slice(at, pathEnd), line, text: output.slice(lineEnd + 1, end) })
+    at = end + 1
+  }
+  return hits
+}
+
+async function isShared(root: string, path: string): Promise<boolean> {
+  if (blockedReason(path)) return false
+  const place = await confine(root, path).catch(() => null)
+  return place !== null && !(await fileHasPrivateKey(place.abs))
+}
