@@ -6,7 +6,7 @@ import { holdRetention } from '../../core/diagnostics'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { cachedGatewayKey, getIdToken, hideVault } from '../../session'
-import { currentToken } from '../mcp-server/token'
+import { accountToken, currentToken } from '../mcp-server/token'
 import type { RemoteSupportStatus } from '../records'
 import { clearSupportActivity, logSupport } from './activity'
 import { agentKeys } from './agent-keys'
@@ -81,7 +81,7 @@ async function begin(): Promise<Result<RemoteSupportStatus>> {
   registerScrubSource('gateway key', cachedGatewayKey)
   const keys = agentKeys()
   const prepared = prepareCatalog()
-  await inTime(PREPARE_WAIT_MS, Promise.allSettled([prepared, keys, hideVault()]))
+  await inTime(PREPARE_WAIT_MS, Promise.allSettled([prepared, keys, hideVault(), accountToken()]))
 
   const code = generateCode()
   clearSupportActivity()

@@ -17,7 +17,8 @@ export interface Connection {
 
 export async function tunnelServer() {
   const connections: Connection[] = []
-  const server = createServer()
+  // Whatever else the application asks it for isn't there.
+  const server = createServer((_, response) => response.writeHead(404).end())
   const sockets = new WebSocketServer({ noServer: true })
   const control = {
     connections,

@@ -6,6 +6,7 @@ import { initDiagnostics } from '../../core/diagnostics'
 import { explainFailure, redact, run } from '../../core/process'
 import { createKeyStore } from '../../shell/key-store'
 import { sessionChanged } from '../id-token'
+import { call } from '../service/client'
 import { createProject } from '../service/projects'
 import { appendRunLogs, getAllRunLogs, startRun } from '../service/runs'
 import { must, type TestServices, testServices } from '../testing'
@@ -13,7 +14,8 @@ import { resolve } from '../workspace/access'
 import { invite } from '../workspace/members'
 import { keyIdOf, open, seal } from './envelope'
 import { readNewSecret, readNewValue } from './input'
-import { secretsFor, stageEnv } from './stage-env'
+import { userKey } from './secrets'
+import { hideVault, secretsFor, stageEnv } from './stage-env'
 import { beginAnew, create, remove, rotate, rotateMasterKey, state } from './vault'
 
 const project = async () =>
@@ -73,6 +75,18 @@ test('a stage reads its secrets, and nothing that it prints, logs or sends tells
   ].join()
   expect(printed).toContain('[redacted API_TOKEN]')
   for (const secret of [token, lines[1]!, lines[2]!]) expect(everything).not.toContain(secret)
+})
+
+test('all of it can be hidden before any stage has read it', async () => {
+  await testServices()
+  const { key } = must(await userKey())
+  const identity = { name: 'OLD_TOKEN', scope: 'workspace', projectId: null } as const
+  // As an earlier start of the application has left it.
+  const envelope = seal('kept since last week', key, identity)
+  must(await call('POST', '/secrets', { ...identity, stages: [3], envelope }))
+  expect(redact('kept since last week')).toBe('kept since last week')
+  await hideVault()
+  expect(redact('kept since last week')).toBe('[redacted OLD_TOKEN]')
 })
 
 async function withBen(services: TestServices) {
