@@ -33,7 +33,10 @@ test('templates are drafted, published and followed, and one of them is the defa
   expect(codeOf(await builder('GET', `${path}/template-switch?templateId=${draft.id}`))).toBe(
     'validation_failed',
   )
-  expect((await builder('POST', `/templates/${draft.id}/publish`)).data.status).toBe('published')
+  const publish = (version: number) =>
+    builder('POST', `/templates/${draft.id}/publish`, undefined, { 'if-match': `"${draft.id}:${version}"` })
+  expect(codeOf(await publish(2))).toBe('precondition_failed')
+  expect((await publish(1)).data.status).toBe('published')
   const saves = await Promise.all([save({ isDefault: true }, 1), save({ isDefault: true }, 1)])
   expect(saves.map(codeOf).sort()).toEqual([200, 'precondition_failed'])
   const defaults = (await builder('GET', '/templates')).data.map(

@@ -9,6 +9,7 @@ import { type App, allowed, type Caller } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { type Db, hold, type Tx } from '../storage/database'
 import { readPipelineFile, writePipelineFile } from './pipeline-yaml'
+import type { Row } from './rows'
 import { Template } from './template-form'
 import { pipelineOfRow, templateRecord, templateRow, withStandardTemplate } from './template-store'
 
@@ -79,10 +80,7 @@ export function templateRoutes(app: App, house: House): void {
     const saved = await db.transaction().execute(async tx => {
       await hold(tx, 'templates', id)
       const row = await templateRow(tx, caller.workspaceId, id)
-      const based = c.req.header('if-match')
-      if (based !== undefined && based !== `"${id}:${row.version}"`) {
-        throw new Refusal('precondition_failed', `${row.name} was saved by someone else meanwhile.`)
-      }
+      checkVersion(row, c.req.header('if-match'))
       if (template.isDefault && row.status !== 'published') throw notPublished()
       if (row.status === 'published' && !template.stages.length) throw withoutStages()
       await tx
@@ -103,16 +101,29 @@ export function templateRoutes(app: App, house: House): void {
 
   app.post('/templates/:id/publish', allowed('canManageTemplates'), async c => {
     const caller = c.get('caller')
-    const row = await templateRow(db, caller.workspaceId, c.req.param('id'))
-    if (!JSON.parse(row.stages).length) throw withoutStages()
-    await db.updateTable('templates').set({ status: 'published' }).where('id', '=', row.id).execute()
-    return answer(c, await one(db, caller, row.id))
+    const id = c.req.param('id')
+    const published = await db.transaction().execute(async tx => {
+      await hold(tx, 'templates', id)
+      const row = await templateRow(tx, caller.workspaceId, id)
+      checkVersion(row, c.req.header('if-match'))
+      if (!JSON.parse(row.stages).length) throw withoutStages()
+      await tx.updateTable('templates').set({ status: 'published' }).where('id', '=', id).execute()
+      return one(tx, caller, id)
+    })
+    return answer(c, published)
   })
 
   app.get('/templates/:id/export', async c => {
     const row = await templateRow(db, c.get('caller').workspaceId, c.req.param('id'))
     return c.body(writePipelineFile(row, pipelineOfRow(row)), 200, { 'content-type': 'application/yaml' })
   })
+}
+
+/** Whoever names the version that they have seen changes no other one. */
+function checkVersion({ id, name, version }: Row<'templates'>, seen: string | undefined) {
+  if (seen !== undefined && seen !== `"${id}:${version}"`) {
+    throw new Refusal('precondition_failed', `${name} was saved by someone else meanwhile.`)
+  }
 }
 
 const notPublished = () =>

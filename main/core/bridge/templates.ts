@@ -17,7 +17,8 @@ export interface TemplatesRequests {
   'templates:list': () => Result<PipelineTemplate[]>
   'templates:create': (input: TemplateInput) => Result<PipelineTemplate>
   'templates:update': (id: string, version: number, input: TemplateInput) => Result<PipelineTemplate>
-  'templates:publish': (id: string) => Result<PipelineTemplate>
+  /** Refused when the template has a newer version than the one that is named. */
+  'templates:publish': (id: string, version?: number) => Result<PipelineTemplate>
   'templates:exportYaml': (id: string, name: string) => Result<string | null>
   'templates:importYaml': (content: string) => Result<ImportedTemplate>
 }

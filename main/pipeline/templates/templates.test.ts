@@ -61,7 +61,10 @@ test('a template is saved, edited, published and comes back from its file as it 
   expect(await ask('templates:update', draft.id, 1, LOOP)).toMatchObject({
     error: { code: 'precondition_failed' },
   })
-  expect(must(await ask('templates:publish', draft.id)).status).toBe('published')
+  expect(await ask('templates:publish', draft.id, 1)).toMatchObject({
+    error: { code: 'precondition_failed' },
+  })
+  expect(must(await ask('templates:publish', draft.id, 2)).status).toBe('published')
   expect(must(await ask('templates:list')).map(({ name }) => name)).toEqual([LOOP.name, 'Standard MVP'])
 
   const asked: unknown[] = []

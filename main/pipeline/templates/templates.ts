@@ -29,14 +29,22 @@ export function registerTemplatesHandlers(): void {
   handle(TemplatesChannels.list, list)
   handle(TemplatesChannels.create, (_, input) => create(input))
   handle(TemplatesChannels.update, (_, id, version, input) => update(text(id), Number(version), input))
-  handle(TemplatesChannels.publish, (_, id) =>
-    received(call('POST', `${at(id)}/publish`, undefined, idempotent())),
+  handle(TemplatesChannels.publish, (_, id, version) =>
+    received(
+      call('POST', `${at(id)}/publish`, undefined, {
+        ...idempotent(),
+        ...(version !== undefined && seen(text(id), Number(version))),
+      }),
+    ),
   )
   handle(TemplatesChannels.exportYaml, (from, id, name) => exportYaml(from, text(id), text(name)))
   handle(TemplatesChannels.importYaml, (_, content) => importYaml(typeof content === 'string' ? content : ''))
 }
 
 const at = (id: unknown) => path`/templates/${text(id)}`
+
+/** The version that the user has before them: the service changes no newer one. */
+const seen = (id: string, version: number) => ({ 'if-match': `"${id}:${version}"` })
 
 async function list(): Promise<Result<PipelineTemplate[]>> {
   const templates = await readPages('/templates', { limit: '100' }, { each: known, maxPages: MAX_PAGES })
@@ -53,8 +61,7 @@ async function create(input: TemplateInput): Promise<Result<PipelineTemplate>> {
 /** Refused when the template has a newer version than the one that was edited. */
 async function update(id: string, version: number, input: TemplateInput): Promise<Result<PipelineTemplate>> {
   const template = clean(input)
-  const edited = { 'if-match': `"${id}:${version}"` }
-  return template.ok ? received(call('PUT', at(id), template.data, edited)) : template
+  return template.ok ? received(call('PUT', at(id), template.data, seen(id, version))) : template
 }
 
 async function received(pending: Promise<Result<PipelineTemplate>>): Promise<Result<PipelineTemplate>> {
