@@ -1,6 +1,6 @@
 /** Every setting of a template's stage. What is chosen here counts when the template is saved. */
 import { Trash2 } from 'lucide-react'
-import { useId } from 'react'
+import { useEffect, useId, useRef } from 'react'
 import type { StageMode, TemplateStage } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import {
@@ -39,11 +39,16 @@ export function StageEditor({
   onCollapse,
 }: StageEditorProps) {
   const gates = useId()
+  const form = useRef<HTMLDivElement>(null)
+  // Opened at the end of the list, it would lie out of sight.
+  useEffect(() => {
+    form.current?.parentElement?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+  }, [])
   const disabled = !editable
   const modes = modeOptions(stage.kind)
   const chosen = modes.find(({ mode }) => mode === (stage.mode ?? null)) ?? modes[0]
   return (
-    <div className={styles.editor}>
+    <div ref={form} className={styles.editor}>
       <div className={styles.fields}>
         <Field label="Stage name">
           <Input

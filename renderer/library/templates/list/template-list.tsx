@@ -1,0 +1,133 @@
+/** The workspace's templates, to find and pick the one for the editor. */
+import { Info, Plus } from 'lucide-react'
+import { memo } from 'react'
+import type { TemplateLoop, TemplateStage } from '../../../../main/session/records'
+import { stageSummary } from '../../../projects/template-model'
+import { Button, cx, Icon, Pane, PaneHead, Pill, SearchInput } from '../../../ui/kit'
+import styles from './template-list.module.css'
+
+export interface TemplateItem {
+  /** Null for a new template that was never saved. */
+  id: string | null
+  name: string
+  description: string
+  stages: readonly TemplateStage[]
+  loop: TemplateLoop | null
+  isDefault: boolean
+  draft: boolean
+  unsaved: boolean
+  /** "Used by 4 projects" */
+  usage: string
+}
+
+export interface TemplateListProps {
+  items: readonly TemplateItem[]
+  selectedId: string | null
+  query: string
+  canCreate: boolean
+  onQuery: (query: string) => void
+  onSelect: (id: string | null) => void
+  onScratch: () => void
+}
+
+export function TemplateList({
+  items,
+  selectedId,
+  query,
+  canCreate,
+  onQuery,
+  onSelect,
+  onScratch,
+}: TemplateListProps) {
+  const wanted = query.trim()
+  const shown = items.filter(({ name, description }) =>
+    `${name} ${description}`.toLowerCase().includes(wanted.toLowerCase()),
+  )
+  return (
+    <Pane>
+      <PaneHead title="Templates">
+        {canCreate && (
+          <Button variant="ghost" size="sm" icon={Plus} onClick={onScratch}>
+            Start from scratch
+          </Button>
+        )}
+      </PaneHead>
+      <div className={styles.search}>
+        <SearchInput
+          aria-label="Search templates"
+          placeholder="Search templates"
+          value={query}
+          onChange={event => onQuery(event.target.value)}
+        />
+      </div>
+      <div className={styles.scroller}>
+        <ul aria-label="Templates">
+          {shown.map(item => (
+            <Entry key={item.id ?? 'new'} item={item} selected={item.id === selectedId} onSelect={onSelect} />
+          ))}
+        </ul>
+        {wanted && !shown.length && <p className={styles.nothing}>No template matches “{wanted}”.</p>}
+      </div>
+      <footer className={styles.foot}>
+        <p className={styles.purpose}>
+          The blueprint a project starts from. Linear templates run once; loop templates re-enter at Plan
+          after every release.
+        </p>
+        <p className={styles.copies}>
+          <Icon icon={Info} size={13} />
+          Projects keep a copy of the template they were created with. When you change a template, each
+          project can resync from its Pipeline.
+        </p>
+      </footer>
+    </Pane>
+  )
+}
+
+interface EntryProps {
+  item: TemplateItem
+  selected: boolean
+  onSelect: (id: string | null) => void
+}
+
+/** Not drawn again while another template is typed in. */
+const Entry = memo(function Entry({ item, selected, onSelect }: EntryProps) {
+  const name = item.name.trim()
+  return (
+    <li>
+      <button
+        type="button"
+        aria-current={selected || undefined}
+        className={styles.entry}
+        onClick={() => onSelect(item.id)}
+      >
+        <span className={styles.title}>
+          <span title={name} className={cx(styles.name, !name && styles.untitled)}>
+            {name || 'Untitled template'}
+          </span>
+          {item.isDefault && (
+            <Pill size="sm" tone="accent">
+              Default
+            </Pill>
+          )}
+          {item.loop && (
+            <Pill size="sm" tone="success">
+              Loop
+            </Pill>
+          )}
+          {item.draft && <Pill size="sm">Draft</Pill>}
+          {item.unsaved && (
+            <Pill size="sm" tone="warning">
+              {item.id === null ? 'Not saved' : 'Unsaved'}
+            </Pill>
+          )}
+        </span>
+        <span title={item.description} className={cx(styles.description, !item.description && styles.none)}>
+          {item.description || 'No description'}
+        </span>
+        <span className={styles.facts}>
+          {stageSummary(item.stages, item.loop)} · {item.usage}
+        </span>
+      </button>
+    </li>
+  )
+})

@@ -1,0 +1,160 @@
+/** The pipeline that a project made from the template would begin with. Nothing is created for it. */
+import { Eye } from 'lucide-react'
+import { Fragment, useState } from 'react'
+import type { TemplateStage } from '../../../../main/session/records'
+import { STATUS_META } from '../../../integrations/catalog'
+import { gateText, type StageOutput, type ToolStatuses } from '../../../projects/pipeline/stages/rules'
+import { StageRow } from '../../../projects/pipeline/stages/stage-row'
+import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
+import {
+  firstIterationIds,
+  GATE_META,
+  gateDescription,
+  iterationStartId,
+  phaseOf,
+  phaseSpan,
+  stageLabel,
+  type TemplateDraft,
+} from '../../../projects/template-model'
+import { counted, pad2, toolName } from '../../../ui/format'
+import { Button, Dialog, Icon, InlineAlert } from '../../../ui/kit'
+import { loopOf, nameOf } from '../data/words'
+import styles from './preview-dialog.module.css'
+
+const OUTPUT_KIND: Partial<Record<TemplateStage['kind'], StageOutput['kind']>> = {
+  implementation: 'repo',
+  deploy_test: 'url',
+  deploy_production: 'url',
+}
+
+export interface PreviewDialogProps {
+  draft: TemplateDraft
+  toolStatus: ToolStatuses
+  onClose: () => void
+}
+
+export function PreviewDialog({ draft, toolStatus, onClose }: PreviewDialogProps) {
+  const { stages } = draft
+  const [expanded, setExpanded] = useState<string | null>(null)
+  const loop = loopOf(draft)
+  const onlyFirst = loop ? firstIterationIds(loop, stages) : []
+  const restart = loop && stageLabel(stages, iterationStartId(loop, stages) ?? loop.reentryStageId)
+  return (
+    <Dialog
+      width={880}
+      icon={Eye}
+      title={`${nameOf(draft)} — as a new project`}
+      subtitle="The pipeline a project created from this template starts with. Nothing is created."
+      footerNote={footerNote(stages, restart)}
+      footer={
+        <Button autoFocus onClick={onClose}>
+          Close
+        </Button>
+      }
+      flush
+      onClose={onClose}
+    >
+      <BlockedTools stages={stages} toolStatus={toolStatus} />
+      {stages.map((stage, index) => {
+        const phase = phaseOf(loop, stage.id)
+        return (
+          <Fragment key={stage.id}>
+            {phase?.stageIds[0] === stage.id && (
+              <h3 className={styles.phase}>
+                <span className={styles.phaseName}>{phase.name.trim() || 'Phase'}</span> ·{' '}
+                {phaseSpan(phase, stages)}
+              </h3>
+            )}
+            <StageRow
+              stage={{
+                number: index + 1,
+                name: stage.name.trim() || 'Untitled stage',
+                status: 'not_started',
+                stale: false,
+                lastRunAt: null,
+              }}
+              output={{ label: stage.artifactName || '—', kind: OUTPUT_KIND[stage.kind] ?? 'file' }}
+              chips={chipsFor(stage.tools, toolStatus)}
+              expanded={stage.id === expanded}
+              onToggle={() => setExpanded(stage.id === expanded ? null : stage.id)}
+            >
+              <StageNote
+                stage={stage}
+                index={index}
+                total={stages.length}
+                onlyFirst={onlyFirst.includes(stage.id)}
+              />
+            </StageRow>
+          </Fragment>
+        )
+      })}
+      {restart && (
+        <p className={styles.phase}>
+          <span className={styles.phaseName}>Maintain</span> · the backlog, incidents and feedback feed the
+          next iteration, which starts again at {restart}
+        </p>
+      )}
+    </Dialog>
+  )
+}
+
+function footerNote(stages: readonly TemplateStage[], restart: string | null) {
+  const starts =
+    stages[0]?.kind === 'premise'
+      ? 'stage 01 starts as soon as the project is created'
+      : 'stage 01 opens when the project is created'
+  const parts = [counted(stages.length, 'stage'), starts]
+  if (restart) parts.push(`loops back to ${restart.split(' ')[0]} after stage ${pad2(stages.length)} ships`)
+  return parts.join(' · ')
+}
+
+/** Nothing is said while nobody knows how the tools are. */
+function BlockedTools({
+  stages,
+  toolStatus,
+}: Pick<PreviewDialogProps, 'toolStatus'> & Pick<TemplateDraft, 'stages'>) {
+  if (!toolStatus) return null
+  const blocked = [...new Set(stages.flatMap(({ tools }) => tools))].filter(
+    tool => toolStatus.get(tool) !== 'connected',
+  )
+  if (!blocked.length) return null
+  const named = blocked.map(tool => {
+    const { label } = STATUS_META[toolStatus.get(tool) ?? 'disconnected']
+    return `${toolName(tool)} (${label.toLowerCase()})`
+  })
+  return (
+    <InlineAlert tone="warning" className={styles.blocked}>
+      A stage can’t start while one of its tools needs attention: {named.join(', ')}.
+    </InlineAlert>
+  )
+}
+
+interface StageNoteProps {
+  stage: TemplateStage
+  index: number
+  total: number
+  onlyFirst: boolean
+}
+
+function StageNote({ stage, index, total, onlyFirst }: StageNoteProps) {
+  const { gate, kind, maxAttempts } = stage
+  const { icon, option } = GATE_META[gate]
+  return (
+    <div className={styles.note}>
+      <p className={styles.gate}>
+        <Icon icon={icon} size={13} />
+        <span>
+          After this stage: {option.toLowerCase()}. {gateDescription(gate, stage, index, total)}
+          {maxAttempts > 1 && ` Retries up to ${maxAttempts} attempts on failure.`}
+        </span>
+      </p>
+      {kind === 'deploy_production' && <p>Gate: {gateText({ kind, number: index + 1, gateMode: gate })}</p>}
+      {onlyFirst && (
+        <p>
+          Runs in the first iteration only: later iterations keep{' '}
+          {stage.artifactName.trim() ? `the approved ${stage.artifactName.trim()}` : 'it approved'}.
+        </p>
+      )}
+    </div>
+  )
+}
