@@ -12,7 +12,12 @@ import { type Interface, interfaceOf } from './interfaces'
 /** What the model says to one request. With a tool call the agent comes back with the tool's result. */
 export interface Reply {
   text?: string
-  call?: { tool: string; input: Record<string, unknown> }
+  call?: {
+    tool: string
+    input: Record<string, unknown>
+    /** Where Codex puts the tools of an MCP server. */
+    namespace?: string
+  }
   /** In place of everything else. */
   error?: { status: number; message: string }
   /** The connection breaks off after the first half of the answer. */

@@ -88,6 +88,7 @@ const responses: Interface = {
         id: newId('fc'),
         call_id: newId('call'),
         name: call.tool,
+        namespace: call.namespace,
         arguments: JSON.stringify(call.input),
       },
     ].filter(item => !!item)

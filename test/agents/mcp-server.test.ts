@@ -1,0 +1,147 @@
+// The real assistants as clients of the application's own MCP server: each is connected with what the settings page gives to
+// copy, calls a tool, and calls it again in the same turn after the application was restarted.
+
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, onTestFinished, test } from 'vitest'
+import { listActivity } from '../../main/mcp-support/mcp-server/activity'
+import { setPrefs } from '../../main/mcp-support/mcp-server/prefs'
+import { startMcpServer, status, stopMcpServer } from '../../main/mcp-support/mcp-server/server'
+import { setBridgeProgram } from '../../main/mcp-support/mcp-server/stdio'
+import { testServices } from '../../main/session/testing'
+import { clientConfigs } from '../../renderer/settings/mcp-server/clients'
+import { makeModel } from '../doubles/model'
+import { startWebDoubles } from '../doubles/web'
+import { AGENTS, type Agent, realEnv } from './programs'
+
+const MODEL = 'm1'
+/** Long enough for the application to be restarted meanwhile. */
+const THINKING_MS = 3000
+
+interface World {
+  env: Record<string, string>
+  /** Puts a file into the user's home folder. */
+  put(path: string, content: string): void
+  platform: string
+}
+
+type Way = 'http' | 'stdio'
+
+interface Assistant {
+  /** What it calls the tool. */
+  tool: string
+  namespace?: string
+  /** Takes the lines as its user would. */
+  connect(world: World, way: Way, lines: Record<string, string>): void
+  /** How it is asked something without a terminal. */
+  ask: string[]
+  /** Where it never begins a session anew: its user has to say "/mcp refresh". */
+  stays?: Way
+}
+
+const ASSISTANTS: Record<Agent, Assistant> = {
+  claude: {
+    tool: 'mcp__plovin-sdlc__whoami',
+    connect({ env, put }, way, lines) {
+      if (way === 'http') execFileSync('sh', ['-c', lines.claude!], { env, cwd: env.HOME })
+      else put('.claude.json', lines.stdio!)
+    },
+    ask: ['claude', '-p', '--allowedTools', 'mcp__plovin-sdlc__whoami', '--', 'Who am I?'],
+  },
+  codex: {
+    tool: 'whoami',
+    namespace: 'mcp__plovin_sdlc',
+    connect({ put, platform }, way, lines) {
+      const { command, args, env } = JSON.parse(lines.stdio!).mcpServers['plovin-sdlc']
+      const pairs = Object.entries(env).map(([name, value]) => `${name} = ${JSON.stringify(value)}`)
+      const stdio = `[mcp_servers.plovin-sdlc]\ncommand = ${JSON.stringify(command)}\nargs = ${JSON.stringify(args)}\nenv = { ${pairs.join(', ')} }`
+      const provider = `[model_providers.plovin]\nname = "Plovin"\nbase_url = "${platform}/v1"\nenv_key = "GEMINI_API_KEY"\nwire_api = "responses"`
+      const model = `model_provider = "plovin"\nmodel = "${MODEL}"`
+      put('.codex/config.toml', [model, provider, way === 'http' ? lines.codex : stdio, ''].join('\n\n'))
+    },
+    ask: ['codex', 'exec', '--json', '--skip-git-repo-check', 'Who am I?'],
+  },
+  gemini: {
+    tool: 'mcp_plovin-sdlc_whoami',
+    connect({ put }, way, lines) {
+      const servers = JSON.parse(way === 'http' ? lines.cursor! : lines.stdio!)
+      const security = { auth: { selectedType: 'gemini-api-key' } }
+      put('.gemini/settings.json', JSON.stringify({ security, ...servers }))
+    },
+    ask: ['gemini', '--skip-trust', '--yolo', '-p', 'Who am I?'],
+    stays: 'http',
+  },
+  opencode: {
+    tool: 'plovin-sdlc_whoami',
+    connect({ put, platform }, way, lines) {
+      const read = (text: string) => JSON.parse(text).mcpServers['plovin-sdlc']
+      const { command, args, env } = read(lines.stdio!)
+      const server =
+        way === 'http'
+          ? { type: 'remote', ...read(lines.cursor!) }
+          : { type: 'local', command: [command, ...args], environment: env }
+      const provider = {
+        npm: '@ai-sdk/openai-compatible',
+        name: 'Plovin',
+        options: { baseURL: `${platform}/v1`, apiKey: 'k' },
+        models: { [MODEL]: { name: MODEL } },
+      }
+      const model = `plovin/${MODEL}`
+      put(
+        '.config/opencode/opencode.json',
+        JSON.stringify({
+          provider: { plovin: provider },
+          model,
+          small_model: model,
+          mcp: { 'plovin-sdlc': server },
+        }),
+      )
+    },
+    ask: ['opencode', 'run', 'Who am I?'],
+  },
+}
+
+test.each(AGENTS.flatMap(agent => (['http', 'stdio'] as const).map(way => [agent, way] as const)))(
+  '%s connects by %s, calls a tool, and again after a restart of the application',
+  async (agent, way) => {
+    const services = await testServices()
+    services.settings({ PLOVIN_USER_DATA_DIR: services.userData })
+    setBridgeProgram(join(import.meta.dirname, '../../bridge-tool/mcp-bridge.mjs'))
+    setPrefs({ enabled: true, port: 40_000 + Math.floor(Math.random() * 9000) })
+    await startMcpServer()
+    onTestFinished(stopMcpServer)
+
+    const log = join(services.userData, 'calls.jsonl')
+    const model = makeModel(log)
+    const web = await startWebDoubles(log, { model: model.serve })
+    onTestFinished(() => web.close())
+    const home = join(services.userData, 'home')
+    mkdirSync(home)
+    const env = realEnv({ env: { HOME: home }, home, platform: web.address('model') })
+    const put = (path: string, content: string) => {
+      mkdirSync(dirname(join(home, path)), { recursive: true })
+      writeFileSync(join(home, path), content)
+    }
+    const lines = Object.fromEntries(clientConfigs(status()).map(config => [config.id, config.text]))
+    const { tool, namespace, connect, ask, stays } = ASSISTANTS[agent]
+    connect({ env, put, platform: web.address('model') }, way, lines)
+
+    const call = { tool, namespace, input: {} }
+    model.plan(/./, { call }, { call, afterMs: THINKING_MS }, { text: 'You are Ines.' })
+    const calls = () => listActivity().map(({ tool, outcome }) => `${tool}: ${outcome}`)
+    const { length: before } = calls()
+    const [program = '', ...args] = ask
+    const child = spawn(program, args, { cwd: home, env, stdio: ['ignore', 'pipe', 'pipe'] })
+    onTestFinished(() => void child.kill())
+    const said = Promise.all([text(child.stdout), text(child.stderr)])
+    await expect.poll(calls, { timeout: 60_000 }).toHaveLength(before + 1)
+    if (way !== stays) {
+      await stopMcpServer()
+      await startMcpServer()
+    }
+    expect((await said).join('\n')).toContain('You are Ines.')
+    expect(calls().slice(0, -before || undefined)).toEqual(['whoami: ok', 'whoami: ok'])
+  },
+)
