@@ -7,18 +7,18 @@ import { device } from '../core/device'
 import type { Result } from '../core/result'
 import { shell } from '../core/shell'
 import { guardWork } from '../core/work-guard'
-import { forgetNewRepository, keepLogin, onBaseWork, onState, retry, running, state } from '../git'
+import { onBaseWork, onState, retry, running, state } from '../git'
 import * as service from '../session'
-import type { NewProjectInput, Project, ProjectCard, Run, StageKind } from '../session/records'
+import type { Project, ProjectCard, Run } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
 import { producers } from './files/producers'
 import { pickFile, uploadVersion } from './files/upload'
+import { cancelRun, createProject, deleteProject, kindOfRun } from './operations'
 import { pipelineChanged } from './pipeline-changes'
 import {
   beginStage,
   cancelStageWork,
   forgetStages,
-  haltStages,
   isStageReady,
   leaveStages,
   reloadStage,
@@ -105,35 +105,6 @@ async function listProjects(): Promise<Result<ProjectCard[]>> {
   return listed
 }
 
-/** A password in the repository's address stays on this computer: everybody in the workspace reads the address. */
-async function createProject(input: NewProjectInput): Promise<Result<Project>> {
-  const address = await keepLogin(text(input?.source?.repositoryUrl))
-  if (!address.ok) return address
-  const created = await service.createProject({
-    ...input,
-    source: { ...input.source, repositoryUrl: address.data },
-  })
-  if (created.ok) forgetNewRepository(text(input.source.repositoryName))
-  return created
-}
-
-/** The work of its stages on this computer ends with it. */
-async function deleteProject(id: string): Promise<Result<null>> {
-  const deleted = await service.deleteProject(text(id))
-  if (!deleted.ok) return deleted
-  await haltStages(text(id))
-  service.removeStageFiles(text(id))
-  return deleted
-}
-
-async function cancelRun(id: string): Promise<Result<Run>> {
-  const canceled = await service.cancelRun(text(id))
-  if (!canceled.ok) return canceled
-  const kind = await kindOfRun(canceled.data)
-  if (kind) await haltStages(canceled.data.projectId, kind)
-  return canceled
-}
-
 /** The other computer that works on the run stops, and the stage can go on with it here. */
 async function takeOver(id: string): Promise<Result<Run>> {
   const run = await service.getRun(text(id))
@@ -146,12 +117,6 @@ async function takeOver(id: string): Promise<Result<Run>> {
   await service.inDrive(service.driveMark(taken.data), () => service.endDrive(taken.data.id))
   if (kind) await reloadStage(kind, taken.data.projectId)
   return taken
-}
-
-async function kindOfRun({ projectId, stageNumber }: Run): Promise<StageKind | null> {
-  const stages = await service.getStages(projectId)
-  const stage = stages.ok && stages.data.find(({ number }) => number === stageNumber)
-  return stage ? service.kindOf(stage) : null
 }
 
 async function startStage(id: string, stageNumber: number): Promise<Result<Run | null>> {

@@ -1,6 +1,7 @@
 // What the rest of the main process may use of signing in, the workspace in effect and the pipeline service.
 
 export { decodeJwt } from './account/claims'
+export { accountSummary } from './account/summary'
 export { registerAuthHandlers } from './auth-handlers'
 export {
   check as checkConnectivity,
@@ -99,6 +100,7 @@ export {
   listStageRuns,
   patchRun,
   pauseRun,
+  RUN_STATUSES,
   type RunPage,
   type RunQuery,
   resumeRun,

@@ -7,6 +7,17 @@ import { registerTalk } from './talk'
 import { registerTeammates } from './teammates'
 import { startWatching } from './watch'
 
+export { clip } from './notices'
+export {
+  approvalQuestion,
+  type StageAt,
+  stageIn,
+  type UpForApproval,
+  upForApproval,
+} from './talk/approval'
+export { talkTurn } from './talk/turn'
+export { crewOverview, giveWork, thread as teammateThread } from './teammates'
+
 /** Once, at start-up. */
 export function registerTeam(): void {
   registerNotices()

@@ -17,9 +17,17 @@ const PATIENCE_MS = 2 * 60_000
 
 let before: Promise<unknown> = Promise.resolve()
 
-/** One at a time. "late": nobody has answered, or the question was taken back. */
-export function askPerson(question: Question): Promise<'yes' | 'no' | 'late'> {
-  const answer = before.then(() => ask(question))
+/**
+ * One at a time. "late": nobody has answered, or the question was taken back. One that is made only when its turn has come tells
+ * how things are then; null: there is nothing to ask any more.
+ */
+export function askPerson(
+  question: Question | (() => Promise<Question | null>),
+): Promise<'yes' | 'no' | 'late'> {
+  const answer = before.then(async () => {
+    const asked = typeof question === 'function' ? await question() : question
+    return asked ? ask(asked) : 'late'
+  })
   before = answer.catch(() => {})
   return answer
 }

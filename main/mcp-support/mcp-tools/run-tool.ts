@@ -4,8 +4,8 @@
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { type Failure, fail, ok, type Result } from '../../core/result'
-import { activeWorkspaceId, getIdToken, inWorkspace } from '../../session'
-import { clip } from '../../team/notices'
+import { getIdToken, inWorkspace, resolveWorkspace, selectedWorkspaceId } from '../../session'
+import { clip } from '../../team'
 import { recordActivity } from '../mcp-server/activity'
 import { errorResult, outcomeOf } from './results'
 
@@ -29,6 +29,13 @@ async function signedIn(): Promise<Result<null>> {
   }
 }
 
+/** The user may switch meanwhile: the call stays where it began. */
+export async function inCall<T>(run: () => Promise<T>): Promise<T> {
+  // No window has asked for the user's last choice yet.
+  if (!selectedWorkspaceId()) await inWorkspace(null, resolveWorkspace)
+  return inWorkspace(selectedWorkspaceId(), run)
+}
+
 export async function runTool(
   server: McpServer,
   tool: string,
@@ -43,7 +50,7 @@ async function answerOf(body: () => Promise<CallToolResult>): Promise<CallToolRe
   const refused = await requireSession()
   if (refused) return errorResult(refused)
   try {
-    return await inWorkspace(activeWorkspaceId(), body)
+    return await inCall(body)
   } catch (error) {
     return errorResult({ code: 'internal_error', message: messageOf(error) })
   }

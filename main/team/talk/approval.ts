@@ -2,9 +2,9 @@
 
 import { fail, ok, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
-import { driverOf, viewStage } from '../../pipeline'
+import { driverOf, type ShownApproval, viewStage } from '../../pipeline'
 import { getArtifacts, getProject, kindOf } from '../../session'
-import type { StageKind } from '../../session/records'
+import type { Project, Stage, StageKind } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
 import { clip } from '../notices'
 import type { Teammate } from '../records'
@@ -14,12 +14,74 @@ const LONGEST_NAME = 80
 
 type OfStage = Pick<TalkAssignment, 'projectId' | 'stageNumber'>
 
+export interface StageAt {
+  project: Project
+  stage: Stage
+  kind: StageKind
+}
+
+/** Stages of the same number differ from template to template: what is done with one goes by its kind. */
+export function stageIn(project: Project, stageNumber: number): StageAt | null {
+  const stage = project.stages.find(({ number }) => number === stageNumber)
+  const kind = stage && kindOf(stage)
+  return stage && kind ? { project, stage, kind } : null
+}
+
 /** Stands for what can be approved now; null: nothing. */
 export async function approvableNow({ projectId, stageNumber }: OfStage): Promise<string | null> {
   const project = await getProject(projectId)
-  const stage = project.ok ? project.data.stages.find(({ number }) => number === stageNumber) : null
-  const kind = stage && kindOf(stage)
-  return (kind && (await viewStage(kind, projectId))?.approves?.mark) ?? null
+  const at = project.ok && stageIn(project.data, stageNumber)
+  return (at && (await viewStage(at.kind, projectId))?.approves?.mark) || null
+}
+
+export interface UpForApproval {
+  projectName: string
+  stageName: string
+  /** "The feature list" */
+  what: string
+  /** The same with its documents: "The feature list (PRODUCT.md v3)" */
+  subject: string
+  mark: string
+  /** Of a stage that is approved phase by phase. */
+  phase?: number
+  /** Just this, or it answers that there is something newer. */
+  approve(said: ShownApproval): Promise<Result<unknown>>
+}
+
+export async function upForApproval({ project, stage, kind }: StageAt): Promise<Result<UpForApproval>> {
+  const approveShown = driverOf(kind)?.approveShown
+  const view = await viewStage(kind, project.id)
+  if (!approveShown || !view?.approves)
+    return fail('invalid_state', `There is nothing to approve at stage ${pad2(stage.number)} right now.`)
+  const { what, mark } = view.approves
+  const phase = 'current' in view && typeof view.current === 'number' ? { phase: view.current } : {}
+  return ok({
+    projectName: clip(project.name, LONGEST_NAME),
+    stageName: clip(stage.name, LONGEST_NAME),
+    what: clip(what),
+    // Read behind the mark: a version that is newer than the mark is refused, and never approved under an older one's name.
+    subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
+    mark,
+    ...phase,
+    approve: said => approveShown(project.id, mark, { ...said, ...phase }),
+  })
+}
+
+export const approvalQuestion = (
+  { stage, kind }: StageAt,
+  { projectName, stageName, subject }: UpForApproval,
+  continueNext = true,
+) => ({
+  title: `Approve ${stageName} of “${projectName}”?`,
+  detail: `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.${followsOf(kind, continueNext)}`,
+})
+
+/** On its screen the user sees that, and may decide otherwise. */
+function followsOf(kind: StageKind, continueNext: boolean): string {
+  if (kind !== 'implementation') return ''
+  return continueNext
+    ? ' Its code is merged, and the next phase begins if there is one.'
+    : ' Its code is merged.'
 }
 
 /**
@@ -34,28 +96,18 @@ export async function recordHumanApproval(
 ): Promise<Result<{ done: true }>> {
   const project = await getProject(projectId)
   if (!project.ok) return project
-  const stage = project.data.stages.find(({ number }) => number === stageNumber)
-  const kind = stage && kindOf(stage)
-  if (!stage || !kind) return fail('not_found', 'This project has no such stage.')
-  if (kind === 'deploy_production')
+  const at = stageIn(project.data, stageNumber)
+  if (!at) return fail('not_found', 'This project has no such stage.')
+  if (at.kind === 'deploy_production')
     return fail('open_stage', 'A production release is confirmed on its own screen.')
-  const approveShown = driverOf(kind)?.approveShown
-  const view = await viewStage(kind, projectId)
-  const number = pad2(stageNumber)
-  if (!approveShown || !view?.approves)
-    return fail('invalid_state', `There is nothing to approve at stage ${number} right now.`)
-
-  const { what, mark } = view.approves
-  if (mark !== asked)
-    return fail('conflict', `${clip(what)} changed since you said so. Look at it, then approve.`)
-  // Read behind the mark: a version that is newer than the mark is refused, and never approved under an older one's name.
-  const documents = await versionsAt(projectId, stageNumber, what)
-  const [stageName, projectName, name] = [stage.name, project.data.name, teammate.name].map(text =>
-    clip(text, LONGEST_NAME),
-  )
+  const shown = await upForApproval(at)
+  if (!shown.ok) return shown
+  if (shown.data.mark !== asked)
+    return fail('conflict', `${shown.data.what} changed since you said so. Look at it, then approve.`)
+  const { title, detail } = approvalQuestion(at, shown.data)
   const answer = await askPerson({
-    title: `Approve ${stageName} of “${projectName}”?`,
-    detail: `Stage ${number} · ${stageName}: ${clip(what)}${documents}. The pipeline will treat this as your approval.${followsOf(kind)}\n\n${name} is asking because of what you wrote in Talk. Nothing happens unless you confirm.`,
+    title,
+    detail: `${detail}\n\n${clip(teammate.name, LONGEST_NAME)} is asking because of what you wrote in Talk. Nothing happens unless you confirm.`,
     yes: 'Approve',
     no: 'Deny',
     signal,
@@ -65,14 +117,9 @@ export async function recordHumanApproval(
       'denied_by_user',
       answer === 'no' ? 'You didn’t confirm it.' : 'You didn’t confirm it in time.',
     )
-  const phase = 'current' in view && typeof view.current === 'number' ? { phase: view.current } : {}
-  const approved = await approveShown(projectId, mark, { note: 'Approved in Talk.', ...phase })
+  const approved = await shown.data.approve({ note: 'Approved in Talk.' })
   return approved.ok ? ok({ done: true }) : approved
 }
-
-/** On its screen the user sees that, and may decide otherwise. */
-const followsOf = (kind: StageKind): string =>
-  kind === 'implementation' ? ' Its code is merged, and the next phase begins if there is one.' : ''
 
 const MOST_NAMED = 6
 

@@ -4,6 +4,7 @@ import { handInToAgents } from '../../agents'
 import { AgenticTeamChannels as Channels } from '../../core/bridge/agentic-team'
 import { handle } from '../../core/bridge/handlers'
 import type { Result } from '../../core/result'
+import type { Assignment, AssignmentInput } from '../records'
 import {
   assign,
   create,
@@ -47,6 +48,9 @@ async function heard<T>(pending: Promise<Result<T>>): Promise<Result<T>> {
   return result
 }
 
+/** As a person here does: the teammate begins at once. */
+export const giveWork = (input: AssignmentInput): Promise<Result<Assignment>> => heard(assign(input))
+
 /** Once, at start-up. What is said with them aloud or by an agent is the talk's. */
 export function registerTeammates(): void {
   handInToAgents({ teammateForRun })
@@ -57,7 +61,7 @@ export function registerTeammates(): void {
   handle(Channels.remove, (_, id) => remove(id))
   handle(Channels.pause, (_, id) => pause(id))
   handle(Channels.resume, (_, id) => heard(resume(id)))
-  handle(Channels.assign, (_, input) => heard(assign(input)))
+  handle(Channels.assign, (_, input) => giveWork(input))
   handle(Channels.patchAssignment, (_, id, change) => patchAssignment(id, change))
   handle(Channels.nudge, (_, id) => nudge(id))
   handle(Channels.thread, (_, id) => thread(id))

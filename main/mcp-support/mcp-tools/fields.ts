@@ -1,0 +1,8 @@
+// What several tools are given.
+
+import { z } from 'zod'
+
+export const text = z.string().min(1)
+export const projectId = text.describe('Project id')
+export const runId = text.describe('Run id')
+export const stageNumber = z.int().min(1).max(20)

@@ -1,0 +1,149 @@
+// Stages, their runs, and what they have made.
+
+import { z } from 'zod'
+import { fail, ok, type Result } from '../../core/result'
+import { cancelRun } from '../../pipeline'
+import {
+  getArtifactContent,
+  getArtifacts,
+  getRun,
+  getRunLogs,
+  getStages,
+  listRuns,
+  RUN_STATUSES,
+} from '../../session'
+import type { Stage } from '../../session/records'
+import { pad2 } from '../../stages/common/record'
+import { confirmDestructive } from './confirm'
+import { projectId, runId, stageNumber } from './fields'
+import { startStage } from './start-stage'
+import { registering, tool } from './tool'
+
+const NOT_BEGUN: readonly Stage['status'][] = ['not_started', 'queued']
+
+const stageState = ({
+  number,
+  name,
+  kind,
+  status,
+  stale,
+  artifactName,
+  currentRunId,
+  lastRunAt,
+  gate,
+}: Stage) => ({
+  ...{ number, name, kind: kind ?? null, status, stale },
+  artifactName: artifactName ?? null,
+  currentRunId: currentRunId ?? null,
+  lastRunAt: lastRunAt ?? null,
+  gate,
+  pendingGate: status === 'needs_review' || Boolean(gate && !gate.satisfied && !NOT_BEGUN.includes(status)),
+})
+
+interface Wanted {
+  artifactId?: string
+  projectId?: string
+  fileName?: string
+}
+
+async function readArtifact({ artifactId, projectId, fileName }: Wanted): Promise<Result<unknown>> {
+  let target = artifactId
+  if (!target && projectId && fileName) {
+    const artifacts = await getArtifacts(projectId)
+    if (!artifacts.ok) return artifacts
+    target = artifacts.data.find(artifact => artifact.fileName === fileName)?.id
+    if (!target) return fail('not_found', `No artifact named ${fileName} on this project.`)
+  }
+  if (!target) return fail('validation_failed', 'Pass artifactId, or projectId and fileName.')
+  const content = await getArtifactContent(target)
+  return content.ok ? ok({ artifactId: target, content: content.data }) : content
+}
+
+export const registerPipelineTools = registering(
+  tool({
+    name: 'get_stages',
+    title: 'Get stages',
+    description: 'The ten (or template) stages of a project, including the approval gate of each.',
+    input: z.object({ projectId }),
+    readOnly: true,
+    async run({ projectId }) {
+      const stages = await getStages(projectId)
+      return stages.ok ? ok({ stages: stages.data.map(stageState) }) : stages
+    },
+  }),
+  tool({
+    name: 'start_stage',
+    title: 'Start stage',
+    description: 'Start a run of a stage, as the signed-in person.',
+    input: z.object({ projectId, stage: stageNumber.describe('Stage number (1-based)') }),
+    run: ({ projectId, stage }, { signal }) => startStage(projectId, stage, signal),
+  }),
+  tool({
+    name: 'list_runs',
+    title: 'List runs',
+    description: 'Runs in the workspace, newest first. Filter by project, stage or status.',
+    input: z.object({
+      projectId: z.string().optional(),
+      stage: z.int().min(1).optional(),
+      status: z.array(z.enum(RUN_STATUSES)).optional(),
+      cursor: z.string().optional(),
+      limit: z.int().min(1).max(100).optional(),
+    }),
+    readOnly: true,
+    run: query => listRuns(query),
+  }),
+  tool({
+    name: 'get_run',
+    title: 'Get run',
+    description: 'One run of a stage.',
+    input: z.object({ runId }),
+    readOnly: true,
+    run: ({ runId }) => getRun(runId),
+  }),
+  tool({
+    name: 'get_run_logs',
+    title: 'Get run logs',
+    description: 'The newest log lines of a run.',
+    input: z.object({ runId }),
+    readOnly: true,
+    run: ({ runId }) => getRunLogs(runId),
+  }),
+  tool({
+    name: 'cancel_run',
+    title: 'Cancel run',
+    description: 'Cancel a run that is still going. Asks the person in Plovin to confirm first.',
+    input: z.object({ runId }),
+    async run({ runId }, call) {
+      const label = await confirmDestructive(
+        'cancel_run',
+        call,
+        async () => {
+          const run = await getRun(runId)
+          return ok(run.ok ? `run #${run.data.number} of stage ${pad2(run.data.stageNumber)}` : runId)
+        },
+        label => ({ title: `Cancel ${label}?`, detail: 'Work in flight stops. What it did so far is kept.' }),
+      )
+      return label.ok ? cancelRun(runId) : label
+    },
+  }),
+  tool({
+    name: 'get_artifacts',
+    title: 'Get artifacts',
+    description: 'The artifacts of a project (SPEC.md, PRODUCT.md, …).',
+    input: z.object({ projectId }),
+    readOnly: true,
+    run: ({ projectId }) => getArtifacts(projectId),
+  }),
+  tool({
+    name: 'read_artifact',
+    title: 'Read artifact',
+    description: 'The latest text of an artifact, by id or by project + file name (SPEC.md, PRODUCT.md, …).',
+    input: z.object({
+      artifactId: z.string().optional(),
+      projectId: z.string().optional(),
+      fileName: z.string().optional(),
+    }),
+    readOnly: true,
+    run: readArtifact,
+  }),
+)

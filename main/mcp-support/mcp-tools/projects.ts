@@ -1,0 +1,109 @@
+// Projects, as their list and their settings have them.
+
+import { z } from 'zod'
+import { ok } from '../../core/result'
+import { createProject, deleteProject } from '../../pipeline'
+import { getProject, listProjects, pauseProject, resumeProject, updateProject } from '../../session'
+import { clip } from '../../team'
+import { confirmDestructive } from './confirm'
+import { projectId, text } from './fields'
+import { registering, tool } from './tool'
+
+const ofProject = z.object({ projectId })
+
+export const registerProjectTools = registering(
+  tool({
+    name: 'list_projects',
+    title: 'List projects',
+    description: 'Projects in the active workspace.',
+    readOnly: true,
+    run: () => listProjects(),
+  }),
+  tool({
+    name: 'get_project',
+    title: 'Get project',
+    description: 'One project and the state of its stages.',
+    input: ofProject,
+    readOnly: true,
+    run: ({ projectId }) => getProject(projectId),
+  }),
+  tool({
+    name: 'create_project',
+    title: 'Create project',
+    description: 'Create a project from a name, a one-line premise and a git source.',
+    input: z.object({
+      name: text,
+      premise: text,
+      description: z.string().optional(),
+      templateId: z.string().optional(),
+      sourceMode: z
+        .enum(['create', 'existing', 'import'])
+        .describe('create a new repo, pick an existing one, or import a URL'),
+      repositoryName: z.string().optional(),
+      repositoryId: z.string().optional(),
+      repositoryUrl: z.string().optional(),
+    }),
+    run: ({
+      sourceMode,
+      repositoryName = '',
+      repositoryId = null,
+      repositoryUrl = '',
+      description = null,
+      ...project
+    }) =>
+      createProject({
+        ...project,
+        description,
+        source: { mode: sourceMode, repositoryName, repositoryId, repositoryUrl },
+      }),
+  }),
+  tool({
+    name: 'update_project',
+    title: 'Update project',
+    description: 'Rename a project, change its description or the branch Plovin works on.',
+    input: z.object({
+      projectId,
+      name: z.string().optional(),
+      description: z.string().optional(),
+      branch: z.string().optional(),
+    }),
+    run: ({ projectId, ...change }) => updateProject(projectId, change),
+  }),
+  tool({
+    name: 'pause_project',
+    title: 'Pause project',
+    description: 'Pause the pipeline of a project.',
+    input: ofProject,
+    run: ({ projectId }) => pauseProject(projectId),
+  }),
+  tool({
+    name: 'resume_project',
+    title: 'Resume project',
+    description: 'Resume a paused pipeline.',
+    input: ofProject,
+    run: ({ projectId }) => resumeProject(projectId),
+  }),
+  tool({
+    name: 'delete_project',
+    title: 'Delete project',
+    description: 'Archive a project. Asks the person in Plovin to confirm first.',
+    input: ofProject,
+    async run({ projectId }, call) {
+      const named = await confirmDestructive(
+        'delete_project',
+        call,
+        async () => {
+          const project = await getProject(projectId)
+          return ok(clip(project.ok ? project.data.name : projectId, 80))
+        },
+        name => ({
+          title: `Delete “${name}”?`,
+          detail: `This archives the project and its pipeline. ${name} (${clip(projectId, 80)}).`,
+        }),
+      )
+      if (!named.ok) return named
+      const deleted = await deleteProject(projectId)
+      return deleted.ok ? ok({ ok: true, projectId }) : deleted
+    },
+  }),
+)

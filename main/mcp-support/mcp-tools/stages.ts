@@ -1,0 +1,91 @@
+// What is said to the agents of the stages. It goes by the kind of the stage, since templates number them differently.
+
+import { z } from 'zod'
+import { fail, type Result } from '../../core/result'
+import { driverOf } from '../../pipeline'
+import { getProject } from '../../session'
+import type { StageKind } from '../../session/records'
+import { stageIn } from '../../team'
+import { projectId, stageNumber, text } from './fields'
+import { registering, tool } from './tool'
+
+interface Message {
+  text: string
+  phase?: number
+  task?: string
+  mode?: 'change' | 'comment' | 'ask' | 'answer'
+}
+
+type Say = (projectId: string, message: Message) => Promise<Result<unknown>> | Result<unknown> | undefined
+
+/** The stages whose agents take a person's words, each as its screen has it. */
+const SAY: Partial<Record<StageKind, Say>> = {
+  async premise(projectId, { text }) {
+    const stage = driverOf('premise')
+    const view = await stage?.state(projectId)
+    // Of a SPEC that is there, words ask for a change.
+    const isWritten = view?.ok && ['spec_review', 'approved'].includes(view.data.phase)
+    return (isWritten ? stage?.requestChanges(projectId, text) : stage?.reply(projectId, text)) ?? UNKNOWN
+  },
+  async features(projectId, { text }) {
+    const stage = driverOf('features')
+    const view = await stage?.state(projectId)
+    return (view?.ok ? stage?.generate(projectId, view.data.inputs, text) : view) ?? UNKNOWN
+  },
+  screen_flow: (projectId, { text }) =>
+    driverOf('screen_flow')?.generate(projectId, { kind: 'all', feedback: text }),
+  phase_breakdown: (projectId, { text }) => driverOf('phase_breakdown')?.generate(projectId, text),
+  implementation: (projectId, message) => driverOf('implementation')?.send(projectId, message as never),
+}
+
+const UNKNOWN = fail(
+  'validation_failed',
+  'send_stage_message supports stage 01 (reply) and stage 06 (task message).',
+)
+
+async function kindAt(projectId: string, number: number): Promise<Result<StageKind | null>> {
+  const project = await getProject(projectId)
+  return project.ok ? { ok: true, data: stageIn(project.data, number)?.kind ?? null } : project
+}
+
+export const registerStageTools = registering(
+  tool({
+    name: 'answer_stage_questions',
+    title: 'Answer stage questions',
+    description: 'Send answers to the clarifying questions of stage 01 (Premise / Need).',
+    input: z.object({
+      projectId,
+      stage: stageNumber.default(1),
+      answers: z
+        .array(z.object({ id: z.string(), question: z.string(), answer: z.string().nullable() }))
+        .min(1),
+    }),
+    async run({ projectId, stage, answers }) {
+      const kind = await kindAt(projectId, stage)
+      if (!kind.ok) return kind
+      const premise = kind.data === 'premise' && driverOf('premise')
+      return premise
+        ? premise.answer(projectId, answers)
+        : fail('validation_failed', 'Only stage 01 takes a question card today.')
+    },
+  }),
+  tool({
+    name: 'send_stage_message',
+    title: 'Send stage message',
+    description:
+      'Talk to the agent of a stage. Stage 01: a free-text reply. Stage 06: a change, comment, question or answer on a task (phase, task and mode required).',
+    input: z.object({
+      projectId,
+      stage: stageNumber,
+      text,
+      phase: z.int().optional(),
+      task: z.string().optional(),
+      mode: z.enum(['change', 'comment', 'ask', 'answer']).optional(),
+    }),
+    async run({ projectId, stage, ...message }) {
+      const kind = await kindAt(projectId, stage)
+      if (!kind.ok) return kind
+      return (await (kind.data && SAY[kind.data]?.(projectId, message))) || UNKNOWN
+    },
+  }),
+)

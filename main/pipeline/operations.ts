@@ -1,0 +1,44 @@
+// What is done with projects and runs beyond what the service does: this computer keeps logins, files and work of its own.
+
+import type { Result } from '../core/result'
+import { forgetNewRepository, keepLogin } from '../git'
+import * as service from '../session'
+import type { NewProjectInput, Project, Run, StageKind } from '../session/records'
+import { haltStages } from './stage-drivers'
+
+const text = (value: unknown) => String(value ?? '')
+
+/** A password in the repository's address stays on this computer: everybody in the workspace reads the address. */
+export async function createProject(input: NewProjectInput): Promise<Result<Project>> {
+  const address = await keepLogin(text(input?.source?.repositoryUrl))
+  if (!address.ok) return address
+  const created = await service.createProject({
+    ...input,
+    source: { ...input.source, repositoryUrl: address.data },
+  })
+  if (created.ok) forgetNewRepository(text(input.source.repositoryName))
+  return created
+}
+
+/** The work of its stages on this computer ends with it. */
+export async function deleteProject(id: string): Promise<Result<null>> {
+  const deleted = await service.deleteProject(text(id))
+  if (!deleted.ok) return deleted
+  await haltStages(text(id))
+  service.removeStageFiles(text(id))
+  return deleted
+}
+
+export async function cancelRun(id: string): Promise<Result<Run>> {
+  const canceled = await service.cancelRun(text(id))
+  if (!canceled.ok) return canceled
+  const kind = await kindOfRun(canceled.data)
+  if (kind) await haltStages(canceled.data.projectId, kind)
+  return canceled
+}
+
+export async function kindOfRun({ projectId, stageNumber }: Run): Promise<StageKind | null> {
+  const stages = await service.getStages(projectId)
+  const stage = stages.ok && stages.data.find(({ number }) => number === stageNumber)
+  return stage ? service.kindOf(stage) : null
+}
