@@ -1,0 +1,171 @@
+// What other programs read and change, on the real services.
+
+import { expect, test, vi } from 'vitest'
+import { newId } from '../../../services/house'
+import { createArtifact, resolveWorkspace, selectedWorkspaceId } from '../../session'
+import { must, testServices } from '../../session/testing'
+import { holdWorkspace } from '../../session/workspace/active'
+import { listActivity } from '../mcp-server/activity'
+import { testClient } from './testing'
+
+const SOURCE = { sourceMode: 'create', repositoryName: 'acme/shop' }
+
+async function testCatalog(client?: string) {
+  const services = await testServices()
+  return { ...services, ...(await testClient(client)) }
+}
+
+const latest = (count: number) =>
+  listActivity()
+    .slice(0, count)
+    .map(({ client, tool, outcome }) => `${client} ${tool} ${outcome}`)
+
+test('only what changes nothing is called read-only', async () => {
+  const { client } = await testCatalog()
+  const { tools } = await client.listTools()
+  const readOnly = tools.filter(({ annotations }) => annotations?.readOnlyHint)
+  expect(readOnly.map(({ name }) => name)).toEqual([
+    ...['whoami', 'list_workspaces', 'list_projects', 'get_project', 'get_stages', 'list_runs', 'get_run'],
+    ...['get_run_logs', 'get_artifacts', 'read_artifact', 'list_iterations', 'list_backlog'],
+    ...['team_overview', 'get_teammate_thread'],
+  ])
+  expect(tools.filter(tool => !readOnly.includes(tool)).map(({ name }) => name)).toEqual([
+    ...['switch_workspace', 'create_project', 'update_project', 'pause_project', 'resume_project'],
+    ...['delete_project', 'start_stage', 'cancel_run', 'start_iteration', 'create_backlog_item'],
+    ...['update_backlog_item', 'answer_stage_questions', 'send_stage_message', 'approve_stage'],
+    ...['assign_work', 'talk_to_teammate'],
+  ])
+  expect(tools.find(({ name }) => name === 'start_stage')?.inputSchema).toMatchObject({
+    required: ['projectId', 'stage'],
+    properties: {
+      stage: { type: 'integer', minimum: 1, maximum: 20, description: 'Stage number (1-based)' },
+    },
+  })
+})
+
+test('a project is created, read, changed, and archived once the person has agreed', async () => {
+  const { call, shell } = await testCatalog(`  ${'Very '.repeat(20)}\nlong`)
+  expect(await call('whoami')).toMatchObject({
+    access: { status: 'ready', me: { workspace: { name: 'Home' } } },
+    account: { email: 'ines@example.com' },
+  })
+  const { id } = await call('create_project', { name: 'Shop', premise: 'Sell things', ...SOURCE })
+  expect(await call('update_project', { projectId: id, name: 'Store' })).toMatchObject({
+    name: 'Store',
+    premise: 'Sell things',
+  })
+  expect(await call('list_projects')).toMatchObject([{ id, name: 'Store' }])
+  expect((await call('get_stages', { projectId: id })).stages[0]).toMatchObject({
+    number: 1,
+    kind: 'premise',
+    status: 'not_started',
+    pendingGate: false,
+  })
+
+  const spec = { fileName: 'a plan/über 100%.md', contentType: 'text/markdown', content: '# Sell\n' }
+  must(await createArtifact(id, { ...spec, stageNumber: 1, producedByRunId: null }))
+  const { fileName } = spec
+  const { artifactId, content } = await call('read_artifact', { projectId: id, fileName })
+  expect(content).toBe('# Sell\n')
+  expect((await call('read_artifact', { artifactId, projectId: id, fileName: 'x' })).content).toBe('# Sell\n')
+  expect([
+    await call('read_artifact', { projectId: id }),
+    await call('read_artifact', { projectId: id, fileName: 'x' }),
+    await call('list_runs', { limit: 101 }),
+    await call('get_project', { projectId: 'prj_none' }),
+  ]).toEqual([
+    'validation_failed: Pass artifactId, or projectId and fileName.',
+    'not_found: No artifact named x on this project.',
+    expect.stringContaining('limit'),
+    expect.stringMatching(/^not_found: /),
+  ])
+
+  shell.answers.push(0, 1)
+  const [kept, deleted] = await Promise.all([
+    call('delete_project', { projectId: id }),
+    call('delete_project', { projectId: id }),
+  ])
+  expect([kept, deleted]).toEqual([
+    'denied_by_user: The person kept the project.',
+    { ok: true, projectId: id },
+  ])
+  const asking = `${'Very '.repeat(20).slice(0, 59)}…`
+  expect(shell.warnings).toEqual([
+    expect.objectContaining({
+      message: 'Delete “Store”?',
+      detail: `This archives the project and its pipeline. Store (${id}).\n\n${asking} is asking from outside the app. Nothing happens unless you confirm.`,
+      buttons: ['Keep', 'Delete'],
+    }),
+    expect.objectContaining({ message: 'Delete “Store”?' }),
+  ])
+  expect(await call('list_projects')).toEqual([])
+  expect(latest(3)).toEqual([
+    `${asking} list_projects ok`,
+    `${asking} delete_project ok`,
+    `${asking} delete_project denied`,
+  ])
+})
+
+test('the documents of all projects can be opened by their addresses', async () => {
+  const { call, client, signOut } = await testCatalog()
+  const ids: string[] = []
+  for (let at = 0; at < 10; at++) {
+    const { id } = await call('create_project', { name: `Shop ${at}`, premise: 'Sell', ...SOURCE })
+    const file = { fileName: 'a/b c%.md', contentType: 'text/markdown', content: `# ${at}\n` }
+    must(await createArtifact(id, { ...file, stageNumber: 1, producedByRunId: null }))
+    ids.push(id)
+  }
+  const { resources } = await client.listResources()
+  const cards: { name: string }[] = await call('list_projects')
+  expect(resources.map(({ name }) => name)).toEqual(cards.map(({ name }) => `${name} / a/b c%.md`))
+  const { uri } = resources.find(({ name }) => name.startsWith('Shop 7'))!
+  expect(uri).toBe(`plovin://project/${ids[7]}/artifacts/a%2Fb%20c%25.md`)
+  const read = async (address: string) => (await client.readResource({ uri: address })).contents
+  expect(await read(uri)).toEqual([{ uri, mimeType: 'text/markdown', text: '# 7\n' }])
+  const other = uri.replace(/[^/]+$/, 'x%zz')
+  expect(await read(other)).toEqual([{ uri: other, mimeType: 'text/plain', text: 'No artifact named x%zz.' }])
+
+  signOut()
+  expect((await client.listResources()).resources).toEqual([])
+  expect(await call('list_projects')).toBe('unauthorized: Sign in to Plovin Arbenza first.')
+  expect(latest(1)).toEqual(['Claude Code list_projects error'])
+})
+
+test('a call stays in its workspace, and windows hear of a switch', async () => {
+  const t = await testCatalog()
+  const access = must(await resolveWorkspace())
+  const { user, workspace } = access.status === 'invitation_required' ? ({} as never) : access.me
+  const lab = newId('wks')
+  const at = new Date().toISOString()
+  await t.db
+    .insertInto('workspaces')
+    .values({ id: lab, name: 'Lab', created_at: at, updated_at: at })
+    .execute()
+  const member = { workspace_id: lab, user_id: user.id, email: user.email, role: 'admin' as const }
+  await t.db
+    .insertInto('members')
+    .values({ id: newId('mbr'), ...member, joined_at: at })
+    .execute()
+  const { id } = await t.call('create_project', { name: 'Shop', premise: 'Sell', ...SOURCE })
+  const window = t.shell.windows.create()
+
+  // While the question is open, the user goes to the other workspace.
+  let click = (_: number) => {}
+  t.shell.answers.push(new Promise<number>(resolve => (click = resolve)))
+  const deleting = t.call('delete_project', { projectId: id })
+  await vi.waitFor(() => expect(t.shell.warnings).toHaveLength(1))
+  expect(await t.call('switch_workspace', { workspaceId: lab })).toMatchObject({
+    me: { workspace: { id: lab } },
+  })
+  expect(window.pushed).toEqual([['workspace:access-lost', undefined]])
+  expect(await t.call('list_projects')).toEqual([])
+  click(1)
+  expect(await deleting).toEqual({ ok: true, projectId: id })
+  expect(selectedWorkspaceId()).toBe(lab)
+
+  // Nobody has asked for the workspace yet: the last choice counts.
+  holdWorkspace(workspace!.id)
+  expect(await t.call('switch_workspace', { workspaceId: lab })).toMatchObject({ status: 'ready' })
+  holdWorkspace(null, '')
+  expect((await t.call('whoami')).access.me.workspace.id).toBe(lab)
+})

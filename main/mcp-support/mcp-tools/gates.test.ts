@@ -1,0 +1,233 @@
+// Another program drives stages whose agents do as planned, and a person answers its questions.
+
+import { expect, test, vi } from 'vitest'
+import { driverOf } from '../../pipeline'
+import { createArtifactVersion, getArtifacts, getProject, listPhases, startIteration } from '../../session'
+import type { StageKind } from '../../session/records'
+import { must } from '../../session/testing'
+import { resolve as joinWorkspace } from '../../session/workspace/access'
+import { registerStages } from '../../stages'
+import { testPhases } from '../../stages/build/testing'
+import { approves, passesTest } from '../../stages/release/record/testing'
+import { type StagesInput, testStages } from '../../stages/testing'
+import { setPrefs } from '../mcp-server/prefs'
+import { testClient } from './testing'
+
+const patience = vi.hoisted(() => ({ ms: 120_000 }))
+
+vi.mock('../../core/time-limit', async original => {
+  const { within } = await original<typeof import('../../core/time-limit')>()
+  // Two minutes are the person's.
+  return {
+    within: (ms: number, ...signals: AbortSignal[]) => within(ms === 120_000 ? patience.ms : ms, ...signals),
+  }
+})
+
+let registered = false
+
+function register() {
+  if (!registered) registerStages()
+  registered = true
+}
+
+async function testAssistant(input?: StagesInput) {
+  const t = await testStages(input)
+  register()
+  return { ...t, ...(await driving(t)) }
+}
+
+async function driving({ id, shell }: Pick<Awaited<ReturnType<typeof testStages>>, 'id' | 'shell'>) {
+  const { call } = await testClient()
+  const on = (tool: string, args: object = {}, signal?: AbortSignal) =>
+    call(tool, { projectId: id, ...args }, signal)
+  const never = new Promise<number>(() => {})
+  return {
+    on,
+    never,
+    idle: (kind: StageKind) =>
+      vi.waitFor(() => expect(driverOf(kind)?.peek(id)?.working).toBe(null), {
+        timeout: 60_000,
+        interval: 50,
+      }),
+    stage: async (number: number) =>
+      must(await getProject(id)).stages.find(stage => stage.number === number)!,
+    /** Something happens between the question and the click. */
+    async meanwhile(asking: () => Promise<unknown>, act: () => Promise<unknown>) {
+      let click = (_: number) => {}
+      shell.answers.push(new Promise<number>(resolve => (click = resolve)))
+      const before = shell.warnings.length
+      const answer = asking()
+      await vi.waitFor(() => expect(shell.warnings.length).toBe(before + 1), { timeout: 20_000 })
+      await act()
+      click(1)
+      return answer
+    },
+    /** The last question, and how many there were. */
+    asked: () => [shell.warnings.length, shell.warnings.at(-1)?.detail?.split('\n')[0]],
+  }
+}
+
+test('stage 01 goes its way, and only the person’s click approves just what the question named', async () => {
+  const t = await testAssistant()
+  const { on, shell } = t
+  expect(await on('approve_stage', { stage: 1 })).toBe(
+    'invalid_state: There is nothing to approve at stage 01 right now.',
+  )
+  const run = await on('start_stage', { stage: 1 })
+  expect(run).toMatchObject({ number: 1, stageNumber: 1, status: 'running' })
+  await t.idle('premise')
+  const answers = [{ id: 'q1', question: 'Who uses this first?', answer: 'Hosts' }]
+  expect(await on('answer_stage_questions', { stage: 2, answers })).toBe(
+    'validation_failed: Only stage 01 takes a question card today.',
+  )
+  expect(await on('answer_stage_questions', { answers })).toMatchObject({ working: {} })
+  await t.idle('premise')
+  shell.answers.push(1)
+  expect(await on('approve_stage', { stage: 1 })).toMatchObject({ working: {} })
+  expect(t.asked()).toEqual([1, expect.stringContaining(': brainstorm.md (')])
+  await t.idle('premise')
+  await on('send_stage_message', { stage: 1, text: 'Mention the host' })
+  await t.idle('premise')
+  expect(driverOf('premise')?.peek(t.id)).toMatchObject({ phase: 'spec_review' })
+  expect(await on('get_stages')).toMatchObject({ stages: { 0: { pendingGate: true } } })
+
+  setPrefs({ allowApprovals: false })
+  expect(await on('approve_stage', { stage: 1 })).toMatch(/^approvals_disabled: /)
+  setPrefs({ allowApprovals: true })
+  expect(await on('approve_stage', { stage: 12 })).toBe(
+    'validation_failed: Stage 12 has no approval from MCP.',
+  )
+  expect(t.asked()[0]).toBe(1)
+
+  shell.answers.push(0, t.never, t.never)
+  expect(await on('approve_stage', { stage: 1 })).toBe('denied_by_user: The person denied the approval.')
+  expect(await on('approve_stage', { stage: 1 })).toBe('denied_by_user: The person did not confirm in time.')
+  expect(shell.warnings.at(-1)?.signal?.aborted).toBe(true)
+  const back = new AbortController()
+  const taken = on('approve_stage', { stage: 1 }, back.signal).catch(() => 'taken back')
+  await vi.waitFor(() => expect(t.asked()[0]).toBe(4))
+  back.abort()
+  expect(await taken).toBe('taken back')
+  await vi.waitFor(() => expect(shell.warnings.at(-1)?.signal?.aborted).toBe(true), { timeout: 300 })
+
+  // A colleague writes a newer SPEC while the question is open.
+  const spec = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === 'SPEC.md')!
+  const newer = { producedByRunId: null, content: '# Theirs\n' }
+  expect(
+    await t.meanwhile(
+      () => on('approve_stage', { stage: 1 }),
+      () => createArtifactVersion(spec.id, newer),
+    ),
+  ).toMatch(/^conflict: /)
+  expect(await t.stage(1)).toMatchObject({ status: 'needs_review' })
+
+  const ben = await t.colleague('ben@example.com', 'reviewer')
+  await t.signIn(ben.email)
+  must(await joinWorkspace())
+  expect(await on('approve_stage', { stage: 1 })).toMatch(/^forbidden: /)
+  expect(t.asked()[0]).toBe(5)
+  await t.signIn('ines@example.com')
+
+  shell.answers.push(1)
+  expect(await on('approve_stage', { stage: 1 })).toMatchObject({ phase: 'approved' })
+  expect(t.asked()).toEqual([
+    6,
+    expect.stringMatching(
+      new RegExp(
+        `^Stage 01 · .+: SPEC\\.md \\(.*SPEC\\.md v${spec.currentVersion + 1}.*\\)\\. The pipeline will`,
+      ),
+    ),
+  ])
+  expect(await t.stage(1)).toMatchObject({ status: 'done' })
+  expect(await on('start_stage', { stage: 1 })).toMatch(/^invalid_state: /)
+})
+
+const pipeline = (...kinds: StageKind[]) => {
+  const stage = (kind: StageKind) => ({ id: kind, kind, name: kind, tools: [], gate: 'approval' })
+  const loop = { reentryStageId: 'features', phases: [] }
+  const spec = { kind: 'loop', stages: kinds.map(stage), loop }
+  return { pipelineFile: { content: JSON.stringify({ apiVersion: 'plovin/v1', spec }) } }
+}
+
+test('without the design stages, a stage is driven and approved by its kind', async () => {
+  const t = await testAssistant({
+    upTo: 'phase_breakdown',
+    ...pipeline('premise', 'features', 'phase_breakdown', 'validation'),
+  })
+  const { on, shell } = t
+  const plan = {
+    phases: [{ name: 'Sale', weeks: 1, features: ['ticket-sales'], exitCriteria: ['A ticket is sold.'] }],
+    assumptions: [{ id: 'one-club', text: 'There is one club.' }],
+  }
+  const writes = { write: '.vask/specs/build-plan.json', content: JSON.stringify(plan) }
+  t.planTurn(/Phase breakdown/, [writes, { say: 'One phase.' }])
+  expect(await on('start_stage', { stage: 3 })).toMatchObject({ stageNumber: 3 })
+  await t.idle('phase_breakdown')
+  t.planTurn(/Sooner/, [writes, { say: 'One phase.' }])
+  expect(await on('send_stage_message', { stage: 3, text: 'Sooner' })).toMatchObject({ working: {} })
+  await t.idle('phase_breakdown')
+  expect(await on('start_stage', { stage: 3 })).toBe(
+    'invalid_state: Stage 03 has nothing to start right now.',
+  )
+  expect(await on('send_stage_message', { stage: 4, text: 'Sooner' })).toBe(
+    'validation_failed: send_stage_message supports stage 01 (reply) and stage 06 (task message).',
+  )
+
+  expect(await on('approve_stage', { stage: 3 })).toBe(
+    'assumptions_unconfirmed: 1 assumption isn’t confirmed. Set acknowledge to approve anyway.',
+  )
+  expect(t.asked()[0]).toBe(0)
+  shell.answers.push(1)
+  const note = 'Fine.\n\nAnd now something else'
+  expect(await on('approve_stage', { stage: 3, acknowledge: true, note })).toMatchObject({
+    phase: 'approved',
+  })
+  expect(shell.warnings[0]?.detail).toMatch(
+    /approval\. 1 assumption isn’t confirmed: you accept that\. Your note: “Fine\. And now something else”\n\nClaude Code is asking/,
+  )
+  expect(await t.stage(3)).toMatchObject({ status: 'done' })
+
+  // The next iteration ends this one for everybody.
+  expect(await on('start_iteration')).toMatch(/^iteration_not_shipped: /)
+  shell.answers.push(0)
+  expect(await on('start_iteration', { force: true })).toBe(
+    'denied_by_user: The person kept the iteration open.',
+  )
+  expect(
+    await t.meanwhile(
+      () => on('start_iteration', { force: true }),
+      () => startIteration(t.id, true),
+    ),
+  ).toBe('conflict: Iteration 2 has begun meanwhile.')
+  shell.answers.push(1)
+  expect(await on('start_iteration', { force: true })).toMatchObject({ iteration: 3 })
+})
+
+test('the phase under review is approved, and no other', async () => {
+  const t = await testPhases({ github: false })
+  register()
+  const { on, asked } = await driving(t)
+  await t.build(t.r.phases[0]!)
+  expect(await on('approve_stage', { stage: 6, phase: 2 })).toBe(
+    'invalid_state: Phase 1 is the one under review.',
+  )
+  expect(asked()[0]).toBe(0)
+  t.shell.answers.push(1)
+  expect(await on('approve_stage', { stage: 6, continueNext: false })).toMatchObject({ current: 2 })
+  expect(asked()).toEqual([1, expect.stringMatching(/: Phase 1 · Cart\. .+ Its code is merged\.$/)])
+  expect(must(await listPhases(t.id)).map(({ status }) => status)).toEqual(['merged', 'pending'])
+})
+
+test('a release is asked for by its version', async () => {
+  const t = await testAssistant({ upTo: 'validation' })
+  await passesTest(t.id, { imageTag: 'v1', commit: '1'.repeat(40) })
+  await approves(t.id, 9)
+  expect(await t.on('approve_stage', { stage: 10, confirmation: 'deploy' })).toBe(
+    'validation_failed: Type DEPLOY to confirm a production release.',
+  )
+  expect(t.asked()[0]).toBe(0)
+  expect(await t.on('approve_stage', { stage: 10 })).toBe('denied_by_user: The person denied the approval.')
+  expect(t.shell.warnings[0]?.message).toBe('Deploy Shop to production?')
+  expect(t.asked()[1]).toMatch(/^This starts a production release of Shop: v1/)
+  expect(await t.on('start_stage', { stage: 10 })).toBe('open_stage: Open the stage to start it.')
+})
