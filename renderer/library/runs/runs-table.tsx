@@ -1,0 +1,108 @@
+/** One row a run. Its name leads to the stage. */
+import { memo } from 'react'
+import type { Project, Run } from '../../../main/session/records'
+import { useMemberName } from '../../projects/pipeline/stages/members'
+import { useProjects } from '../../ui/data'
+import { formatCost, formatDateTime, formatDuration, pad2 } from '../../ui/format'
+import { cx, StatusDot, Table, TBody, TD, TH, THead } from '../../ui/kit'
+import { RUN_STATUS } from './run-words'
+import styles from './runs-screen.module.css'
+
+interface RunsTableProps {
+  runs: readonly Run[]
+  details: ReadonlyMap<string, Project>
+  /** Stays the same function. */
+  onOpen: (run: Run) => void
+}
+
+export function RunsTable({ runs, details, onOpen }: RunsTableProps) {
+  const { projects, loading } = useProjects()
+  const names = new Map(projects.map(({ id, name }) => [id, name]))
+  const nameless = loading ? '—' : 'Deleted project'
+  return (
+    <Table aria-label="Runs" className={styles.table}>
+      <THead>
+        <tr>
+          <TH>Run</TH>
+          <TH className={styles.status}>Status</TH>
+          <TH className={styles.started}>Started</TH>
+          <TH className={cx(styles.duration, styles.figure)}>Duration</TH>
+          <TH className={cx(styles.cost, styles.figure)}>Cost</TH>
+          <TH className={styles.by}>Started by</TH>
+        </tr>
+      </THead>
+      <TBody>
+        {runs.map(run => {
+          const project = details.get(run.projectId)
+          return (
+            <RunRow
+              key={run.id}
+              run={run}
+              projectName={project?.name ?? names.get(run.projectId) ?? nameless}
+              stageName={project?.stages.find(({ number }) => number === run.stageNumber)?.name ?? null}
+              onOpen={onOpen}
+            />
+          )
+        })}
+      </TBody>
+    </Table>
+  )
+}
+
+interface RunRowProps extends Pick<RunsTableProps, 'onOpen'> {
+  run: Run
+  projectName: string
+  /** Null until it is known where the run leads to. */
+  stageName: string | null
+}
+
+const RunRow = memo(function RunRow({ run, projectName, stageName, onOpen }: RunRowProps) {
+  const { status, error, trigger, triggeredBy } = run
+  const member = useMemberName(triggeredBy)
+  const startedBy = trigger === 'auto' ? 'Automatically' : (member ?? '—')
+  const stage = [pad2(run.stageNumber), stageName].filter(Boolean).join(' · ')
+  const { label, tone } = RUN_STATUS[status]
+  const words = (
+    <>
+      <span title={projectName} className={styles.project}>
+        {projectName}
+      </span>
+      <span className={styles.place}>
+        <span title={stage} className={styles.stage}>
+          {stage}
+        </span>
+        <span> · Run #{run.number}</span>
+      </span>
+    </>
+  )
+  return (
+    <tr className={cx(styles.row, stageName !== null && styles.leads)}>
+      <TD>
+        {stageName === null ? (
+          <div className={styles.run}>{words}</div>
+        ) : (
+          <button type="button" title="Open the stage" className={styles.run} onClick={() => onOpen(run)}>
+            {words}
+          </button>
+        )}
+      </TD>
+      <TD>
+        <StatusDot
+          tone={tone}
+          title={status === 'failed' || status === 'canceled' ? error?.message : undefined}
+          className={styles.dot}
+        >
+          {label}
+        </StatusDot>
+      </TD>
+      <TD className={styles.value}>{formatDateTime(run.startedAt)}</TD>
+      <TD className={cx(styles.value, styles.figure)}>{formatDuration(run.durationMs)}</TD>
+      <TD className={cx(styles.value, styles.figure)}>{formatCost(run.cost?.amount) ?? '—'}</TD>
+      <TD>
+        <span title={startedBy} className={styles.member}>
+          {startedBy}
+        </span>
+      </TD>
+    </tr>
+  )
+})
