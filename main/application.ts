@@ -54,6 +54,7 @@ import {
 } from './session'
 import { exportDocumentsWith, registerStages, setTraceWorker } from './stages'
 import { registerTeam } from './team'
+import { registerUpdates } from './updates'
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
@@ -107,6 +108,7 @@ function start(window: WindowSetup, build: string): void {
   registerVaultHandlers()
   registerDeepLinkHandlers()
   registerTeam()
+  registerUpdates()
   // Not a file of the build: clients keep the path for months.
   registerMcpSupport(join(build, '../../bridge-tool/mcp-bridge.mjs'))
   registerDiagnosticsHandlers()

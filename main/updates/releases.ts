@@ -41,6 +41,9 @@ export interface InstallPlan {
   fromVersion: string
   channel: UpdateChannel
   kind: ArtifactKind
+  /** What the signature says it is for. */
+  platform: string
+  arch: string
   artifactPath: string
   fileName: string
   size: number

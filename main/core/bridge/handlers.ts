@@ -11,6 +11,22 @@ const taken = new Set<string>()
 
 export const isTaken = (channel: string): boolean => taken.has(channel)
 
+let askedYet = false
+let uponFirst: (() => void)[] = []
+
+/** Runs once a window has asked for anything: its screens are there then, and this version works. */
+export function onFirstRequest(run: () => void): void {
+  if (askedYet) run()
+  else uponFirst.push(run)
+}
+
+function noteRequest(): void {
+  if (askedYet) return
+  askedYet = true
+  for (const run of uponFirst) setImmediate(run)
+  uponFirst = []
+}
+
 /**
  * Answers one channel, once for the whole process. The arguments come from a page that shows text written by
  * agents: their types are what the screens should send, not what is certain to arrive. An expected failure is a
@@ -37,6 +53,7 @@ export function listen<C extends keyof OneWay>(
 const logged =
   <Args extends unknown[]>(channel: string, run: (from: ShellWindow, ...args: Args) => unknown) =>
   async (from: ShellWindow, ...args: never[]): Promise<unknown> => {
+    noteRequest()
     try {
       return await run(from, ...(args as unknown as Args))
     } catch (error) {

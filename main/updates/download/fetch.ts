@@ -1,0 +1,143 @@
+// Brings an installer onto the disk, once through: hashed while it arrives, and gone again when anything is wrong.
+
+import { createHash } from 'node:crypto'
+import { mkdir, open, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { cancelled, UpdateFailure } from '../failures'
+import { statusFailure, thrownFailure, type UpdateTransport } from '../http'
+import type { ReleaseArtifact } from '../releases'
+
+export interface FetchOptions {
+  artifact: Pick<ReleaseArtifact, 'url' | 'fileName' | 'size' | 'sha512'>
+  folder: string
+  startTimeoutMs: number
+  stallMs: number
+  maxBytes: number
+  allowUrl(address: string): boolean
+  signal: AbortSignal
+  headers: Record<string, string>
+  onProgress(received: number, total: number | null): void
+}
+
+export interface Fetched {
+  /** The installer under its unfinished name. */
+  partPath: string
+  size: number
+  sha256: string
+  sha512: string | null
+}
+
+const seconds = (ms: number) => Math.round(ms / 1000)
+
+export async function fetchArtifact(
+  options: FetchOptions,
+  http: Pick<UpdateTransport, 'fetch'>,
+): Promise<Fetched> {
+  const { artifact, folder, startTimeoutMs, stallMs, signal } = options
+  const partPath = join(folder, `${artifact.fileName}.part`)
+  const own = new AbortController()
+  const stop = () => own.abort(cancelled())
+  if (signal.aborted) stop()
+  else signal.addEventListener('abort', stop, { once: true })
+
+  let timer: NodeJS.Timeout | undefined
+  const within = (ms: number, message: string) => {
+    clearTimeout(timer)
+    timer = setTimeout(() => own.abort(new UpdateFailure('timeout', message)), ms)
+  }
+  const unlessStalled = () =>
+    within(stallMs, `The download stalled: nothing arrived for ${seconds(stallMs)} s.`)
+
+  try {
+    within(startTimeoutMs, `The download didn't start within ${seconds(startTimeoutMs)} s.`)
+    const { headers } = options
+    const response = await http.fetch(artifact.url, { headers, redirect: 'follow', signal: own.signal })
+    return await receive(response, options, partPath, unlessStalled, own.signal)
+  } catch (thrown) {
+    await rm(partPath, { force: true }).catch(() => {})
+    if (isFileError(thrown) && !own.signal.aborted) {
+      const message = `Couldn't save the installer: ${thrown.message}`
+      throw new UpdateFailure('storage', message, { retryable: false, cause: thrown })
+    }
+    throw thrownFailure(thrown, own.signal)
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', stop)
+  }
+}
+
+async function receive(
+  response: Response,
+  options: FetchOptions,
+  partPath: string,
+  unlessStalled: () => void,
+  signal: AbortSignal,
+): Promise<Fetched> {
+  const { artifact, folder, onProgress } = options
+  const { total, limit } = await expected(response, options)
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const file = await open(partPath, 'w', 0o600)
+  try {
+    const sha256 = createHash('sha256')
+    const sha512 = artifact.sha512 === null ? null : createHash('sha512')
+    let size = 0
+    onProgress(0, total)
+    unlessStalled()
+    for await (const chunk of response.body!) {
+      signal.throwIfAborted()
+      size += chunk.length
+      if (size > limit) {
+        throw new UpdateFailure('size_mismatch', `The installer is larger than ${limit} bytes.`)
+      }
+      sha256.update(chunk)
+      sha512?.update(chunk)
+      await file.writeFile(chunk)
+      onProgress(size, total)
+      unlessStalled()
+    }
+    signal.throwIfAborted()
+    await file.sync()
+    return { partPath, size, sha256: sha256.digest('hex'), sha512: sha512?.digest('hex') ?? null }
+  } finally {
+    await file.close().catch(() => {})
+  }
+}
+
+/** How much will come, and how much may. Fails when that isn't what the release promised. */
+async function expected(response: Response, { artifact, maxBytes, allowUrl }: FetchOptions) {
+  const problem = problemOf()
+  if (problem) {
+    await response.body?.cancel().catch(() => {})
+    throw problem
+  }
+  const total = artifact.size ?? declaredSize(response)
+  return { total, limit: Math.min(total ?? maxBytes, maxBytes) }
+
+  function problemOf(): UpdateFailure | null {
+    if (!response.ok) return statusFailure(response, artifact.url)
+    if (response.url && !allowUrl(response.url)) {
+      const message = `The installer was redirected to ${response.url}, which isn't allowed (https only).`
+      return new UpdateFailure('invalid_response', message)
+    }
+    const declared = declaredSize(response)
+    if (artifact.size !== null && declared !== null && declared !== artifact.size) {
+      const message = `The server sends ${declared} bytes; the release says ${artifact.size}.`
+      return new UpdateFailure('size_mismatch', message)
+    }
+    const total = artifact.size ?? declared
+    if (total !== null && total > maxBytes) {
+      const message = `The installer is ${total} bytes, more than the ${maxBytes} allowed.`
+      return new UpdateFailure('size_mismatch', message)
+    }
+    if (!response.body) return new UpdateFailure('invalid_response', 'The installer download has no body.')
+    return null
+  }
+}
+
+function declaredSize({ headers }: Response): number | null {
+  const isPlain = ['identity', null].includes(headers.get('content-encoding'))
+  return (isPlain && Number(headers.get('content-length'))) || null
+}
+
+const isFileError = (thrown: unknown): thrown is NodeJS.ErrnoException =>
+  thrown instanceof Error && 'syscall' in thrown && 'path' in thrown

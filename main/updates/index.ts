@@ -1,0 +1,85 @@
+// New versions of the application, as the screens see and drive them. Only the channels are there before the window is:
+// the server is asked once a window has shown that it works.
+
+import { handle, onFirstRequest, push } from '../core/bridge/handlers'
+import { UpdatesChannels } from '../core/bridge/updates'
+import { config } from '../core/config'
+import { fail, ok, type Result } from '../core/result'
+import { shell } from '../core/shell'
+import { loadUpdateConfig, type UpdateConfig } from './config'
+import { asFailure, toError } from './failures'
+import { sleep, type UpdateLog } from './http'
+import type { UpdateService } from './service'
+
+const log: UpdateLog = {
+  info: message => console.info(`[plovin] updates: ${message}`),
+  warn: message => console.warn(`[plovin] updates: ${message}`),
+  error: message => console.error(`[plovin] updates: ${message}`),
+}
+
+function updateConfig(): UpdateConfig {
+  const { version, isPackaged, exePath, path } = shell().app
+  return loadUpdateConfig(process.env, {
+    version,
+    platform: process.platform,
+    arch: process.arch,
+    userDataDir: path('userData'),
+    packaged: isPackaged,
+    testMode: config().testMode,
+    exePath,
+  })
+}
+
+/** Once, at start-up. */
+export function registerUpdates(settings: UpdateConfig = updateConfig()): void {
+  let made: Promise<UpdateService> | null = null
+  const service = () => {
+    made ??= makeService(settings)
+    return made
+  }
+  onFirstRequest(() => {
+    service()
+      .then(updates => updates.start())
+      .catch(error => log.error(`couldn't start: ${error.message}`))
+  })
+
+  handle(UpdatesChannels.snapshot, async () => (await service()).snapshot())
+  handle(UpdatesChannels.check, async () => (await service()).check('manual'))
+  handle(UpdatesChannels.download, () => answer(async () => (await service()).download()))
+  handle(UpdatesChannels.cancelDownload, async () => (await service()).cancelDownload())
+  handle(UpdatesChannels.discardDownload, async () => (await service()).discardDownload())
+  handle(UpdatesChannels.install, () => answer(async () => (await service()).install()))
+}
+
+/** What fails is told with all that the dialog needs to know of it. */
+async function answer<T>(request: () => Promise<T>): Promise<Result<T>> {
+  try {
+    return ok(await request())
+  } catch (thrown) {
+    const { code, message, ...more } = toError(asFailure(thrown))
+    return fail(code, message, more)
+  }
+}
+
+async function makeService(settings: UpdateConfig): Promise<UpdateService> {
+  const [{ UpdateService }, { fileStore }, { createReleaseSource }, { applyInstall }] = await Promise.all([
+    import('./service'),
+    import('./state-file'),
+    import('./sources'),
+    import('./install'),
+  ])
+  const { app, power } = shell()
+  const http = { fetch, sleep, log }
+  const updates = new UpdateService({
+    config: settings,
+    source: createReleaseSource(settings, http),
+    store: fileStore(settings.stateFile, log),
+    http,
+    apply: applyInstall,
+    quit: () => app.quit(),
+  })
+  updates.on('changed', snapshot => push(UpdatesChannels.changed, snapshot))
+  power.on('resume', () => void updates.check('resume'))
+  app.on('will-quit', () => updates.stop())
+  return updates
+}

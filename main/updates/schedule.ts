@@ -1,0 +1,35 @@
+// When the release server is asked next: a day after it answered, and ever later while it doesn't.
+
+import type { UpdateChannel } from './records'
+
+export interface ScheduleInput {
+  now: number
+  channel: UpdateChannel
+  installedVersion: string
+  intervalMs: number
+  failureRetryMs: number
+  lastSuccess: { at: string; channel: UpdateChannel; installedVersion: string } | null
+  failures: { count: number; at: string } | null
+}
+
+/** A clock may be set back a little. */
+const CLOCK_SLACK_MS = 60_000
+
+/** In ms. */
+export function nextCheckAt(input: ScheduleInput): number {
+  const { now, intervalMs, lastSuccess, failures } = input
+  const succeededAt = isFresh(input) ? Date.parse(lastSuccess!.at) : null
+  const due = succeededAt === null ? now : succeededAt + intervalMs
+  const failedAt = failures ? Date.parse(failures.at) : Number.NaN
+  if (Number.isNaN(failedAt) || failedAt > now + CLOCK_SLACK_MS) return due
+  if (succeededAt !== null && failedAt <= succeededAt) return due
+  return Math.max(due, failedAt + failureBackoffMs(input))
+}
+
+function isFresh({ now, channel, installedVersion, lastSuccess }: ScheduleInput): boolean {
+  if (lastSuccess?.channel !== channel || lastSuccess.installedVersion !== installedVersion) return false
+  return Date.parse(lastSuccess.at) <= now + CLOCK_SLACK_MS
+}
+
+const failureBackoffMs = ({ failures, failureRetryMs, intervalMs }: ScheduleInput): number =>
+  Math.min(intervalMs, failureRetryMs * 2 ** (Math.max(1, failures?.count ?? 1) - 1))
