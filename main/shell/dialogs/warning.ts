@@ -77,7 +77,8 @@ async function fullHeight(): Promise<number> {
 /** Runs in the page. */
 function awaitAnswer(cancel: number): Promise<number> {
   const buttons = [...document.querySelectorAll('button')]
-  buttons[cancel]?.focus()
+  // A text that is higher than the screen is read from its beginning.
+  buttons[cancel]?.focus({ preventScroll: true })
   return new Promise(resolve => {
     buttons.forEach((button, index) => {
       button.addEventListener('click', event => event.isTrusted && resolve(index))
@@ -97,8 +98,9 @@ function warningPage(title: string, { message, detail, buttons }: Warning): stri
   :root { color-scheme: dark; font: 14px/1.5 system-ui, "Segoe UI", Roboto, sans-serif; background: #121927 }
   body { margin: 0; padding: 24px; box-sizing: border-box; color: #b7becb }
   h1 { margin: 0 0 8px; font-size: 16px; color: #e9edf3 }
-  p { margin: 0 0 24px; white-space: pre-wrap; overflow-wrap: anywhere }
-  footer { display: flex; flex-wrap: wrap; gap: 8px; justify-content: flex-end }
+  p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere }
+  footer { position: sticky; bottom: 0; margin: 0 -24px -24px; padding: 16px 24px 24px; background: #121927;
+    display: flex; flex-wrap: wrap; gap: 8px; justify-content: flex-end }
   button { padding: 8px 16px; border: 1px solid #5b677c; border-radius: 8px; background: #1b2433; color: #e9edf3; font: inherit }
   button:hover { background: #252e3e }
   button:focus-visible { outline: 2px solid #94b5f9; outline-offset: 2px }
