@@ -2,11 +2,21 @@
 
 import { codeTools } from './code/tools'
 import type { SupportTool } from './tool'
+import { diagnosticsTools } from './tools/diagnostics'
+import { localSettingsTools } from './tools/local-settings'
+import { pipelineTools, preparePipeline } from './tools/pipeline'
+import { screenshotTools } from './tools/screenshot'
 
 export { DEFAULT_SUPPORT_GROUPS, defaultGroups } from './groups'
 
 /** Made anew each time: the tools of the pipeline are there only once they are prepared. */
-export const supportTools = (): SupportTool[] => [...codeTools()]
+export const supportTools = (): SupportTool[] => [
+  ...diagnosticsTools(),
+  ...localSettingsTools(),
+  ...pipelineTools(),
+  ...screenshotTools(),
+  ...codeTools(),
+]
 
 /** Prepares, once, what takes time. Never rejects: what can't be prepared is left out, and tried again next time. */
-export const prepareCatalog = async (): Promise<void> => {}
+export const prepareCatalog = preparePipeline

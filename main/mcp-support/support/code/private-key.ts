@@ -1,6 +1,6 @@
 // Finds private keys in files that their names don't give away. What can't be read counts as one.
 
-import { openPlain } from './open-plain'
+import { openPlain } from '../tools/open-plain'
 
 const PRIVATE_KEY = /-----BEGIN[A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/
 /** The same for git's own search. */

@@ -1,7 +1,6 @@
 // Reads lines of a text file of a checkout.
 
 import type { FileHandle } from 'node:fs/promises'
-import { scrub } from '../scrub'
 import {
   type SupportArgs,
   type SupportCall,
@@ -10,9 +9,9 @@ import {
   type TextBlock,
 } from '../tool'
 import { argInt, argString, bad, checkAborted } from '../tools/arguments'
+import { openPlain } from '../tools/open-plain'
 import { cut, TOTAL_CHARS, textBlocks } from '../tools/results'
 import { type ConfinedPath, confine } from './confine'
-import { openPlain } from './open-plain'
 import { hasPrivateKey } from './private-key'
 import { real, rootOf } from './root'
 
@@ -118,8 +117,4 @@ export function sliceLines(text: string, startLine: number, maxLines: number, bu
   return { first, last, total, next: last < total ? last + 1 : null, body }
 }
 
-function shortened(text: string): string {
-  const line = text.length > LINE_CHARS ? scrub(text) : text
-  const kept = cut(line, LINE_CHARS)
-  return kept === line ? line : `${kept}… [${line.length - kept.length} more characters on this line]`
-}
+const shortened = (line: string) => cut(line, LINE_CHARS, more => `… [${more} more characters on this line]`)

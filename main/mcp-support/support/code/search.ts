@@ -1,6 +1,5 @@
 // Searches the text files of a checkout. What git finds counts only once the file may be shown.
 
-import { scrub } from '../scrub'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
 import { argBool, argInt, argString, bad, checkAborted } from '../tools/arguments'
 import { cut, textBlocks } from '../tools/results'
@@ -58,13 +57,10 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
     isCut && ' (more not shown: narrow the query or path)',
     withheld > 0 && ` · ${withheld} file(s) withheld (blocked or holding a private key)`,
   ]
-  const lines = hits.map(({ path: file, line, text }) => `${file}:${line}: ${shortened(text)}`)
+  const lines = hits.map(
+    ({ path: file, line, text }) => `${file}:${line}: ${cut(text, HIT_CHARS, () => '…')}`,
+  )
   return textBlocks([head.filter(Boolean).join(''), ...lines].join('\n'), 'narrow the query or the path')
-}
-
-function shortened(text: string): string {
-  const line = text.length > HIT_CHARS ? scrub(text) : text
-  return line.length > HIT_CHARS ? `${cut(line, HIT_CHARS)}…` : line
 }
 
 const OPTIONS = [

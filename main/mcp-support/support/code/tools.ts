@@ -4,6 +4,7 @@
 import type { SupportArgs, SupportCall, SupportTool, TextBlock } from '../tool'
 import { checkAborted } from '../tools/arguments'
 import { cut, jsonBlocks } from '../tools/results'
+import { schema, text, whole } from '../tools/schema'
 import { checkoutOf } from './checkouts'
 import { gitDiff } from './git-diff'
 import { gitLog, gitStatus } from './git-status'
@@ -12,33 +13,14 @@ import { BLOCKED_NOTE } from './never-shared'
 import { readCodeFile } from './read-file'
 import { searchCode } from './search'
 
-const schema = (properties: Record<string, object>, required: string[] = []) => ({
-  type: 'object' as const,
-  properties,
-  ...(required.length && { required }),
-  additionalProperties: false,
-})
-
-const projectId = {
-  type: 'string',
-  minLength: 1,
-  maxLength: 100,
-  description: 'Project id (from code_roots).',
-}
-const path = (what: string) => ({
-  type: 'string',
-  maxLength: 1000,
-  description: `${what} Relative to the checkout root, “/”-separated.`,
-})
-const ref = (what: string) => ({ type: 'string', minLength: 1, maxLength: 200, description: what })
+const projectId = { ...text(100, 'Project id (from code_roots).'), minLength: 1 }
+const path = (what: string) => text(1000, `${what} Relative to the checkout root, “/”-separated.`)
+const ref = (what: string) => ({ ...text(200, what), minLength: 1 })
 const flag = { type: 'boolean' }
-const whole = (minimum: number, maximum: number) => ({ type: 'integer', minimum, maximum })
 
 /** Of an argument, for the list that the user sees. */
-function short(value: unknown, length = 120): string {
-  const text = typeof value === 'string' ? value : ''
-  return text.length > length ? `${cut(text, length)}…` : text
-}
+const short = (value: unknown, length = 120): string =>
+  cut(typeof value === 'string' ? value : '', length, () => '…')
 const behind = (mark: string, value: unknown) => (short(value) ? `${mark}${short(value, 80)}` : '')
 const compared = ({ staged, base, head }: SupportArgs): string => {
   if (staged) return 'staged'
@@ -88,7 +70,7 @@ const TOOLS: CodeTool[] = [
     inputSchema: schema(
       {
         projectId,
-        query: { type: 'string', minLength: 1, maxLength: 300 },
+        query: { ...text(300), minLength: 1 },
         regex: flag,
         ignoreCase: flag,
         path: path('Folder or file to search in (default: the whole checkout).'),

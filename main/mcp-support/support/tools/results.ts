@@ -17,11 +17,22 @@ const HINT = 'narrow the request'
 
 export const fits = (text: string): boolean => text.length <= TOTAL_CHARS
 
-/** The beginning of a text, without half a character at its end: strict readers would refuse the whole answer. */
-export const cut = (text: string, length: number): string =>
+/** Without half a character at its end: strict readers would refuse the whole answer. */
+const beginning = (text: string, length: number): string =>
   text.length > length ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '') : text
 
-/** `hint`: how to ask for less, in a few words. Secrets go before the text is cut: half of one is recognised by nobody. */
+/**
+ * At most so much of a text, and behind it what says that there is more. Secrets go first: half of one is recognised by
+ * nobody.
+ */
+export function cut(text: string, length: number, mark: (more: number) => string = () => ''): string {
+  if (text.length <= length) return text
+  const clean = scrub(text)
+  const kept = beginning(clean, length)
+  return kept === clean ? clean : kept + mark(clean.length - kept.length)
+}
+
+/** `hint`: how to ask for less, in a few words. */
 export function textBlocks(text: string, hint = HINT): TextBlock[] {
   const clean = scrub(text)
   const whole = fits(clean) ? clean : shortened(clean, hint)
@@ -31,11 +42,11 @@ export function textBlocks(text: string, hint = HINT): TextBlock[] {
 }
 
 function shortened(text: string, hint: string): string {
-  const kept = cut(text, TOTAL_CHARS - ROOM_FOR_NOTE)
-  return `${kept}\n…truncated (${text.length - kept.length} more characters); ${cut(hint, HINT_CHARS)}.`
+  const kept = beginning(text, TOTAL_CHARS - ROOM_FOR_NOTE)
+  return `${kept}\n…truncated (${text.length - kept.length} more characters); ${beginning(hint, HINT_CHARS)}.`
 }
 
-const hardEnd = (text: string) => cut(text, BLOCK_CHARS).length
+const hardEnd = (text: string) => beginning(text, BLOCK_CHARS).length
 
 /** A block ends where a line does, unless it would lose more than a tenth of its length. */
 function lineEnd(text: string): number {
@@ -94,11 +105,7 @@ const withCollections = (_key: string, value: unknown): unknown => {
 
 export function shrink(value: unknown, limits: ShrinkLimits, depth = 0): unknown {
   const { maxString, maxArray } = limits
-  if (typeof value === 'string' && value.length > maxString) {
-    const clean = scrub(value)
-    const kept = cut(clean, maxString)
-    return kept === clean ? clean : `${kept}… [${clean.length - kept.length} more characters]`
-  }
+  if (typeof value === 'string') return cut(value, maxString, more => `… [${more} more characters]`)
   if (typeof value !== 'object' || value === null) return value
   if (depth > MAX_DEPTH) return '[nested too deep]'
   const deeper = (each: unknown) => shrink(each, limits, depth + 1)

@@ -1,0 +1,129 @@
+// The application, the computer that it runs on, and who uses it: the first thing that a support person wants to know.
+
+import os from 'node:os'
+import { config } from '../../../core/config'
+import { liveChildren } from '../../../core/process'
+import { shell } from '../../../core/shell'
+import { activeWorkspaceId, connectivity, getIdToken, selectedWorkspaceId } from '../../../session'
+import { status as mcpStatus } from '../../mcp-server/server'
+
+const ACCOUNT_TIMEOUT_MS = 8000
+
+export const megabytes = (bytes: number): number => Math.round((bytes / 1_048_576) * 10) / 10
+
+/** One fact that the system doesn't give hides none of the others. */
+function known<T>(read: () => T, otherwise: T): T {
+  try {
+    return read()
+  } catch {
+    return otherwise
+  }
+}
+
+export async function appInfo(signal: AbortSignal) {
+  const { app, system } = shell()
+  const [processes, account] = await Promise.all([system.processes().catch(() => []), accountInfo(signal)])
+  const versions = known(() => system.versions(), { browser: null, scriptEngine: null })
+  const { locale, systemLocale, languages } = known(() => system.locale(), {
+    locale: null,
+    systemLocale: null,
+    languages: [],
+  })
+  const used = process.memoryUsage()
+  const { online, since, nextCheckAt, checking } = connectivity()
+  const { b2cUrl, pipelineApiUrl, testMode } = config()
+  const time = (ms: number) => new Date(ms).toISOString()
+  return {
+    app: {
+      name: app.name || 'Plovin Arbenza',
+      version: app.version || '0.0.0',
+      isPackaged: app.isPackaged,
+      testMode,
+      pid: process.pid,
+      uptimeSeconds: Math.round(process.uptime()),
+    },
+    runtime: {
+      shell: app.shellVersion || null,
+      node: process.versions.node,
+      browser: versions.browser,
+      scriptEngine: versions.scriptEngine ?? process.versions.v8,
+    },
+    os: {
+      platform: process.platform,
+      arch: process.arch,
+      type: known(os.type, ''),
+      release: known(os.release, ''),
+      version: known<string | null>(os.version, null),
+      cpus: known(() => ({ count: os.cpus().length, model: os.cpus()[0]?.model ?? null }), null),
+      totalMemoryMb: megabytes(os.totalmem()),
+      freeMemoryMb: megabytes(os.freemem()),
+      uptimeSeconds: known(() => Math.round(os.uptime()), null),
+    },
+    locale: {
+      locale,
+      systemLocale,
+      preferredLanguages: languages,
+      processes: processes.length,
+      workingSetMb: processes.length
+        ? megabytes(processes.reduce((sum, each) => sum + (each.workingSetKb ?? 0), 0) * 1024)
+        : null,
+      timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone ?? null,
+    },
+    memory: {
+      rssMb: megabytes(used.rss),
+      heapUsedMb: megabytes(used.heapUsed),
+      heapTotalMb: megabytes(used.heapTotal),
+      externalMb: megabytes(used.external),
+    },
+    connectivity: {
+      online,
+      since: time(since),
+      nextCheckAt: nextCheckAt === null ? null : time(nextCheckAt),
+      checking,
+    },
+    endpoints: { b2c: b2cUrl, pipelineApi: pipelineApiUrl },
+    account,
+    workspace: { active: activeWorkspaceId(), selected: selectedWorkspaceId() },
+    mcpServer: known(mcpServer, null),
+    childProcesses: liveChildren().length,
+  }
+}
+
+/** Never what lets anybody in. */
+function mcpServer() {
+  const { enabled, running, listenPort, port, allowApprovals } = mcpStatus()
+  return { enabled, running, port: listenPort ?? port, allowApprovals }
+}
+
+async function accountInfo(signal: AbortSignal) {
+  let token: string | null
+  try {
+    token = await getIdToken()
+  } catch (error) {
+    const message = error instanceof Error && error.message
+    return { signedIn: null, error: message || 'The Plovin session couldn’t be checked.' }
+  }
+  if (!token) return { signedIn: false }
+  try {
+    const response = await fetch(`${config().b2cUrl}/api/auth/me`, {
+      headers: { authorization: `Bearer ${token}` },
+      signal: AbortSignal.any([signal, AbortSignal.timeout(ACCOUNT_TIMEOUT_MS)]),
+    })
+    if (response.status !== 200)
+      return { signedIn: true, error: `The Plovin Platform answered ${response.status}.` }
+    const body = await response.json().catch(() => null)
+    const profile = body?.data ?? body ?? {}
+    const word = (name: string) => (typeof profile[name] === 'string' && profile[name]) || null
+    return {
+      signedIn: true,
+      email: word('email'),
+      displayName: word('displayName'),
+      role: word('role'),
+      accountType: word('accountType') ?? 'standard',
+      locale: word('locale'),
+      twoFactorEnabled: profile.twoFactorEnabled === true,
+    }
+  } catch {
+    return { signedIn: true, error: 'Couldn’t reach the Plovin Platform.' }
+  }
+}

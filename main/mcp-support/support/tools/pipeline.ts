@@ -1,0 +1,154 @@
+// What the pipeline service tells of projects, as the signed-in person sees it. Support asks the same tools as other programs
+// do, on a server and a client of their own inside this process.
+
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
+import { shell } from '../../../core/shell'
+import {
+  type SupportArgs,
+  type SupportCall,
+  type SupportErrorCode,
+  type SupportTool,
+  SupportToolError,
+  type TextBlock,
+} from '../tool'
+import { cut, fits, jsonBlocks, textBlocks } from './results'
+
+const PIPELINE_TOOLS = [
+  ...[
+    'list_workspaces',
+    'list_projects',
+    'get_project',
+    'get_stages',
+    'list_runs',
+    'get_run',
+    'get_run_logs',
+  ],
+  ...['get_artifacts', 'read_artifact', 'list_iterations', 'list_backlog', 'team_overview'],
+]
+/** Under which the user finds these calls among those of other programs. */
+const CLIENT_NAME = 'plovin-remote-support'
+const CALL_TIMEOUT_MS = 25_000
+const LONGEST_MESSAGE = 480
+
+let prepared: { client: Client; tools: Tool[] } | null = null
+let preparing: Promise<void> | null = null
+
+/** Once for the application's life; after a failure, again. Never rejects. */
+export function preparePipeline(): Promise<void> {
+  if (prepared) return Promise.resolve()
+  preparing ??= prepare()
+    .catch(error => {
+      const message = error instanceof Error ? error.message : error
+      console.warn(`[plovin] remote support: the pipeline tools couldn’t be prepared: ${message}`)
+    })
+    .finally(() => {
+      preparing = null
+    })
+  return preparing
+}
+
+async function prepare(): Promise<void> {
+  const [{ McpServer }, { Client }, { InMemoryTransport }, { registerCatalog }] = await Promise.all([
+    import('@modelcontextprotocol/sdk/server/mcp.js'),
+    import('@modelcontextprotocol/sdk/client/index.js'),
+    import('@modelcontextprotocol/sdk/inMemory.js'),
+    import('../../mcp-tools'),
+  ])
+  const version = shell().app.version || '0.0.0'
+  const server = new McpServer(
+    { name: 'plovin-arbenza', version },
+    { instructions: 'Plovin Arbenza on this computer, read by Plovin support.' },
+  )
+  registerCatalog(server)
+  const [own, theirs] = InMemoryTransport.createLinkedPair()
+  await server.connect(theirs)
+  const client = new Client({ name: CLIENT_NAME, version })
+  await client.connect(own)
+  const { tools } = await client.listTools()
+  prepared = { client, tools: selectReadOnly(tools) }
+}
+
+export const selectReadOnly = (tools: Tool[], allowed: readonly string[] = PIPELINE_TOOLS): Tool[] =>
+  tools.filter(({ name, annotations }) => allowed.includes(name) && annotations?.readOnlyHint === true)
+
+export const pipelineTools = (): SupportTool[] => prepared?.tools.map(toolOf) ?? []
+
+function toolOf({ name, title, description, inputSchema }: Tool): SupportTool {
+  const { $schema: _, ...schema } = inputSchema ?? {}
+  const words = [title, description].filter(Boolean).join(' — ')
+  return {
+    name,
+    group: 'pipeline',
+    description: `${words} (Pipeline API, read only, as the signed-in person.)`,
+    inputSchema: { ...schema, type: 'object' },
+    run: (args, call) => relay(name, args, call),
+  }
+}
+
+async function relay(name: string, args: SupportArgs, { signal }: SupportCall): Promise<TextBlock[]> {
+  if (!prepared?.tools.some(tool => tool.name === name))
+    throw new SupportToolError('unknown_tool', `${name} isn’t available.`)
+  let result: CallToolResult
+  try {
+    const limits = { signal, timeout: CALL_TIMEOUT_MS }
+    result = (await prepared.client.callTool({ name, arguments: args }, undefined, limits)) as CallToolResult
+  } catch (error) {
+    if (signal.aborted) throw new SupportToolError('cancelled', 'The call was cancelled.')
+    const message = error instanceof Error ? error.message : String(error)
+    throw refused(/timed? ?out/i.test(message) ? 'timeout' : 'internal_error', message)
+  }
+  return toSupportContent(result)
+}
+
+const refused = (code: SupportErrorCode, message: string) =>
+  new SupportToolError(code, cut(message, LONGEST_MESSAGE))
+
+/** Of the codes of these tools, those that mean something to who asks. */
+const MAPPED: Record<string, SupportErrorCode> = {
+  not_found: 'not_found',
+  validation_failed: 'invalid_args',
+  invalid_args: 'invalid_args',
+}
+
+export function toSupportContent({
+  content,
+  isError,
+}: Pick<CallToolResult, 'content' | 'isError'>): TextBlock[] {
+  const texts: string[] = []
+  const skipped: string[] = []
+  for (const block of Array.isArray(content) ? content : []) {
+    if (block.type === 'text') texts.push(block.text)
+    else if (block.type === 'resource' && 'text' in block.resource) texts.push(block.resource.text)
+    else skipped.push(block.type ?? 'unknown')
+  }
+  const text = texts.join('\n\n')
+  if (isError) {
+    const error = errorOf(text)
+    if (!error) throw refused('internal_error', text || 'The local MCP tool failed.')
+    const code = Object.hasOwn(MAPPED, error.code) ? MAPPED[error.code]! : 'internal_error'
+    throw refused(code, `${error.code}: ${error.message}`)
+  }
+  const blocks = skipped.length === 1 ? 'block' : 'blocks'
+  const types = [...new Set(skipped)].join(', ')
+  const note = skipped.length ? `\n\n[${skipped.length} ${blocks} of another type (${types}) left out]` : ''
+  if (fits(text + note)) return textBlocks(text + note)
+  const data = parsed(text)
+  return data === undefined
+    ? textBlocks(text + note, 'filter the request')
+    : jsonBlocks(data, 'filter the request (projectId, stage, limit) or read one item')
+}
+
+function errorOf(text: string): { code: string; message: string } | null {
+  const { code, message } = (parsed(text) as { error?: Record<string, unknown> } | null)?.error ?? {}
+  return typeof code === 'string' ? { code, message: String(message ?? '') } : null
+}
+
+/** Undefined: it is no JSON. */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

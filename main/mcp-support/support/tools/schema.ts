@@ -1,0 +1,23 @@
+// The JSON schemas of what the tools take.
+
+type Properties = Record<string, object>
+
+export const schema = (properties: Properties = {}, required: string[] = []) => ({
+  type: 'object' as const,
+  properties,
+  ...(required.length && { required }),
+  additionalProperties: false,
+})
+
+export const text = (maxLength: number, description?: string) => ({
+  type: 'string',
+  maxLength,
+  ...(description && { description }),
+})
+
+export const whole = (minimum: number, maximum: number, description?: string) => ({
+  type: 'integer',
+  minimum,
+  maximum,
+  ...(description && { description }),
+})

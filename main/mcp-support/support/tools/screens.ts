@@ -1,0 +1,72 @@
+// Which screens are never photographed for support, since they may show a secret or what others have written in confidence.
+
+import type { StageKind } from '../../../session/records'
+
+const SENSITIVE_ROUTES: [prefix: string, reason: string][] = [
+  ['/settings/mcp-server', 'Settings › MCP server shows the local bearer token in clear'],
+  ['/settings/secrets', 'Settings › Secrets shows vault values'],
+  [
+    '/settings/repositories',
+    'Settings › Repository providers shows the GitHub sign-in code and the SSH server',
+  ],
+  ['/settings/models', 'Settings › Models has the Ollama API key setup'],
+  ['/settings/support', 'Settings › Support shows this session’s code'],
+  ['/integrations', 'Integrations shows tool tokens and passwords'],
+  ['/team/messages', 'Messages shows what teammates write to each other'],
+  ['/notifications', 'Notifications shows what teammates write to each other'],
+]
+
+const SENSITIVE_STAGE_KINDS: readonly StageKind[] = ['deploy_test', 'validation', 'deploy_production']
+
+export interface ScreenFacts {
+  modalOpen: boolean
+  wizard: boolean
+  /** Of the stage on screen. Null: nobody can tell. */
+  stageKind?: StageKind | null
+}
+
+/** The screen's address in one spelling, whatever the window has. */
+export function routeOf(url: string): string {
+  const fragment = url.includes('#') ? url.slice(url.indexOf('#') + 1) : ''
+  const path = decoded(fragment.replace(/\?.*$/s, ''))
+  return `/${path}`
+    .replaceAll('\\', '/')
+    .replace(/\/+/g, '/')
+    .replace(/(?<=.)\/$/, '')
+    .toLowerCase()
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+export function stageRouteNumber(route: string): number | null {
+  const number = /^\/pipeline\/stage\/(\d{1,3})(?:\/|$)/.exec(route)?.[1]
+  return number ? Number(number) : null
+}
+
+export function routeRefusal(url: string): string | null {
+  const route = routeOf(url)
+  const found = SENSITIVE_ROUTES.find(([prefix]) => route === prefix || route.startsWith(`${prefix}/`))
+  return found ? `${found[1]}; ask the person to open another screen first.` : null
+}
+
+/** Null: the screen may be photographed. */
+export function screenshotRefusal(url: string, { modalOpen, wizard, stageKind }: ScreenFacts): string | null {
+  const route = routeRefusal(url)
+  if (route) return route
+  if (wizard)
+    return 'The Welcome wizard is on screen (it signs in to integrations); ask the person to finish or skip it first.'
+  if (modalOpen)
+    return 'A dialog is open in the app (it may show a token or a password); ask the person to close it first.'
+  if (stageRouteNumber(routeOf(url)) === null) return null
+  if (!stageKind)
+    return 'Couldn’t tell which stage is on screen, so it isn’t captured; ask the person to open another screen.'
+  return SENSITIVE_STAGE_KINDS.includes(stageKind)
+    ? `This stage’s screen (${stageKind}) shows environment variables or a test account; use stage_state instead, or ask the person to open another screen.`
+    : null
+}

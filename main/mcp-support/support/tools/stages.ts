@@ -1,0 +1,105 @@
+// Where a project's stages stand on this computer: what is in memory of them, and their branches.
+
+import type { StageView } from '../../../core/bridge/stage-views'
+import { state as branchState } from '../../../git'
+import { driverOf } from '../../../pipeline'
+import { getProject, kindOf, STAGE_KINDS } from '../../../session'
+import type { StageKind } from '../../../session/records'
+import { type SupportArgs, type SupportCall, SupportToolError, type TextBlock } from '../tool'
+import { argInt, checkAborted, projectIdOf } from './arguments'
+import { cut, jsonBlocks } from './results'
+
+interface StageInMemory {
+  kind: StageKind
+  state: StageView
+}
+
+/** One that can't be told hides none of the others: what is wrong may be just there. */
+export function peekAll(projectId: string): StageInMemory[] {
+  return STAGE_KINDS.flatMap(kind => {
+    try {
+      const state = driverOf(kind)?.peek(projectId)
+      return state?.stage ? [{ kind, state }] : []
+    } catch {
+      return []
+    }
+  })
+}
+
+const stageOf = (args: SupportArgs) => argInt(args, 'stage', { min: 1, max: 50 })
+const notFound = (message: string) => new SupportToolError('not_found', message)
+
+export function stageState(args: SupportArgs): TextBlock[] {
+  const projectId = projectIdOf(args)
+  const number = stageOf(args)
+  const inMemory = peekAll(projectId)
+  if (number === undefined)
+    return jsonBlocks({
+      projectId,
+      inMemory: inMemory.map(summaryOf),
+      note: inMemory.length
+        ? 'Pass stage: <number> for one stage’s full state.'
+        : 'No stage of this project is in memory on this computer (no stage screen was opened since the app started).',
+    })
+  const found = inMemory.find(({ state }) => state.stage.number === number)
+  if (!found) {
+    const known = inMemory.map(({ state }) => state.stage.number).join(', ')
+    const others = known && ` (in memory: ${known})`
+    throw notFound(
+      `Stage ${number} of this project isn’t in memory on this computer${others}. It loads when its screen opens.`,
+    )
+  }
+  return jsonBlocks(
+    { projectId, ...found },
+    'the state is shortened; logs_tail and the pipeline tools have the rest',
+  )
+}
+
+function summaryOf({ kind, state }: StageInMemory) {
+  const { stage, run, working, phase, error } = state as StageView & { phase?: unknown; error?: unknown }
+  const work = working && JSON.stringify(working)
+  return {
+    kind,
+    stage: { number: stage.number, name: stage.name, status: stage.status, stale: stage.stale ?? false },
+    phase: typeof phase === 'string' ? phase : null,
+    run: run && {
+      ...{ id: run.id, number: run.number, status: run.status },
+      startedAt: run.startedAt ?? null,
+      finishedAt: run.finishedAt ?? null,
+    },
+    working: work && work.length > 300 ? cut(work, 300, () => '…') : (working ?? null),
+    error: typeof error === 'string' ? cut(error, 500) : null,
+  }
+}
+
+export async function stageGitState(args: SupportArgs, { signal }: SupportCall): Promise<TextBlock[]> {
+  const projectId = projectIdOf(args)
+  const number = stageOf(args)
+  const project = await getProject(projectId)
+  if (!project.ok) {
+    const { code, message } = project.error
+    throw new SupportToolError(code === 'not_found' ? code : 'internal_error', `${code}: ${message}`)
+  }
+  const numbers = project.data.stages
+    .map(stage => stage.number)
+    .filter(each => number === undefined || each === number)
+  if (!numbers.length)
+    throw notFound(number ? `This project has no stage ${number}.` : 'This project has no stages.')
+  const stages: unknown[] = []
+  for (const stageNumber of numbers) {
+    checkAborted(signal)
+    const state = await branchState(projectId, stageNumber)
+    stages.push(state.ok ? state.data : { stageNumber, error: state.error })
+  }
+  return jsonBlocks({ projectId, stages })
+}
+
+/** Of the stage with this number. Null: nobody can tell. */
+export async function stageKindOf(projectId: string | null, number: number): Promise<StageKind | null> {
+  if (!projectId) return null
+  const known = peekAll(projectId).find(({ state }) => state.stage.number === number)
+  if (known) return known.kind
+  const project = await getProject(projectId)
+  const stage = project.ok && project.data.stages.find(each => each.number === number)
+  return stage ? kindOf(stage) : null
+}
