@@ -1,7 +1,9 @@
 /** All that stands under the fields of a loop template: its phases, and beside them the loop that comes of them. */
+import { useDeferredValue } from 'react'
 import type { TemplateLoop } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import type { TemplateDraft } from '../../../projects/template-model'
+import { useStable } from '../../../ui/data'
 import styles from './loop-body.module.css'
 import { LoopPreview } from './loop-preview'
 import { LoopSettingsFields } from './loop-settings'
@@ -15,14 +17,23 @@ export interface LoopBodyProps {
 }
 
 export function LoopBody({ draft, editable, toolStatus, onChange }: LoopBodyProps) {
+  const change = useStable((patch: Partial<TemplateLoop>) => {
+    if (draft.loop) onChange({ ...draft, loop: { ...draft.loop, ...patch } })
+  })
+  // The picture follows what is typed when there is time.
+  const drawn = useDeferredValue(draft)
   const { loop, stages } = draft
   if (!loop) return null
-  const change = (patch: Partial<TemplateLoop>) => onChange({ ...draft, loop: { ...loop, ...patch } })
   return (
     <div className={styles.frame}>
       <div className={styles.panes}>
         <PhaseList draft={draft} editable={editable} toolStatus={toolStatus} onChange={onChange} />
-        <LoopPreview stages={stages} loop={loop} onEditRules={showPhases} className={styles.preview}>
+        <LoopPreview
+          stages={drawn.stages}
+          loop={drawn.loop ?? loop}
+          onEditRules={showPhases}
+          className={styles.preview}
+        >
           <LoopSettingsFields stages={stages} loop={loop} editable={editable} onChange={change} />
         </LoopPreview>
       </div>

@@ -1,6 +1,6 @@
 /** The loop as its users will meet it: its phases around a ring, where the next iteration begins, and its rules. */
 import { Pencil } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { memo, type ReactNode } from 'react'
 import type { TemplateLoop, TemplateStage } from '../../../../main/session/records'
 import { ringPositions } from '../../../projects/pipeline/loop/ring'
 import { backlogStageId, loopRules, stageLabel } from '../../../projects/template-model'
@@ -28,17 +28,23 @@ export const LoopPreview = ({ stages, loop, onEditRules, children, className }: 
     <PaneBody flush className={styles.body}>
       <Ring stages={stages} loop={loop} />
       {children}
-      <ul aria-label="Loop rules" className={styles.rules}>
-        {loopRules(stages, loop).map(({ key, value }) => (
-          <li key={key + value}>
-            <span className={styles.key}>{key}</span>
-            <p>{value}</p>
-          </li>
-        ))}
-      </ul>
+      <Rules stages={stages} loop={loop} />
     </PaneBody>
   </Pane>
 )
+
+type Shown = Pick<LoopPreviewProps, 'stages' | 'loop'>
+
+const Rules = memo(({ stages, loop }: Shown) => (
+  <ul aria-label="Loop rules" className={styles.rules}>
+    {loopRules(stages, loop).map(({ key, value }) => (
+      <li key={key + value}>
+        <span className={styles.key}>{key}</span>
+        <p>{value}</p>
+      </li>
+    ))}
+  </ul>
+))
 
 const SIZE = 300
 const RADIUS = 88
@@ -60,7 +66,7 @@ interface Station {
   closes?: true
 }
 
-function Ring({ stages, loop }: Pick<LoopPreviewProps, 'stages' | 'loop'>) {
+const Ring = memo(function Ring({ stages, loop }: Shown) {
   const stations: Station[] = loop.phases.map(phase => ({
     id: phase.id,
     name: phaseName(phase),
@@ -114,7 +120,7 @@ function Ring({ stages, loop }: Pick<LoopPreviewProps, 'stages' | 'loop'>) {
       })}
     </div>
   )
-}
+})
 
 /** Where a station's label has room. */
 function sideOf(x: number, y: number) {

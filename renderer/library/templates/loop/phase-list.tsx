@@ -1,6 +1,6 @@
 /** The phases of a loop template, each of which opens in place, and the step that closes every loop. */
 import { Copy, Plus, RefreshCw, Undo2 } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useDeferredValue, useMemo, useState } from 'react'
 import type { StageKind } from '../../../../main/session/records'
 import {
   addPhase,
@@ -78,15 +78,18 @@ export function PhaseList({ draft, editable, toolStatus, onChange }: LoopBodyPro
     [edit],
   )
 
-  // While a phase's name is typed these stay the same, and so do the other rows.
-  const { carryOver, firstIterationStageIds } = loop ?? {}
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what the answer depends on of the loop
+  // What is closed follows when there is time: a letter that is typed draws the open phase alone.
+  const settled = useDeferredValue(draft)
   const onlyFirst = useMemo(
-    () => (loop ? firstIterationIds(loop, stages) : []),
-    [carryOver, firstIterationStageIds, stages],
+    () => (settled.loop ? firstIterationIds(settled.loop, settled.stages) : []),
+    [settled],
   )
   if (!loop) return null
   const { phases } = loop
+  const asShown = (phase: LoopPhase) => {
+    const earlier = phase.id === openPhase ? null : settled.loop?.phases.find(({ id }) => id === phase.id)
+    return earlier ? { phase: earlier, stages: settled.stages } : { phase, stages }
+  }
 
   const open = (phaseId: string) => {
     setOpenPhase(phaseId)
@@ -149,11 +152,10 @@ export function PhaseList({ draft, editable, toolStatus, onChange }: LoopBodyPro
           {phases.map((phase, index) => (
             <PhaseRow
               key={phase.id}
-              phase={phase}
+              {...asShown(phase)}
               nextPhaseName={phases[index + 1]?.name ?? null}
               isFirst={index === 0}
               isLast={index === phases.length - 1}
-              stages={stages}
               onlyFirst={onlyFirst}
               editable={editable}
               toolStatus={toolStatus}
