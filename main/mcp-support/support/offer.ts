@@ -1,10 +1,35 @@
-// Which tools a session offers: those of the catalog that are sound, and of these what is switched on.
+// What a session offers the server: the sound tools of the catalog, and of these what is switched on.
 
+import { shell } from '../../core/shell'
 import { logSupport } from './activity'
 import { supportTools } from './catalog'
-import { isRecord, type SupportGroups, type ToolDescriptor } from './protocol'
+import {
+  type CapsFrame,
+  type HelloFrame,
+  isRecord,
+  PROTOCOL_VERSION,
+  REMOTE_SUPPORT_TTL_MIN,
+  type SupportGroups,
+  type ToolDescriptor,
+} from './protocol'
 import type { SupportTool } from './tool'
 import { TOOL_NAME } from './tools/arguments'
+
+const MINUTE_MS = 60_000
+const LONGEST_TTL_MIN = 240
+
+/** `endsAt` is null until the server has said it. */
+export function helloOf(
+  { codeHash, endsAt }: { codeHash: string; endsAt: number | null },
+  idToken: string,
+  offer: Pick<CapsFrame, 'groups' | 'tools'>,
+): HelloFrame {
+  const minutesLeft = endsAt === null ? REMOTE_SUPPORT_TTL_MIN : Math.ceil((endsAt - Date.now()) / MINUTE_MS)
+  const ttlMin = Math.min(Math.max(minutesLeft, 1), LONGEST_TTL_MIN)
+  const { platform, arch } = process
+  const app = { version: shell().app.version || '0.0.0', platform, arch }
+  return { t: 'hello', v: PROTOCOL_VERSION, codeHash, ttlMin, idToken, app, ...offer }
+}
 
 /** A catalog that fails offers none. */
 export function offeredTools(): SupportTool[] {

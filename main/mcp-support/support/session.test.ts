@@ -287,6 +287,17 @@ test('tools that are ready only later are announced then', async () => {
   await expect.poll(() => frames.at(-1)).toMatchObject({ t: 'caps', tools: [{ name: 'list_projects' }] })
 })
 
+test('who signs out while a session is being prepared gets none', async () => {
+  const server = await tunnelServer()
+  connect(server)
+  const starting = ask('start')
+  catalog.prepared = new Promise(resolve => setTimeout(resolve, 100))
+  await new Promise(resolve => setTimeout(resolve, 20))
+  sessionChanged()
+  expect(await starting).toMatchObject({ ok: true, data: { phase: 'off' } })
+  expect(server.connections).toEqual([])
+})
+
 test('project files are shared only by the user’s own click', async () => {
   expect(await ask('allow-code', 'p1')).toMatchObject({ error: { code: 'invalid_input' } })
   expect(await ask('allow-code', ['p1'])).toMatchObject({ error: { code: 'no_session' } })

@@ -13,13 +13,11 @@ import { agentKeys } from './agent-keys'
 import { prepareCatalog } from './catalog'
 import { askToAllowCode } from './consent'
 import { createDispatcher, type Dispatcher } from './dispatcher'
-import { descriptorsOf, namesOf, offeredTools } from './offer'
+import { descriptorsOf, helloOf, namesOf, offeredTools } from './offer'
 import { ended, type Outcome, outcomeOf } from './outcomes'
 import {
   type ByeReason,
-  type HelloFrame,
   isRecord,
-  PROTOCOL_VERSION,
   REMOTE_SUPPORT_TTL_MIN,
   type ReceivedFrame,
   type SupportGroups,
@@ -34,7 +32,6 @@ import { Tunnel, type TunnelEvent } from './tunnel'
 
 const PREPARE_WAIT_MS = 5000
 const MINUTE_MS = 60_000
-const LONGEST_TTL_MIN = 240
 
 interface Session {
   codeHash: string
@@ -54,6 +51,8 @@ interface Session {
 
 let live: Session | null = null
 let beginning: Promise<Result<RemoteSupportStatus>> | null = null
+/** How often a session was to end: also one that is still being prepared. */
+let stops = 0
 
 const answer = (): Result<RemoteSupportStatus> => ok(supportStatus())
 
@@ -69,6 +68,7 @@ export async function startRemoteSupport(): Promise<Result<RemoteSupportStatus>>
 
 async function begin(): Promise<Result<RemoteSupportStatus>> {
   const url = tunnelUrl(config().b2cUrl)
+  const earlierStops = stops
   let token: string | null
   try {
     token = await getIdToken()
@@ -82,6 +82,7 @@ async function begin(): Promise<Result<RemoteSupportStatus>> {
   const keys = agentKeys()
   const prepared = prepareCatalog()
   await inTime(PREPARE_WAIT_MS, Promise.allSettled([prepared, keys, hideVault(), accountToken()]))
+  if (stops !== earlierStops) return answer()
 
   const code = generateCode()
   clearSupportActivity()
@@ -119,7 +120,7 @@ function createSession(url: string, codeHash: string): Session {
     tunnel: new Tunnel({
       url,
       getIdToken,
-      hello: idToken => helloOf(session, idToken),
+      hello: idToken => helloOf(session, idToken, capabilities(session)),
       mayReconnect: () => session === live && Date.now() < endOf(session),
       onEvent: event => session === live && onTunnelEvent(session, event),
     }),
@@ -152,15 +153,6 @@ function newDispatcher(sessionOf: () => Session): Dispatcher {
 }
 
 const NOTHING: SupportGroups = { diagnostics: false, pipeline: false, screenshot: false, code: false }
-
-function helloOf(session: Session, idToken: string): HelloFrame {
-  const minutesLeft = Math.ceil(((session.endsAt ?? 0) - Date.now()) / MINUTE_MS)
-  const ttlMin = session.endsAt ? Math.min(Math.max(minutesLeft, 1), LONGEST_TTL_MIN) : REMOTE_SUPPORT_TTL_MIN
-  const { platform, arch } = process
-  const app = { version: shell().app.version || '0.0.0', platform, arch }
-  const { codeHash } = session
-  return { t: 'hello', v: PROTOCOL_VERSION, codeHash, ttlMin, idToken, app, ...capabilities(session) }
-}
 
 const sendCaps = (session: Session) =>
   session.tunnel.isOpen && session.tunnel.send({ t: 'caps', ...capabilities(session) })
@@ -284,6 +276,7 @@ function end(session: Session, outcome: Outcome, bye?: ByeReason): void {
 
 /** Without a session, the user puts the last one's record away. */
 export function stopRemoteSupport(reason: ByeReason = 'user_ended'): RemoteSupportStatus {
+  stops++
   if (live) {
     end(live, ended(reason === 'quit' ? 'user_ended' : reason), reason)
   } else if (reason === 'user_ended' && supportStatus().phase !== 'off') {
