@@ -197,7 +197,7 @@ const OUTCOME = { ok: 'OK', denied: 'Denied', error: 'Error' } as const
 const OUTCOME_TONE = { ok: undefined, denied: 'warning', error: 'danger' } as const
 
 const Activity = ({ calls }: { calls: McpActivity[] }) => (
-  <List aria-label="Recent activity" inset={16} className={styles.calls}>
+  <List aria-label="Recent activity" inset={12} className={styles.calls}>
     {calls.map(({ at, tool, client, outcome }, index) => (
       <ListRow
         // biome-ignore lint/suspicious/noArrayIndexKey: two calls may be the same in all that is known of them
