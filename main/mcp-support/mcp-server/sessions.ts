@@ -3,8 +3,11 @@
 
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
+import { ListToolsRequestSchema, type ListToolsResult } from '@modelcontextprotocol/sdk/types.js'
 import { shell } from '../../core/shell'
 import { registerCatalog } from '../mcp-tools'
 
@@ -29,6 +32,8 @@ export interface Sessions {
 
 export function createSessions(port: number): Sessions {
   const all = new Map<string, Session>()
+  // Before the first client asks, which then needn't wait for it.
+  describeTools().catch(error => console.error('[plovin] The tools for MCP clients:', error))
 
   async function answer(session: Session, request: IncomingMessage, response: ServerResponse, body: unknown) {
     session.open++
@@ -69,7 +74,29 @@ export function createSessions(port: number): Sessions {
   }
 }
 
+let described: Promise<ListToolsResult> | null = null
+
+/** Writing the tools' schemas takes longer than all else that a client needs, and they are the same for everybody. */
+function describeTools(): Promise<ListToolsResult> {
+  described ??= (async () => {
+    const [here, there] = InMemoryTransport.createLinkedPair()
+    await catalogServer().connect(there)
+    const client = new Client({ name: 'plovin-arbenza', version: '1' })
+    await client.connect(here)
+    const tools = await client.listTools()
+    await client.close()
+    return tools
+  })()
+  return described
+}
+
 function createSessionServer(): McpServer {
+  const server = catalogServer()
+  server.server.setRequestHandler(ListToolsRequestSchema, describeTools)
+  return server
+}
+
+function catalogServer(): McpServer {
   const server = new McpServer(
     { name: 'plovin-arbenza', version: shell().app.version || '0.0.0' },
     { instructions: INSTRUCTIONS },
