@@ -144,6 +144,21 @@ test('an admin who was told the code looks on, alone, and the user hears of them
     else expect([isError, content[0]?.text]).toEqual([true, 'permission_off: Project files are off.'])
   }
 
+  // An assistant that is closed takes its question back.
+  const impatient = await assistant('rui')
+  await use(rui, 'support_disconnect')
+  expect(await ines.next()).toMatchObject({ t: 'detached' })
+  await use(impatient, 'support_connect', { code: CODE })
+  expect(await ines.next()).toMatchObject({ t: 'attached', staff })
+  const dropped = use(impatient, 'support_call', { tool: 'read_log' }).catch(() => 'dropped')
+  const { id } = await ines.next()
+  await impatient.close()
+  expect([await dropped, await ines.next()]).toEqual(['dropped', { t: 'cancel', id }])
+  expect((await use(rui, 'support_connect', { code: CODE })).content[0]?.text).toMatch(/^Somebody else/)
+  later(11 * MINUTE)
+  await use(rui, 'support_connect', { code: CODE })
+  expect(await ines.next()).toMatchObject({ t: 'attached', staff })
+
   expect(await use(rui, 'support_disconnect')).toMatchObject({ content: [{ text: 'Disconnected.' }] })
   expect(await ines.next()).toMatchObject({ t: 'detached' })
   expect(await read()).toMatchObject({ isError: true })
