@@ -53,12 +53,13 @@ export interface World {
   doubles: WebDoubles
 }
 
-/** `models`: where the operator's AI models answer. */
-export async function openWorld(models?: string): Promise<World> {
+/** `models`: where the operator's AI models answer. `team`: the services are a team's server, where accounts are made first. */
+export async function openWorld(models?: string, team = false): Promise<World> {
   const folder = newComputer()
   const services = await startServices({
     folder: join(folder, 'services'),
     models: models ? { address: models, key: '' } : null,
+    ...(team && { team: { host: '127.0.0.1', port: 0 } }),
   })
   const doubles = await startWebDoubles(join(folder, 'doubles.log'))
   onTestFinished(async () => {
@@ -78,7 +79,7 @@ function newComputer(): string {
   return folder
 }
 
-const PASSWORD = 'correct horse battery'
+export const PASSWORD = 'correct horse battery'
 
 /** Whoever names a workspace creates it. */
 export async function signIn(page: Page, email: string, workspace?: string): Promise<void> {

@@ -1,8 +1,8 @@
-// The same person on another computer: asks the services itself.
+// The same person, or another, on another computer: asks the services itself.
 
 import type { Services } from '../../services'
 
-export async function asElsewhere({ addresses }: Services) {
+export async function asElsewhere({ addresses }: Services, email = 'ines@halden.example') {
   let token = ''
   let asked = 0
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever field they are about
@@ -21,7 +21,7 @@ export async function asElsewhere({ addresses }: Services) {
     'POST',
     `${addresses.PLOVIN_FIREBASE_IDENTITY_URL}/accounts:signInWithPassword`,
     {
-      email: 'ines@halden.example',
+      email,
       password: 'correct horse battery',
       returnSecureToken: true,
     },

@@ -34,6 +34,8 @@ export interface BegunProject {
   stageTools?: Partial<Record<StageKind, string[]>>
   /** Where the AI models of the services' operator answer. */
   models?: string
+  /** On a team's server. */
+  team?: boolean
 }
 
 /** She is signed in, her tools are connected, and the first stage that is still to come is open. */
@@ -45,8 +47,10 @@ export async function openBegunProject({
   tools = {},
   stageTools = {},
   models,
+  team,
 }: BegunProject) {
-  const world = await openWorld(models)
+  const world = await openWorld(models, team)
+  if (team) await addAccountFor('ines@halden.example', world)
   const github = await startGitHub({
     folder: join(world.folder, 'github'),
     log: join(world.folder, 'github.log'),
