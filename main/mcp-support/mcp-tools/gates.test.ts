@@ -101,7 +101,9 @@ test('stage 01 goes its way, and only the person’s click approves just what th
 
   shell.answers.push(0, t.never, t.never)
   expect(await on('approve_stage', { stage: 1 })).toBe('denied_by_user: The person denied the approval.')
+  patience.ms = 300
   expect(await on('approve_stage', { stage: 1 })).toBe('denied_by_user: The person did not confirm in time.')
+  patience.ms = 120_000
   expect(shell.warnings.at(-1)?.signal?.aborted).toBe(true)
   const back = new AbortController()
   const taken = on('approve_stage', { stage: 1 }, back.signal).catch(() => 'taken back')
