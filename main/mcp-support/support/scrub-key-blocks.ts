@@ -7,10 +7,16 @@ const EDGE = /-----(BEGIN|END) ([A-Z0-9 ]*)(?=-----)/g
 
 const LINE_BREAK = String.raw`(?:\r?\n|(?:\\+r)?\\+n)`
 const KEY_TEXT = /[A-Za-z0-9+/=]*/y
-const KEY_LINE = new RegExp(
-  `${LINE_BREAK}(?:[A-Za-z-]+: [^\\r\\n\\\\]*|[A-Za-z0-9+/=]{8,}|(?=${LINE_BREAK}|$))`,
-  'y',
-)
+const LINE_END = `(?=${LINE_BREAK}|$)`
+const KEY_LINES = [
+  // What a key is protected with.
+  '[A-Za-z-]+: [^\\r\\n\\\\]*',
+  '[A-Za-z0-9+/=]{8,}',
+  // In YAML, in a quoted letter, or taken out of a file.
+  `\\+?[ \\t>|-]{1,64}[A-Za-z0-9+/=]{8,}${LINE_END}`,
+  LINE_END,
+]
+const KEY_LINE = new RegExp(`${LINE_BREAK}(?:${KEY_LINES.join('|')})`, 'y')
 
 export function hideKeyBlocks(text: string): string {
   let clean = ''

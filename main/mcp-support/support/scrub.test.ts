@@ -27,6 +27,10 @@ describe('credentials by their shape', () => {
       JSON.stringify([KEY('', 'BEGIN'), ...LINES, 'and then'].join('\n')),
       String.raw`"[redacted private key]\nand then"`,
     ],
+    [
+      [`key: |\n  ${KEY('', 'BEGIN')}`, ...LINES.map(line => `  ${line}`), '  name: another one'].join('\n'),
+      'key: |\n  [redacted private key]\n  name: another one',
+    ],
     ['-----BEGIN CERTIFICATE-----\nMIIEvQIBADAN', '-----BEGIN CERTIFICATE-----\nMIIEvQIBADAN'],
     ['postgres://ines:s3cret@db.local:5432/x', 'postgres://[redacted]@db.local:5432/x'],
     ['https://example.com:8080/a@b', 'https://example.com:8080/a@b'],
@@ -120,6 +124,7 @@ test('a text that was made to be slow is read in time', () => {
     'token:a.',
     'ghp_',
     '\\',
+    '+',
     '\n',
     ' ',
     'a',
