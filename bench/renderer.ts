@@ -1,5 +1,5 @@
 // How much the page loads before it shows anything, how soon its first screen is drawn, and how smoothly a long list
-// scrolls, in the built screens with answers from here. `node bench/run.mjs renderer`
+// scrolls and a long template is typed in, in the built screens with answers from here. `node bench/run.mjs renderer`
 
 import { readFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
@@ -7,11 +7,14 @@ import { gzipSync } from 'node:zlib'
 import { chromium, type Page } from 'playwright-core'
 import type { Requests } from '../main/core/bridge/channels'
 import { ok } from '../main/core/result'
+import type { PipelineTemplate } from '../main/session/records'
 import { card, me, SIGNED_IN } from '../renderer/testing/people'
 import { findBrowser } from '../scripts/browser.mjs'
 import { ensureBuild } from '../scripts/prepare.mjs'
+import { STANDARD } from '../services/pipeline/template-store'
 
-const GOALS = { script: 250, draw: 300, dropped: 0 }
+/** A letter leaves half of its frame to the drawing. */
+const GOALS = { script: 250, draw: 300, dropped: 0, letter: 8 }
 /** A frame that takes longer has kept the next one from being drawn. */
 const FRAME_MS = 20
 const LOADS = 12
@@ -41,7 +44,7 @@ const browser = await chromium.launch({
   args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
 })
 
-async function open(answers: Answers): Promise<Page> {
+async function open(answers: Answers, path = ''): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
   const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
   await page.route('**/*', route => {
@@ -56,7 +59,7 @@ async function open(answers: Answers): Promise<Page> {
       send() {},
       on: () => () => {},
     }, 'linux')`)
-  await page.goto('http://page.invalid/index.html')
+  await page.goto(`http://page.invalid/index.html#${path}`)
   return page
 }
 
@@ -107,10 +110,58 @@ async function scrolled(page: Page): Promise<number[]> {
   }, FRAMES)
 }
 
+const TEMPLATE = {
+  id: 'tpl_long',
+  name: 'Everything',
+  description: '',
+  status: 'published',
+  isDefault: true,
+  builtIn: false,
+  builtInKey: null,
+  kind: 'linear',
+  loop: null,
+  stages: [...STANDARD, ...STANDARD].map((stage, at) => ({ ...stage, id: `stage_${at}` })),
+  usage: { projectCount: 0, projects: [] },
+  version: 1,
+  createdAt: '2026-03-05T14:07:00Z',
+  updatedAt: '2026-03-05T14:07:00Z',
+  updatedBy: null,
+} as const satisfies PipelineTemplate
+
+/** What the slowest of some letters costs before it can be drawn, at best of several times. */
+async function typed(page: Page, field: string): Promise<number> {
+  await page.getByRole('textbox', { name: field, exact: true }).focus()
+  return page.evaluate(
+    async ([letters, rounds]) => {
+      const best = Array<number>(letters).fill(Infinity)
+      for (let count = 0; count < rounds * letters; count++) {
+        const start = performance.now()
+        // What is typed by a hand arrives in the same way.
+        document.execCommand('insertText', false, 'a')
+        document.body.getBoundingClientRect()
+        best[count % letters] = Math.min(best[count % letters]!, performance.now() - start)
+        await new Promise(requestAnimationFrame)
+        if (count % letters === letters - 1) document.execCommand('undo')
+      }
+      return Math.max(...best)
+    },
+    [20, LOADS] as const,
+  )
+}
+
+async function typedInTemplate() {
+  const page = await open({ ...withProjects(1), 'templates:list': ok([TEMPLATE]) }, '/templates')
+  await page.getByRole('button', { name: 'Edit 07 · Testing' }).click()
+  const times = [await typed(page, 'Name'), await typed(page, 'Stage name')]
+  await page.getByRole('radio', { name: 'In a loop' }).click()
+  return Math.max(...times, await typed(page, 'Name'))
+}
+
 const script = firstScripts()
 const signIn = await drawn(await open({ 'auth:bootstrap': SIGNED_OUT }))
 const projects = await drawn(await open(withProjects(12)))
 const dropped = (await scrolled(await open(withProjects(LONG)))).filter(time => time > FRAME_MS).length
+const letter = await typedInTemplate()
 await browser.close()
 
 const table = [
@@ -118,6 +169,12 @@ const table = [
   ['sign-in drawn', `${signIn.toFixed(0)} ms`, signIn, GOALS.draw],
   ['projects drawn', `${projects.toFixed(0)} ms`, projects, GOALS.draw],
   [`list of ${LONG} scrolling, frames dropped`, `${dropped} of ${FRAMES}`, dropped, GOALS.dropped],
+  [
+    `a letter in a template of ${TEMPLATE.stages.length} stages`,
+    `${letter.toFixed(1)} ms`,
+    letter,
+    GOALS.letter,
+  ],
 ] as const
 for (const [what, taken, value, goal] of table)
   console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (goal ${goal})`)

@@ -5,9 +5,11 @@ type Amount = number | null | undefined
 /** 3 → "03", as stages are numbered in text. */
 export const pad2 = (number: number) => String(number).padStart(2, '0')
 
+/** Made once: a long list has hundreds of counts, and they are told anew with every letter that is typed. */
+const grouped = new Intl.NumberFormat('en-US')
+
 /** 12,345 */
-export const formatCount = (count: Amount) =>
-  count == null ? '—' : Math.round(count).toLocaleString('en-US')
+export const formatCount = (count: Amount) => (count == null ? '—' : grouped.format(Math.round(count)))
 
 /** "1 run", "2 runs" */
 export const counted = (count: number, one: string, many = `${one}s`) =>

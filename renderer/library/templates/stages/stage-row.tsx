@@ -3,7 +3,7 @@ import { ArrowDown, ArrowUp, Copy, GripVertical, Pencil, Trash2 } from 'lucide-r
 import { type DragEvent, memo } from 'react'
 import type { TemplateStage } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
-import { visibleChips } from '../../../projects/pipeline/stages/stage-row'
+import { type Chip, visibleChips } from '../../../projects/pipeline/stages/stage-row'
 import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
 import { GATE_META, MODE_META } from '../../../projects/template-model'
 import { pad2 } from '../../../ui/format'
@@ -102,20 +102,11 @@ export const TemplateStageRow = memo(function TemplateStageRow({
           </span>
         </span>
         <span className={styles.chips}>
-          {chips.slice(0, shown).map(chip => (
-            <ToolChip key={chip.title} {...chip} />
+          {chips.slice(0, shown).map((chip, at) => (
+            <ToolChip key={chip.title} {...chip} className={at ? styles.wide : undefined} />
           ))}
-          {chips.length > shown && (
-            <span
-              title={chips
-                .slice(shown)
-                .map(({ title }) => title)
-                .join('\n')}
-              className={styles.more}
-            >
-              +{chips.length - shown}
-            </span>
-          )}
+          <More chips={chips.slice(shown)} className={styles.wide} />
+          <More chips={chips.slice(1)} className={styles.narrow} />
           {chips.length === 0 && <span className={styles.none}>No tools</span>}
         </span>
         <StatusPill tone={gate.tone} icon={gate.icon} label={gate.pill} className={styles.gate} />
@@ -177,3 +168,11 @@ export const TemplateStageRow = memo(function TemplateStageRow({
     </fieldset>
   )
 })
+
+/** Those that have no room. */
+const More = ({ chips, className }: { chips: readonly Chip[]; className: string | undefined }) =>
+  chips.length > 0 && (
+    <span title={chips.map(({ title }) => title).join('\n')} className={cx(styles.more, className)}>
+      +{chips.length}
+    </span>
+  )
