@@ -17,6 +17,7 @@ import {
   stageLabel,
 } from '../../../projects/template-model'
 import { Button, Field, Input, Menu, RadioCard, Select } from '../../../ui/kit'
+import { inSight } from '../stages/in-sight'
 import { KindItems } from '../stages/kind-items'
 import { type StageEvents, TemplateStageRow } from '../stages/stage-row'
 import styles from './phase-editor.module.css'
@@ -42,7 +43,7 @@ export interface PhaseEditorProps {
 export function PhaseEditor(props: PhaseEditorProps) {
   const { phase, editable, removable, onPatch, onRemove, onCollapse } = props
   return (
-    <div className={styles.editor}>
+    <div ref={inSight} className={styles.editor}>
       <div className={styles.naming}>
         <Field label="Phase name">
           <Input

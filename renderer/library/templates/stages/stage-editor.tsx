@@ -1,6 +1,6 @@
 /** Every setting of a template's stage. What is chosen here counts when the template is saved. */
 import { Trash2 } from 'lucide-react'
-import { useEffect, useId, useRef } from 'react'
+import { useId } from 'react'
 import type { StageMode, TemplateStage } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import {
@@ -11,6 +11,7 @@ import {
   modeOptions,
 } from '../../../projects/template-model'
 import { Button, Field, Input, RadioCard, Select } from '../../../ui/kit'
+import { inSight } from './in-sight'
 import type { StagePatch } from './stage-row'
 import { StageTools } from './stage-tools'
 import styles from './stages.module.css'
@@ -39,16 +40,11 @@ export function StageEditor({
   onCollapse,
 }: StageEditorProps) {
   const gates = useId()
-  const form = useRef<HTMLDivElement>(null)
-  // Opened at the end of the list, it would lie out of sight.
-  useEffect(() => {
-    form.current?.parentElement?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
-  }, [])
   const disabled = !editable
   const modes = modeOptions(stage.kind)
   const chosen = modes.find(({ mode }) => mode === (stage.mode ?? null)) ?? modes[0]
   return (
-    <div ref={form} className={styles.editor}>
+    <div ref={inSight} className={styles.editor}>
       <div className={styles.fields}>
         <Field label="Stage name">
           <Input
