@@ -139,7 +139,7 @@ test('a text that was made to be slow is read in time', () => {
     'bearer ',
     'eyJ',
     'a://b:',
-    `${KEY('', 'BEGIN')}`,
+    `${KEY('', 'BEGIN')}\n `,
     '-----BEGIN ',
   ]
   const slow = starts.flatMap(start =>
