@@ -1,6 +1,7 @@
 // Answers what a support person's assistant asks over one connection: only what the user lets it see at that moment, a few
 // calls at a time, each answered once and without secrets.
 
+import { shortened } from '../../core/process'
 import type { SharedProject, SupportActivity, SupportGroup } from '../records'
 import { logCall, logSupport, recordSupportActivity } from './activity'
 import { type CallFrame, isRecord, LIMITS, type ResultFrame, type SupportGroups } from './protocol'
@@ -224,9 +225,6 @@ function unexpected(error: unknown): Refusal {
 }
 
 const toSend = (message: string) => shortened(scrub(message), LIMITS.MESSAGE_MAX)
-
-const shortened = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length - 1)}…` : text
 
 function summaryOf({ tool, args }: Job): string | undefined {
   if (tool.group !== 'code') return
