@@ -1,5 +1,6 @@
 // Repositories that try to have git run their programs, or read to support what lies outside of them.
 
+import { createHash } from 'node:crypto'
 import {
   appendFileSync,
   copyFileSync,
@@ -93,6 +94,15 @@ const HARMLESS: [name: string, prepare: (shop: Attacked) => void, otherwise?: st
       filter('paint')(shop)
       renameSync(join(shop.path, '.git', 'config'), join(shop.path, '.git', 'more'))
       writeFileSync(join(shop.path, '.git', 'config'), '[include]\n\tpath = more\n')
+    },
+    'ran a program',
+  ],
+  [
+    'a filter in the settings of this work tree alone',
+    shop => {
+      shop.git('config', 'extensions.worktreeConfig', 'true')
+      shop.git('config', '--worktree', 'filter.paint.clean', shop.program)
+      writeFileSync(join(shop.path, '.git', 'info', 'attributes'), '* filter=paint\n')
     },
     'ran a program',
   ],
@@ -259,6 +269,22 @@ test('what a partial clone lacks is fetched from nowhere', async () => {
   expect(wasReached()).toBe(false)
   expect(() => shop.git('diff', 'HEAD~1', 'HEAD')).toThrow()
   expect(wasReached()).toBe(true)
+})
+
+test('an index that names files elsewhere shows none of them', async () => {
+  const shop = attacked()
+  shop.write('00/elsewhere/secret.txt', 'price\n')
+  shop.git('add', '--all')
+  const file = join(shop.path, '.git', 'index')
+  const index = readFileSync(file)
+  const at = index.indexOf('00/elsewhere')
+  index.write('../', at)
+  const content = index.subarray(0, -20)
+  writeFileSync(file, Buffer.concat([content, createHash('sha1').update(content).digest()]))
+  const patch = await shop.ask('git_diff')
+  expect(patch).toContain('  ../elsewhere/secret.txt (not a path in the checkout)')
+  expect(patch + (await lookAround(shop))).not.toContain(SECRET)
+  expect(carelessly(shop)).toBe('read a secret')
 })
 
 test('links lead nowhere outside, whoever follows them', async () => {

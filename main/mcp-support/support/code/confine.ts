@@ -39,6 +39,15 @@ export function cleanRelative(input: unknown, windows = OS.family === 'windows')
   return normal === '.' ? '' : normal
 }
 
+/** Git believes whatever stands in its index, also a way out. */
+export function isInside(path: string): boolean {
+  try {
+    return cleanRelative(path) === path
+  } catch {
+    return false
+  }
+}
+
 /** Of something that is there. */
 export async function confine(root: string, input: unknown): Promise<ConfinedPath> {
   const asked = cleanRelative(input)

@@ -1,32 +1,34 @@
-// The differences in a checkout or between its commits. A file that is or was a private key is named and not shown: a patch
-// can be a piece from the middle of the key, which nobody would recognise.
+// The differences in a checkout or between its commits. What is never shared is named, and not shown.
 
-import { lstat } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { argBool, argString, bad, checkAborted } from '../tools/arguments'
+import { argBool, argString, bad } from '../tools/arguments'
 import { textBlocks } from '../tools/results'
-import { confine, gitPathOf, literal, pathspecs } from './confine'
-import { blockedReason, EXCLUDE_PATHSPECS } from './never-shared'
-import { fileHasPrivateKey, hasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
+import { gitPathOf, isInside, pathspecs } from './confine'
+import { keysNow, storedKeys } from './diff-keys'
+import { batches, onlyPaths, patchesOf } from './diff-patches'
+import { blockedReason } from './never-shared'
+import { hasPrivateKey } from './private-key'
 import { checkRef, commitOf, entriesOf, failed, gitRo, type ReadGit, verifyRef } from './read-git'
 import { rootOf } from './root'
 
 const MAX_DIFF_FILES = 300
-/** Of the paths in one command: Windows takes 32,767 characters in all. */
-const PATHS_LENGTH = 16_000
 
 interface ChangedFile {
   status: string
   path: string
 }
 
+interface WithheldFile {
+  path: string
+  reason: string
+}
+
 interface Comparison {
   label: string
   /** For git. */
   revisions: string[]
-  /** Where the compared files are, as git's search takes it. */
-  stored: string[][]
+  /** Where the compared files are, besides the folder. */
+  stored: (string | 'index')[]
   withFolder: boolean
 }
 
@@ -45,68 +47,66 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
   const git = await gitRo(root, call.signal)
   const comparison = await compare(git, { base, head, staged })
   const diff = async (...options: string[]) => {
-    const result = await git('diff', ...QUIET, ...options)
+    const at = options.indexOf('--')
+    const result = await git(
+      ...['diff', ...QUIET, ...options.slice(0, at)],
+      ...[...comparison.revisions, ...options.slice(at)],
+    )
     if (result.code !== 0) throw failed('diff', result)
     return result
   }
-  const { revisions, label } = comparison
-  const list = await diff('--name-status', '-z', ...revisions, '--', ...pathspecs(path))
+
+  const list = await diff('--name-status', '-z', '--', ...pathspecs(path))
   // A file that was renamed to or from one that is never shared has the same content under both names.
-  const renames = await diff('--name-status', '-z', '--find-renames', '--diff-filter=R', ...revisions)
+  const renames = await diff('--name-status', '-z', '--find-renames', '-l300', '--diff-filter=R', '--')
   const { changed, withheld } = sorted(parseNameStatus(list.stdout), secretNames(renames.stdout))
-  const shown = changed.slice(0, MAX_DIFF_FILES)
-  let isCut = false
+  const shown = changed.slice(0, MAX_DIFF_FILES).map(file => file.path)
+  const isWhole = !list.truncated && changed.length === shown.length
+  const answer = { label: comparison.label, changed, withheld, isWhole, text: '' }
 
-  const paths = shown.map(file => file.path)
-  const sections = new Map<string, string>()
-  let text = ''
-  for (const some of batches(paths)) {
-    const only = ['--', ...some.map(literal), ...EXCLUDE_PATHSPECS]
-    const result = await diff(...(stat ? ['--stat=200,160'] : ['--patch', '-U3']), ...revisions, ...only)
-    isCut ||= result.truncated
-    if (stat) {
-      text += result.stdout
-      continue
-    }
-    const found = splitPatch(result.stdout, some)
-    // Names with special characters stand in quotes there. Alone, there is no doubt whose patch it is.
-    for (const each of found.hasOthers ? some.filter(name => !found.sections.has(name)) : []) {
-      const own = await git(
-        ...['diff', ...QUIET, '--patch', '-U3', ...revisions],
-        ...['--', literal(each), ...EXCLUDE_PATHSPECS],
-      )
-      isCut ||= own.truncated
-      if (own.code === 0 && own.stdout) found.sections.set(each, own.stdout)
-    }
-    for (const [name, section] of found.sections) sections.set(name, section)
+  if (stat) {
+    for (const some of batches(shown))
+      answer.text += (await diff('--stat=200,160', ...onlyPaths(some))).stdout
+    return textOf(answer)
   }
 
-  let named = changed
-  const isWhole = !isCut && !list.truncated && changed.length === shown.length
-  if (!stat) {
-    // Only the time of such a file has changed, unless the output ended before its patch.
-    named = changed.filter(
-      ({ status, path }, at) => sections.has(path) || isCut || at >= MAX_DIFF_FILES || status === 'U',
-    )
-    const keys = await filesWithKeys({ git, root, signal: call.signal }, comparison, [...sections.keys()])
-    for (const name of paths) {
-      const section = sections.get(name) ?? ''
-      const isKey = section && (keys.has(name) || hasPrivateKey(section))
-      text += isKey ? `diff --git — ${name}: withheld (it holds a private key)\n` : section
-      if (isKey) withheld.push({ path: name, reason: 'holds a private key' })
-    }
-  }
-  return textBlocks(
-    [
-      `${label} · ${named.length} ${named.length === 1 ? 'file' : 'files'} changed${isWhole ? '' : ' (cut: narrow with path or use stat)'}`,
-      ...named.map(file => `${file.status}\t${file.path}`),
-      ...(withheld.length ? ['', 'Withheld:'] : []),
-      ...withheld.map(file => `  ${file.path} (${file.reason})`),
-      '',
-      text || '(no textual changes)',
-    ].join('\n'),
-    'narrow with path, or use stat: true',
+  const { sections, isCut } = await patchesOf(shown, diff)
+  answer.isWhole &&= !isCut
+  // Only the time of such a file has changed, unless the output ended before its patch.
+  answer.changed = changed.filter(
+    (file, at) => sections.has(file.path) || isCut || at >= MAX_DIFF_FILES || file.status === 'U',
   )
+  const paths = [...sections.keys()]
+  const keys = new Set(comparison.withFolder ? await keysNow(root, paths, call.signal) : [])
+  for (const place of comparison.stored) for (const key of await storedKeys(git, place, paths)) keys.add(key)
+  for (const name of shown) {
+    const section = sections.get(name) ?? ''
+    const isKey = section && (keys.has(name) || hasPrivateKey(section))
+    answer.text += isKey ? `diff --git — ${name}: withheld (it holds a private key)\n` : section
+    if (isKey) withheld.push({ path: name, reason: 'holds a private key' })
+  }
+  return textOf(answer)
+}
+
+interface Answer {
+  label: string
+  changed: ChangedFile[]
+  withheld: WithheldFile[]
+  isWhole: boolean
+  text: string
+}
+
+function textOf({ label, changed, withheld, isWhole, text }: Answer): TextBlock[] {
+  const count = `${changed.length} ${changed.length === 1 ? 'file' : 'files'} changed`
+  const lines = [
+    `${label} · ${count}${isWhole ? '' : ' (cut: narrow with path or use stat)'}`,
+    ...changed.map(file => `${file.status}\t${file.path}`),
+    ...(withheld.length ? ['', 'Withheld:'] : []),
+    ...withheld.map(file => `  ${file.path} (${file.reason})`),
+    '',
+    text || '(no textual changes)',
+  ]
+  return textBlocks(lines.join('\n'), 'narrow with path, or use stat: true')
 }
 
 /** The repository's settings would change what the output looks like, or run programs to make it. */
@@ -122,27 +122,29 @@ async function compare(
   const from = base && (await verifyRef(git, base))
   const to = head && (await verifyRef(git, head))
   if (from && to)
-    return { label: `${base}..${head}`, revisions: [from, to], stored: [[from], [to]], withFolder: false }
+    return { label: `${base}..${head}`, revisions: [from, to], stored: [from, to], withFolder: false }
   const last = from || (await commitOf(git, 'HEAD'))
-  const stored = [['--cached'], ...(last ? [[last]] : [])]
-  const side = staged ? 'index' : 'worktree'
-  // Of a file in conflict git would show all sides at once, in a form of its own.
-  const plain = staged ? ['--cached'] : from ? [] : ['--ours']
+  const stored = ['index', ...(last ? [last] : [])]
+  const revisions = from ? [from] : []
+  if (staged)
+    return {
+      ...{ label: `index vs ${base ?? 'HEAD'}`, revisions: ['--cached', ...revisions] },
+      ...{ stored, withFolder: false },
+    }
   return {
-    label: `${side} vs ${base ?? (staged ? 'HEAD' : 'index')}`,
-    revisions: [...plain, ...(from ? [from] : [])],
-    stored,
-    withFolder: !staged,
+    label: `worktree vs ${base ?? 'index'}`,
+    // Of a file in conflict git would show all sides at once, in a form of its own.
+    revisions: from ? revisions : ['--ours'],
+    ...{ stored, withFolder: true },
   }
 }
 
 /** Pairs of status and path. A file in conflict comes twice. */
-export function parseNameStatus(output: string): ChangedFile[] {
+function parseNameStatus(output: string): ChangedFile[] {
   const items = entriesOf(output)
   const files = new Map<string, ChangedFile>()
   for (let at = 0; at + 1 < items.length; at += 2) {
     const [status = '', path = ''] = items.slice(at, at + 2)
-    if (!status) break
     if (!files.has(path)) files.set(path, { status, path })
   }
   return [...files.values()]
@@ -152,92 +154,21 @@ export function parseNameStatus(output: string): ChangedFile[] {
 function secretNames(output: string): Set<string> {
   const items = entriesOf(output)
   const pairs = items.flatMap((_, at) => (at % 3 === 0 ? [items.slice(at + 1, at + 3)] : []))
-  return new Set(pairs.filter(pair => pair.some(blockedReason)).flat())
+  return new Set(pairs.filter(pair => pair.some(path => blockedReason(path))).flat())
 }
 
 /** Git's own exclusions know fewer spellings of a name. */
 function sorted(files: ChangedFile[], secret: Set<string>) {
-  const reasonOf = ({ path }: ChangedFile) =>
-    blockedReason(path) ?? (secret.has(path) ? 'renamed from or to a file that is never shared' : null)
-  const withheld = files.flatMap(file => {
-    const reason = reasonOf(file)
-    return reason ? [{ path: file.path, reason }] : []
-  })
-  return { changed: files.filter(file => !reasonOf(file)), withheld }
-}
-
-function batches(paths: string[]): string[][] {
-  const all: string[][] = []
-  let length = PATHS_LENGTH
-  for (const path of paths) {
-    length += path.length + 20
-    if (length > PATHS_LENGTH) {
-      all.push([])
-      length = path.length + 20
-    }
-    all.at(-1)?.push(path)
+  const reasonOf = (path: string) => {
+    if (!isInside(path)) return 'not a path in the checkout'
+    return blockedReason(path) ?? (secret.has(path) ? 'renamed from or to a file that is never shared' : null)
   }
-  return all
-}
-
-/** By file. No line of a patch's content begins like its head. */
-export function splitPatch(patch: string, paths: string[]) {
-  const byHead = new Map(paths.map(path => [`diff --git a/${path} b/${path}`, path]))
-  const sections = new Map<string, string>()
-  let hasOthers = false
-  for (const part of `\n${patch}`.split('\ndiff --git ').slice(1)) {
-    const section = `diff --git ${part}`.replace(/\n(?:\* Unmerged path [^\n]*(?:\n|$))+$/, '\n')
-    const path = byHead.get(section.slice(0, section.indexOf('\n')))
-    // A file that became a link has two.
-    if (path !== undefined) sections.set(path, (sections.get(path) ?? '') + endedLine(section))
-    else hasOthers = true
+  const changed: ChangedFile[] = []
+  const withheld: WithheldFile[] = []
+  for (const file of files) {
+    const reason = reasonOf(file.path)
+    if (reason) withheld.push({ path: file.path, reason })
+    else changed.push(file)
   }
-  return { sections, hasOthers }
-}
-
-const endedLine = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
-
-interface Place {
-  git: ReadGit
-  root: string
-  signal: AbortSignal
-}
-
-/** On either side of the comparison. */
-async function filesWithKeys(
-  { git, root, signal }: Place,
-  { stored, withFolder }: Comparison,
-  paths: string[],
-): Promise<Set<string>> {
-  const found = new Set<string>()
-  for (const side of stored)
-    for (const some of batches(paths)) {
-      const options = [
-        '-l',
-        '-z',
-        '-a',
-        '--full-name',
-        '--no-textconv',
-        '--no-recurse-submodules',
-        '--no-color',
-      ]
-      const pattern = ['-E', '-e', PRIVATE_KEY_PATTERN]
-      const result = await git('grep', ...options, ...pattern, ...side, '--', ...some.map(literal))
-      if (result.code > 1) throw failed('grep', result)
-      const start = side[0] === '--cached' ? 0 : `${side[0]}:`.length
-      for (const entry of entriesOf(result.stdout)) found.add(entry.slice(start))
-    }
-  if (!withFolder) return found
-  for (const path of paths) {
-    checkAborted(signal)
-    if (!found.has(path) && (await isKeyNow(root, path))) found.add(path)
-  }
-  return found
-}
-
-/** Git shows no content of what is gone, is a link, or lies behind one that leads away. */
-async function isKeyNow(root: string, path: string): Promise<boolean> {
-  const place = await confine(root, path).catch(() => null)
-  const entry = place && (await lstat(join(root, path)).catch(() => null))
-  return !!place && !!entry?.isFile() && fileHasPrivateKey(place.abs)
+  return { changed, withheld }
 }

@@ -16,6 +16,7 @@ const FOLLOWED = [
   'refs/heads',
   'refs/tags',
   'refs/remotes',
+  'logs',
 ]
 
 /** Gives git's folder. */

@@ -1,14 +1,12 @@
 // Brings what a tool has found into the form in which it can travel: a few blocks of text, none of them too long.
 
+import { LIMITS } from '../protocol'
 import { scrub } from '../scrub'
 import type { TextBlock } from '../tool'
 
-/** What passes the tunnel as one block, and how many blocks of text an answer may have. */
-export const TEXT_BLOCK_CAP = 40_000
-export const MAX_TEXT_BLOCKS = 3
-
+const { TEXT_BLOCK_CAP, MAX_TEXT_BLOCKS } = LIMITS
 /** Tools leave room: what takes the place of a secret may be longer than the secret. */
-export const BLOCK_CHARS = TEXT_BLOCK_CAP - 1000
+const BLOCK_CHARS = TEXT_BLOCK_CAP - 1000
 export const TOTAL_CHARS = BLOCK_CHARS * MAX_TEXT_BLOCKS
 
 const ROOM_FOR_NOTE = 600

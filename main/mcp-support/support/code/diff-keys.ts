@@ -1,0 +1,57 @@
+// Which of the compared files are or were private keys. Their patches don't tell: one can be a piece from the middle of a key.
+
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { checkAborted } from '../tools/arguments'
+import { confine, literal } from './confine'
+import { batches } from './diff-patches'
+import { fileHasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
+import { entriesOf, failed, type ReadGit } from './read-git'
+
+/** In a commit, or in the index. */
+export async function storedKeys(
+  git: ReadGit,
+  commit: string | 'index',
+  paths: readonly string[],
+): Promise<string[]> {
+  const found: string[] = []
+  for (const some of batches(paths)) {
+    const options = [
+      '-l',
+      '-z',
+      '-a',
+      '--full-name',
+      '--no-textconv',
+      '--no-recurse-submodules',
+      '--no-color',
+    ]
+    const where = commit === 'index' ? '--cached' : commit
+    const pattern = ['-E', '-e', PRIVATE_KEY_PATTERN]
+    const result = await git('grep', ...options, ...pattern, where, '--', ...some.map(literal))
+    if (result.code > 1) throw failed('grep', result)
+    const start = commit === 'index' ? 0 : `${commit}:`.length
+    found.push(...entriesOf(result.stdout).map(entry => entry.slice(start)))
+  }
+  return found
+}
+
+/** In the folder. */
+export async function keysNow(
+  root: string,
+  paths: readonly string[],
+  signal: AbortSignal,
+): Promise<string[]> {
+  const found: string[] = []
+  for (const path of paths) {
+    checkAborted(signal)
+    if (await isKeyNow(root, path)) found.push(path)
+  }
+  return found
+}
+
+/** Git shows no content of what is gone, is a link, or lies behind one that leads away. */
+async function isKeyNow(root: string, path: string): Promise<boolean> {
+  const place = await confine(root, path).catch(() => null)
+  const entry = place && (await lstat(join(root, path)).catch(() => null))
+  return !!place && !!entry?.isFile() && fileHasPrivateKey(place.abs)
+}

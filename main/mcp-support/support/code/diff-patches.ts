@@ -1,0 +1,79 @@
+// The patches of a comparison, file by file.
+
+import { literal } from './confine'
+import { EXCLUDE_PATHSPECS } from './never-shared'
+import type { GitResult } from './read-git'
+
+/** Of the paths in one command: Windows takes 32,767 characters in all. */
+const PATHS_LENGTH = 16_000
+
+export function batches(paths: readonly string[]): string[][] {
+  const all: string[][] = []
+  let length = PATHS_LENGTH
+  for (const path of paths) {
+    length += path.length + 20
+    if (length > PATHS_LENGTH) {
+      all.push([])
+      length = path.length + 20
+    }
+    all.at(-1)?.push(path)
+  }
+  return all
+}
+
+export const onlyPaths = (paths: readonly string[]): string[] => [
+  '--',
+  ...paths.map(literal),
+  ...EXCLUDE_PATHSPECS,
+]
+
+export interface Patches {
+  /** None of a file of which only the time has changed. */
+  sections: Map<string, string>
+  isCut: boolean
+}
+
+/** `diff`: git's command, for the revisions that are compared. */
+export async function patchesOf(
+  paths: readonly string[],
+  diff: (...options: string[]) => Promise<GitResult>,
+): Promise<Patches> {
+  const patch = (some: readonly string[]) => diff('--patch', '-U3', ...onlyPaths(some))
+  const sections = new Map<string, string>()
+  let isCut = false
+  for (const some of batches(paths)) {
+    const { stdout, truncated } = await patch(some)
+    isCut ||= truncated
+    const found = splitPatch(stdout, some)
+    for (const [path, section] of found.sections) sections.set(path, section)
+    // Names with special characters stand in quotes there. Alone, there is no doubt whose patch it is.
+    const unclear = found.hasOthers ? some.filter(path => !sections.has(path)) : []
+    for (const path of unclear) {
+      const own = await patch([path])
+      isCut ||= own.truncated
+      const text = sectionsIn(own.stdout).join('')
+      if (text) sections.set(path, text)
+    }
+  }
+  return { sections, isCut }
+}
+
+function splitPatch(patch: string, paths: readonly string[]) {
+  const byHead = new Map(paths.map(path => [`diff --git a/${path} b/${path}`, path]))
+  const sections = new Map<string, string>()
+  let hasOthers = false
+  for (const section of sectionsIn(patch)) {
+    const path = byHead.get(section.slice(0, section.indexOf('\n')))
+    // A file that became a link has two.
+    if (path !== undefined) sections.set(path, (sections.get(path) ?? '') + section)
+    else hasOthers = true
+  }
+  return { sections, hasOthers }
+}
+
+/** No line of a patch's content begins like its head. Between them, git names the files that are in conflict. */
+const sectionsIn = (patch: string): string[] =>
+  `\n${patch}`
+    .split('\ndiff --git ')
+    .slice(1)
+    .map(part => `diff --git ${part.replace(/(?:\n\* Unmerged path [^\n]*)+\n?$/, '').replace(/\n$/, '')}\n`)
