@@ -53,26 +53,31 @@ test('projects come from nothing and from repositories, change their pipelines, 
     description: 'Crews fill in their forms offline.',
   })
 
-  // Another program gives it another name, and makes a template with fewer stages.
-  const templateId = await page.evaluate(async () => {
-    const { pipeline, templates } = window.plovin!
+  // Another program gives it another name.
+  await page.evaluate(async () => {
+    const { pipeline } = window.plovin!
     const projects = await pipeline.listProjects()
     const project = projects.ok && projects.data.find(({ name }) => name === 'Field Ops')
     if (project) await pipeline.updateProject(project.id, { name: 'Crew Forms' })
-    const listed = await templates.list()
-    if (!listed.ok) return
-    const { stages } = listed.data[0]!
-    const created = await templates.create({
-      name: 'Short way',
-      description: '',
-      isDefault: false,
-      kind: 'linear',
-      loop: null,
-      stages: stages.slice(0, 6),
-    })
-    if (created.ok) await templates.publish(created.data.id)
-    return created.ok ? created.data.id : undefined
   })
+
+  // A template with fewer stages begins as a copy of the usual one.
+  await goTo('Templates')
+  await button('Duplicate').click()
+  await page.getByLabel('Name', { exact: true }).fill('Short way')
+  for (const stage of [
+    '10 · Deploy to production',
+    '09 · Automated validation',
+    '08 · Deploy to test environment',
+    '07 · Testing',
+  ]) {
+    await button(`More for ${stage}`).click()
+    await page.getByRole('menuitem', { name: 'Remove stage' }).click()
+  }
+  await button('Save template').click()
+  await page.getByText('Saved as a draft.').waitFor()
+  await button('Publish').click()
+  await page.getByText('Short way is published and can be picked for new projects.').waitFor()
   await goTo('Pipeline')
   await button('Project Crew Forms').waitFor()
 
@@ -88,17 +93,12 @@ test('projects come from nothing and from repositories, change their pipelines, 
   await page.getByRole('group', { name: '07 · Testing' }).waitFor({ state: 'detached' })
 
   // The template changes under the project, which follows when it is told to.
-  await page.evaluate(async id => {
-    const { templates } = window.plovin!
-    const listed = await templates.list()
-    const template = listed.ok && listed.data.find(each => each.id === id)
-    if (!template) return
-    const stages = template.stages.map(stage => ({
-      ...stage,
-      name: stage.kind === 'features' ? 'Scope' : stage.name,
-    }))
-    await templates.update(template.id, template.version, { ...template, stages })
-  }, templateId)
+  await goTo('Templates')
+  await page.getByRole('button', { name: /^Short way/ }).click()
+  await button('Edit 02 · Features').click()
+  await page.getByLabel('Stage name').fill('Scope')
+  await button('Save changes').click()
+  await page.getByText('Saved. New projects get these stages').waitFor()
   await goTo('Projects')
   await goTo('Pipeline')
   await page.getByRole('group', { name: 'Template update' }).getByText('renamed from Features').waitFor()
