@@ -64,7 +64,9 @@ export function StageTable({ draft, editable, toolStatus, others, onChange }: St
     <Pane className={styles.stages}>
       <PaneHead title="Stages">
         <span className={styles.count}>{stages.length}</span>
-        {editable && <span className={styles.hint}>Drag to reorder · click a stage to edit</span>}
+        {editable && stages.length > 0 && (
+          <span className={styles.hint}>Drag to reorder · click a stage to edit</span>
+        )}
       </PaneHead>
       <PaneBody flush>
         {stages.length > 0 ? (

@@ -77,7 +77,7 @@ const Ring = memo(function Ring({ stages, loop }: Shown) {
   stations.push({ id: MAINTAIN_NAME, name: MAINTAIN_NAME, caption: feeds, closes: true })
 
   const places = ringPositions(stations.length, RADIUS)
-  const apart = 2 * RADIUS * Math.sin(Math.PI / stations.length)
+  const apart = 2 * RADIUS * Math.sin(Math.PI / Math.max(2, stations.length))
   const badge = Math.max(6, Math.min(BADGE, Math.floor(apart) - BETWEEN_BADGES))
   const reentry = stageLabel(stages, loop.reentryStageId)
   const sizes = { height: SIZE, '--badge': `${badge}px` }
