@@ -123,7 +123,7 @@ async function ownExcludes(run: Run): Promise<string[]> {
   return ['-c', `core.excludesFile=${code === 0 ? stdout.trimEnd() : '~/.config/git/ignore'}`]
 }
 
-export function exec(
+export async function exec(
   file: string,
   args: string[],
   env: Env,
