@@ -2,16 +2,20 @@
 // copy, calls a tool, and calls it again in the same turn after the application was restarted.
 
 import { execFileSync, spawn } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { runCodexTurn } from '../../main/agents/codex/run'
+import { runAgentTurn } from '../../main/agents/run-turn'
 import { listActivity } from '../../main/mcp-support/mcp-server/activity'
 import { setPrefs } from '../../main/mcp-support/mcp-server/prefs'
 import { startMcpServer, status, stopMcpServer } from '../../main/mcp-support/mcp-server/server'
 import { setBridgeProgram } from '../../main/mcp-support/mcp-server/stdio'
 import { testServices } from '../../main/session/testing'
 import { clientConfigs } from '../../renderer/settings/mcp-server/clients'
+import { readCalls } from '../doubles/log'
 import { makeModel } from '../doubles/model'
 import { startWebDoubles } from '../doubles/web'
 import { AGENTS, type Agent, realEnv } from './programs'
@@ -103,34 +107,44 @@ const ASSISTANTS: Record<Agent, Assistant> = {
   },
 }
 
+/** The server runs, and the agent's user has connected it. */
+async function connected(agent: Agent, way: Way) {
+  const folder = mkdtempSync(join(tmpdir(), 'model-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const log = join(folder, 'calls.jsonl')
+  const model = makeModel(log)
+  const web = await startWebDoubles(log, { model: model.serve })
+  onTestFinished(() => web.close())
+  const platform = web.address('model')
+
+  const services = await testServices({ models: { address: platform, key: '' } })
+  services.settings({ PLOVIN_USER_DATA_DIR: services.userData })
+  setBridgeProgram(join(import.meta.dirname, '../../bridge-tool/mcp-bridge.mjs'))
+  setPrefs({ enabled: true, port: 40_000 + Math.floor(Math.random() * 9000) })
+  await startMcpServer()
+  onTestFinished(stopMcpServer)
+
+  const home = join(services.userData, 'home')
+  mkdirSync(home)
+  const env = realEnv({ env: { HOME: home }, home, platform })
+  const put = (path: string, content: string) => {
+    mkdirSync(dirname(join(home, path)), { recursive: true })
+    writeFileSync(join(home, path), content)
+  }
+  const lines = Object.fromEntries(clientConfigs(status()).map(config => [config.id, config.text]))
+  ASSISTANTS[agent].connect({ env, put, platform }, way, lines)
+  return { env, home, model, asked: () => readCalls(log) }
+}
+
+const calls = () => listActivity().map(({ tool, outcome }) => `${tool}: ${outcome}`)
+
 test.each(AGENTS.flatMap(agent => (['http', 'stdio'] as const).map(way => [agent, way] as const)))(
   '%s connects by %s, calls a tool, and again after a restart of the application',
   async (agent, way) => {
-    const services = await testServices()
-    services.settings({ PLOVIN_USER_DATA_DIR: services.userData })
-    setBridgeProgram(join(import.meta.dirname, '../../bridge-tool/mcp-bridge.mjs'))
-    setPrefs({ enabled: true, port: 40_000 + Math.floor(Math.random() * 9000) })
-    await startMcpServer()
-    onTestFinished(stopMcpServer)
-
-    const log = join(services.userData, 'calls.jsonl')
-    const model = makeModel(log)
-    const web = await startWebDoubles(log, { model: model.serve })
-    onTestFinished(() => web.close())
-    const home = join(services.userData, 'home')
-    mkdirSync(home)
-    const env = realEnv({ env: { HOME: home }, home, platform: web.address('model') })
-    const put = (path: string, content: string) => {
-      mkdirSync(dirname(join(home, path)), { recursive: true })
-      writeFileSync(join(home, path), content)
-    }
-    const lines = Object.fromEntries(clientConfigs(status()).map(config => [config.id, config.text]))
-    const { tool, namespace, connect, ask, stays } = ASSISTANTS[agent]
-    connect({ env, put, platform: web.address('model') }, way, lines)
-
+    const { env, home, model } = await connected(agent, way)
+    const { tool, namespace, ask, stays } = ASSISTANTS[agent]
     const call = { tool, namespace, input: {} }
     model.plan(/./, { call }, { call, afterMs: THINKING_MS }, { text: 'You are Ines.' })
-    const calls = () => listActivity().map(({ tool, outcome }) => `${tool}: ${outcome}`)
     const { length: before } = calls()
     const [program = '', ...args] = ask
     const child = spawn(program, args, { cwd: home, env, stdio: ['ignore', 'pipe', 'pipe'] })
@@ -143,5 +157,34 @@ test.each(AGENTS.flatMap(agent => (['http', 'stdio'] as const).map(way => [agent
     }
     expect((await said).join('\n')).toContain('You are Ines.')
     expect(calls().slice(0, -before || undefined)).toEqual(['whoami: ok', 'whoami: ok'])
+  },
+)
+
+const ENGINE = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
+
+// An agent that gives work to agents would never come to an end.
+test.each(AGENTS.flatMap(agent => (['http', 'stdio'] as const).map(way => [agent, way] as const)))(
+  'a turn of the application’s own with %s is offered nothing of it by %s',
+  async (agent, way) => {
+    const { env, home, model, asked } = await connected(agent, way)
+    const { tool, namespace } = ASSISTANTS[agent]
+    const work = { teammateId: 'mate', projectId: 'prj', stageNumber: 1 }
+    const assign = { tool: tool.replace('whoami', 'assign_work'), namespace, input: work }
+    model.plan(/./, { call: assign }, { call: { tool, namespace, input: {} } }, { text: 'All done.' })
+    const { length: before } = calls()
+    const cwd = join(home, 'shop')
+    mkdirSync(cwd)
+    vi.stubEnv('HOME', home)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const tools = { tools: 'Read,Write,Bash', allowedTools: ['Bash'] }
+    const turn = { cwd, prompt: 'Build the shop', sessionId: null, env, model: MODEL, ...tools }
+    const result = await (agent === 'codex'
+      ? runCodexTurn(turn)
+      : runAgentTurn({ ...turn, agent: { engine: ENGINE[agent], reason: null } }))
+    expect(result).toMatchObject({ error: null, text: 'All done.' })
+    expect(calls()).toHaveLength(before)
+    const offered = asked().map(({ body }) => (body as { tools?: unknown } | undefined)?.tools)
+    expect(JSON.stringify(offered)).toMatch(/bash|exec_command|run_shell_command/i)
+    expect(JSON.stringify(offered)).not.toMatch(/assign_work|whoami/)
   },
 )

@@ -15,10 +15,28 @@ export async function codexSignedIn(bin: string, env: Env): Promise<boolean> {
   return /logged in using/i.test(`${stderr}\n${stdout}`)
 }
 
-/** The default of the user's configuration; what follows a table's header belongs to that table. */
-export async function configuredModel(env: Env): Promise<string | null> {
+/** The user's configuration, in front of the first table and then table by table. */
+async function configuration(env: Env): Promise<string[]> {
   const file = join(env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml')
-  const text = await readFile(file, 'utf8').catch(() => '')
-  const [top = ''] = text.split(/^\s*\[/m)
+  return (await readFile(file, 'utf8').catch(() => '')).split(/^\s*\[/m)
+}
+
+export async function configuredModel(env: Env): Promise<string | null> {
+  const [top = ''] = await configuration(env)
   return /^\s*model\s*=\s*"([^"]*)"/m.exec(top)?.[1] || null
+}
+
+/** As the user has connected it: under the name that the settings page gives it, or by its own program. */
+const OWN_SERVER = /^mcp_servers\."?plovin-sdlc\b|\bmcp-bridge\.mjs\b/
+
+/**
+ * The user's Codex may drive the application from outside. An agent that the application itself has started must not: it would
+ * give work to agents, and read what its stage has nothing to do with.
+ */
+export async function withoutOwnServer(env: Env): Promise<string[]> {
+  const [, ...tables] = await configuration(env)
+  return tables.flatMap(table => {
+    const [, name] = /^mcp_servers\."?([\w-]+)"?\]/.exec(table) ?? []
+    return name && OWN_SERVER.test(table) ? ['--config', `mcp_servers.${name}.enabled=false`] : []
+  })
 }

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testAgents } from '../testing'
-import { codexSignedIn, configuredModel } from './account'
+import { codexSignedIn, configuredModel, withoutOwnServer } from './account'
 import { runCodexTurn } from './run'
 
 const lost = { type: 'error', message: 'Reconnecting... 1/5 (connection closed)' }
@@ -48,4 +48,18 @@ test('reads the user’s own settings', async () => {
   expect(await configuredModel(agents.env)).toBe('gpt-6')
   write('[profiles.x]\nmodel = "other"\n')
   expect(await configuredModel(agents.env)).toBe(null)
+  expect(await withoutOwnServer(agents.env)).toEqual([])
+  write(`[mcp_servers.plovin-sdlc]
+url = "http://127.0.0.1:47821/mcp"
+[mcp_servers.figma]
+url = "http://127.0.0.1:3845/mcp"
+[mcp_servers."shop"]
+args = ["/opt/plovin/bridge-tool/mcp-bridge.mjs"]
+[mcp_servers.shop.env]
+HOME = "/mcp-bridge.mjs"
+`)
+  expect(await withoutOwnServer(agents.env)).toEqual([
+    ...['--config', 'mcp_servers.plovin-sdlc.enabled=false'],
+    ...['--config', 'mcp_servers.shop.enabled=false'],
+  ])
 })

@@ -19,7 +19,7 @@ import {
   type TurnResult,
   type TurnUsage,
 } from '../turn'
-import { codexAvailable, configuredModel } from './account'
+import { codexAvailable, configuredModel, withoutOwnServer } from './account'
 
 const PRODUCT = 'ChatGPT'
 const LIMIT_MS = 25 * 60_000
@@ -74,6 +74,7 @@ async function turn(bin: string, options: CodexTurnOptions, model: string | null
     [
       ...['exec', '--json', '--color', 'never', ...SAFE, '-C', cwd],
       ...(plovin ? ['--model', plovin.model] : []),
+      ...(await withoutOwnServer(env)),
       // Then it reads none at all.
       ...(leadOut ? ['--config', 'project_doc_max_bytes=0'] : []),
       '-',
