@@ -6,7 +6,7 @@ import type { Run } from '../../../main/session/records'
 import type { RunQuery } from '../../../main/session/service/runs'
 import { projectOf, runOf, stagesOf } from '../../projects/pipeline/testing'
 import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf } from '../../testing/fake-bridge'
+import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
@@ -14,6 +14,9 @@ import { router } from '../../ui/app/router'
 const run = (number: number, more: Partial<Run> = {}) =>
   runOf(7, { id: `run_${number}`, number, status: 'done', triggeredBy: null, ...more })
 const pageOf = (runs: Run[], nextCursor: string | null = null) => ok({ runs, nextCursor })
+const connection = (online: boolean) =>
+  push('connectivity:changed', { online, since: 0, nextCheckAt: null, checking: false })
+
 /** An answer that comes when the test says so. */
 function held() {
   let resolve = (_: ReturnType<typeof pageOf>) => {}
@@ -150,9 +153,17 @@ test('shows what it knows, and can be asked again after a failure', async () => 
   answer({ 'pipeline:list-runs': () => refused('The service is being updated.', 'unavailable') })
   const first = await render(<App />)
   await expect.element(page.getByText('The service is being updated.')).toBeVisible()
-  answer({ 'pipeline:list-runs': () => pageOf([run(9)]) })
+  answer({ 'pipeline:list-runs': () => refused('Still being updated.', 'unavailable') })
   await button('Try again').click()
+  await expect.element(page.getByText('Still being updated.')).toBeVisible()
+  connection(false)
+  await expect.element(page.getByText('Waiting for the connection…')).toBeVisible()
+  answer({ 'pipeline:list-runs': () => pageOf([run(9)], 'more') })
+  connection(true)
   await expect.element(row('Run #9')).toBeVisible()
+  connection(false)
+  await expect.element(button('Load more')).toBeDisabled()
+  connection(true)
   await first.unmount()
 
   const fresh = held()

@@ -34,9 +34,10 @@ const STATUS_OPTIONS = Object.entries(STATUS_FILTER).map(([value, { label }]) =>
 export function RunsScreen() {
   const [address, setAddress] = useSearchParams()
   const [status, setStatus] = useState<StatusChoice>('all')
+  const stage = Number(address.get('stage'))
   const filters: RunFilters = {
     projectId: address.get('project') || null,
-    stage: Number(address.get('stage')) || null,
+    stage: Number.isInteger(stage) && stage > 0 ? stage : null,
     status,
   }
   const list = useRuns(filters)

@@ -4,7 +4,7 @@ import type { Project, Run } from '../../../main/session/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useProjects } from '../../ui/data'
 import { formatCost, formatDateTime, formatDuration, pad2 } from '../../ui/format'
-import { cx, StatusDot, Table, TBody, TD, TH, THead } from '../../ui/kit'
+import { cx, StatusDot, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import { RUN_STATUS } from './run-words'
 import styles from './runs-screen.module.css'
 
@@ -76,7 +76,7 @@ const RunRow = memo(function RunRow({ run, projectName, stageName, onOpen }: Run
     </>
   )
   return (
-    <tr className={cx(styles.row, stageName !== null && styles.leads)}>
+    <TR className={cx(styles.row, stageName !== null && styles.leads)}>
       <TD>
         {stageName === null ? (
           <div className={styles.run}>{words}</div>
@@ -103,6 +103,6 @@ const RunRow = memo(function RunRow({ run, projectName, stageName, onOpen }: Run
           {startedBy}
         </span>
       </TD>
-    </tr>
+    </TR>
   )
 })

@@ -19,6 +19,7 @@ export function FirstIterationPicker({ id, ...choice }: LoopSettingsProps & { id
   const summary = firstIterationSummary(choice.stages, choice.loop)
   return (
     <Popover
+      align="right"
       aria-label="First iteration only"
       className={styles.panel}
       trigger={({ open, toggle }) => (

@@ -31,7 +31,7 @@ export function LoopBody({ draft, editable, toolStatus, onChange }: LoopBodyProp
         <LoopPreview
           stages={drawn.stages}
           loop={drawn.loop ?? loop}
-          onEditRules={showPhases}
+          onEditRules={editable ? showPhases : null}
           className={styles.preview}
         >
           <LoopSettingsFields stages={stages} loop={loop} editable={editable} onChange={change} />

@@ -12,7 +12,8 @@ import { MAINTAIN_NAME, phaseIcon, phaseName } from './phase-icon'
 export interface LoopPreviewProps {
   stages: readonly TemplateStage[]
   loop: TemplateLoop
-  onEditRules: () => void
+  /** Null for who may only read. */
+  onEditRules: (() => void) | null
   /** Stands between the picture and the rules: what they follow from. */
   children?: ReactNode
   className?: string
@@ -21,9 +22,11 @@ export interface LoopPreviewProps {
 export const LoopPreview = ({ stages, loop, onEditRules, children, className }: LoopPreviewProps) => (
   <Pane aria-label="How the loop closes" className={className}>
     <PaneHead title="How the loop closes">
-      <Button variant="ghost" size="sm" icon={Pencil} onClick={onEditRules}>
-        Edit rules
-      </Button>
+      {onEditRules && (
+        <Button variant="ghost" size="sm" icon={Pencil} onClick={onEditRules}>
+          Edit rules
+        </Button>
+      )}
     </PaneHead>
     <PaneBody flush className={styles.body}>
       <Ring stages={stages} loop={loop} />

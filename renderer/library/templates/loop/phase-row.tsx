@@ -72,7 +72,7 @@ export const PhaseRow = memo(function PhaseRow(props: PhaseRowProps) {
         <span title={phase.name} className={cx(styles.name, !phase.name.trim() && styles.untitled)}>
           {phaseName(phase)}
         </span>
-        <span className={styles.span}>{phaseSpan(phase, stages)}</span>
+        {phase.stageIds.length > 0 && <span className={styles.span}>{phaseSpan(phase, stages)}</span>}
         <AfterPhase phase={phase} stages={stages} />
         {/* biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: only keeps presses on its buttons from the row */}
         <span className={styles.actions} onClick={event => event.stopPropagation()}>
@@ -167,7 +167,7 @@ function AfterPhase({ phase, stages }: Pick<PhaseRowProps, 'phase' | 'stages'>) 
     return <StatusPill tone="warning" icon={Undo2} label={label} className={styles.after} />
   }
   const gate = phaseGate(phase, stages)
-  if (!gate) return <span className={styles.after}>—</span>
+  if (!gate) return <span className={cx(styles.after, styles.nothing)}>—</span>
   const { tone, icon, pill } = GATE_META[gate]
   return <StatusPill tone={tone} icon={icon} label={pill} className={styles.after} />
 }
