@@ -179,7 +179,7 @@ export function openTunnel(
       })
     },
     cancel(callId) {
-      if (waiting.delete(callId)) send({ t: 'cancel', id: callId })
+      inTurn(() => waiting.delete(callId) && send({ t: 'cancel', id: callId }))
     },
     closed,
   }

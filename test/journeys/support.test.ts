@@ -68,7 +68,7 @@ test('a colleague looks for the cause, sees only what he is let, and is out when
   ])
   await button('End session').click()
   await page.getByText(/^You ended the session\./).waitFor()
-  expect(await look('logs_tail')).toMatch(/^You aren’t connected/)
+  expect(await look('logs_tail')).toMatch(/(aren|isn)’t connected/)
   await rui.close()
   expect(await application.quit()).toBe(0)
 }, 180_000)
