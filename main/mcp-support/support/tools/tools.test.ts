@@ -45,8 +45,15 @@ test('the pipeline is told as the signed-in person sees it, and nothing can be c
     'screenshot',
     'code',
   ])
-  expect(names).toContain('list_workspaces')
-  expect(names).not.toContain('whoami')
+  expect(
+    tools
+      .filter(({ group }) => group === 'pipeline')
+      .map(({ name }) => name)
+      .sort(),
+  ).toEqual([
+    ...['get_artifacts', 'get_project', 'get_run', 'get_run_logs', 'get_stages', 'list_backlog'],
+    ...['list_iterations', 'list_projects', 'list_runs', 'list_workspaces', 'read_artifact', 'team_overview'],
+  ])
 
   expect(await ask('list_workspaces')).toContain('Home')
   services.signOut()
