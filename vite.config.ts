@@ -30,6 +30,8 @@ export default defineConfig({
           input: {
             index: `${root}/main/index.ts`,
             services: `${root}/services/main.ts`,
+            // An installation has no libraries for it beside it, as a checkout does.
+            'mcp-bridge': `${root}/bridge-tool/mcp-bridge.mjs`,
             'trace-worker': `${root}/main/stages/design/logos/tracing/worker.ts`,
           },
         },

@@ -19,7 +19,7 @@ import { clearAccountData, setupEcosystemState } from './core/ecosystem'
 import { shell } from './core/shell'
 import { createWindow, registerAppHandlers, type WindowSetup } from './core/window'
 import { initInterruptions, leaveWork, ready, registerWorkGuard, sessionChanged } from './core/work-guard'
-import { embedServices } from './embedded-services'
+import { embedServices, ownData } from './embedded-services'
 import { registerReposHandlers } from './git'
 import {
   gitHubMirror,
@@ -54,21 +54,23 @@ import {
 } from './session'
 import { exportDocumentsWith, registerStages, setTraceWorker } from './stages'
 import { registerTeam } from './team'
-import { registerUpdates } from './updates'
+import { type BegunUpdate, registerUpdates, returnFromUpdate } from './updates'
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
+  const data = ownData()
+  const notStarted = returnFromUpdate(data.file)
   await embedServices()
   setupEcosystemState()
   onSessionChange(clearAccountData)
   const { app } = shell()
-  app.on('ready', () => start(window, build))
+  app.on('ready', () => start(window, build, { notStarted, copy: data.copy }))
   app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit())
   app.on('will-quit', endRemoteSupport)
   app.on('will-quit', stopDiagnostics)
 }
 
-function start(window: WindowSetup, build: string): void {
+function start(window: WindowSetup, build: string, update: BegunUpdate): void {
   const { app } = shell()
   void initInterruptions(app.path('userData'), { send, inWorkspace, activeWorkspaceId, tellEnd }).catch(
     () => {},
@@ -108,7 +110,7 @@ function start(window: WindowSetup, build: string): void {
   registerVaultHandlers()
   registerDeepLinkHandlers()
   registerTeam()
-  registerUpdates()
+  registerUpdates(update)
   // Not a file of the build: clients keep the path for months.
   registerMcpSupport(join(build, '../../bridge-tool/mcp-bridge.mjs'))
   registerDiagnosticsHandlers()

@@ -2,7 +2,7 @@
 // computer only.
 
 import { join } from 'node:path'
-import { beginServices, modelServer } from '../services'
+import { beginServices, copyOf, modelServer } from '../services'
 import { loadConfig, setConfig } from './core/config'
 import type { Env } from './core/platform'
 import { ownSecrets, remember } from './core/process'
@@ -10,6 +10,12 @@ import { shell } from './core/shell'
 
 /** With one of these set, the services are somewhere else. */
 const ELSEWHERE = ['PLOVIN_B2C_URL', 'PLOVIN_PIPELINE_API_URL'] as const
+
+/** Where the data lies, and how it was before a newer version changed it. */
+export function ownData() {
+  const file = join(dataFolder(), 'data.db')
+  return { file, copy: copyOf(file) }
+}
 
 const dataFolder = () => join(shell().app.path('userData'), 'services')
 

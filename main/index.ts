@@ -1,8 +1,8 @@
 // The main process's first moments: its settings, its log, and whether it is the only one. If it is, the browser starts,
 // and takes long enough for everything else to load meanwhile. So nothing large may be imported here.
 
-import { readFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { basename, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { version } from '../package.json'
 import { loadConfig, setConfig, testModeProblems } from './core/config'
@@ -17,6 +17,9 @@ const TEST_CONFIGURATION_PROBLEM = 78
 
 /** Where the build put the screens and the page script, beside this file's own folder. */
 const build = fileURLToPath(new URL('..', import.meta.url))
+
+/** An installed version stands in a folder of its own name, beside the file that says which one is in use. */
+const installed = existsSync(join(build, '..', 'current'))
 
 takeOwnSecrets()
 const settings = loadConfig()
@@ -36,8 +39,8 @@ const window: WindowSetup = {
 setShell(
   createShell({
     name: settings.testMode ? 'plovin-arbenza-test' : 'Plovin Arbenza',
-    version,
-    packaged: false,
+    version: installed ? basename(build) : version,
+    packaged: installed,
     testMode: settings.testMode,
     background: window.background,
     debugPort: settings.testDebugPort,
@@ -47,10 +50,14 @@ setShell(
     launchEnv: process.env as Record<string, string>,
     bridgeScript: readFileSync(join(build, 'page', 'page.js'), 'utf8'),
     firstWindow: { width: 1440, height: 900 },
-    start: {
-      command: [process.execPath, resolve(process.argv[1] ?? '')],
-      env: settings.userDataDir ? { PLOVIN_USER_DATA_DIR: resolve(settings.userDataDir) } : {},
-    },
+    ...(installed
+      ? { program: join(build, '..', 'plovin-arbenza') }
+      : {
+          start: {
+            command: [process.execPath, resolve(process.argv[1] ?? '')],
+            env: settings.userDataDir ? { PLOVIN_USER_DATA_DIR: resolve(settings.userDataDir) } : {},
+          },
+        }),
   }),
 )
 const { app } = shell()

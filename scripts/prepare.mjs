@@ -24,6 +24,7 @@ const BUILT_FROM = [
   'renderer',
   'services',
   'vask',
+  'bridge-tool',
   'vite.config.ts',
   'tsconfig.json',
   'package-lock.json',

@@ -45,7 +45,7 @@ export function front(house: House, identityPath: string): Hono {
   app.route('/api', accountsApp(house))
   app.route(identityPath, identityApp(house))
   app.route(TOKEN_PATH, tokenApp(house))
-  app.route(RELEASES_PATH, releasesApp())
+  app.route(RELEASES_PATH, releasesApp(house))
 
   // What few people ever open is loaded when the first one does: the application starts sooner without it.
   later(app, ['/account', '/account/*', '/desktop-passkey', '/oauth/*', '/.well-known/*'], async () =>

@@ -12,6 +12,7 @@ import { listen, listenAsBefore, type Upgrade } from './http/listener'
 import { lockFolder } from './storage/folder'
 
 export { modelServer } from './gateway/models'
+export { copyOf } from './storage/copy'
 
 export interface ServicesOptions {
   /** For the data, the keys and uploaded files. One installation at a time may use it. */

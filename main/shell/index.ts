@@ -63,7 +63,7 @@ export function createShell(options: ShellOptions): Shell {
   const { start } = options
   const folder = options.userDataDir ?? launcherFolder(process.platform, userData)
   const launcher = start && launcherFor(process.platform, folder, name, start)
-  const program = launcher?.path ?? process.execPath
+  const program = options.program ?? launcher?.path ?? process.execPath
   const app = createApp({
     facts: {
       name,

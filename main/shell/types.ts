@@ -19,7 +19,8 @@ export interface ShellOptions {
   bridgeScript: string // a classic script that declares `var bridgeScript`, a BridgeScript
   /** How the first window looks. With it the browser starts as soon as it is certain that a window comes. */
   firstWindow?: Pick<WindowOptions, 'width' | 'height'>
-  /** What started the application, where it isn't one program by itself. */
+  /** The program that the user starts; none: it runs from its sources, and `start` says how. */
+  program?: string
   start?: Start
   dialogs?: Dialogs // stand-ins for tests
   keyStore?: KeyStore

@@ -182,8 +182,11 @@ function installedAppPath(exePath: string, platform: string): string | null {
   const family = osFamily(platform)
   if (family === 'mac') return /^(.*\.app)\/Contents\/MacOS\/[^/]+$/.exec(exePath)?.[1] ?? null
   if (family === 'windows') return /\.exe$/i.test(exePath) ? exePath : null
-  return dirname(exePath)
+  return installationFolder(exePath)
 }
+
+/** On Linux: what the user starts lies in it. */
+export const installationFolder = (exePath: string): string => dirname(exePath)
 
 const read = (env: Env, name: string): string | null => env[name]?.trim() || null
 

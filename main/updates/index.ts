@@ -6,9 +6,10 @@ import { UpdatesChannels } from '../core/bridge/updates'
 import { config } from '../core/config'
 import { fail, ok, type Result } from '../core/result'
 import { shell } from '../core/shell'
-import { loadUpdateConfig, type UpdateConfig } from './config'
+import { installationFolder, loadUpdateConfig, type UpdateConfig } from './config'
 import { asFailure, toError } from './failures'
 import { sleep, type UpdateLog } from './http'
+import { keepVersion, returnFromUpdate as settle } from './install/settle'
 import type { UpdateService } from './service'
 
 const log: UpdateLog = {
@@ -30,14 +31,29 @@ function updateConfig(): UpdateConfig {
   })
 }
 
+export interface BegunUpdate {
+  /** The version that showed no window, when this one is back for it. */
+  notStarted: string | null
+  /** Where the services keep the user's data as it was before a newer version changed it. */
+  copy: string
+}
+
+/** Before anybody opens the user's data. Gives the version that didn't start, when this one is back for it. */
+export function returnFromUpdate(data: string): string | null {
+  const { isPackaged, exePath, version } = shell().app
+  return isPackaged ? settle(installationFolder(exePath), version, data) : null
+}
+
 /** Once, at start-up. */
-export function registerUpdates(settings: UpdateConfig = updateConfig()): void {
+export function registerUpdates(begun: BegunUpdate, settings: UpdateConfig = updateConfig()): void {
   let made: Promise<UpdateService> | null = null
   const service = () => {
-    made ??= makeService(settings)
+    made ??= makeService(settings, begun)
     return made
   }
   onFirstRequest(() => {
+    const { isPackaged, exePath, version } = shell().app
+    if (isPackaged) keepVersion(installationFolder(exePath), version)
     service()
       .then(updates => updates.start())
       .catch(error => log.error(`couldn't start: ${error.message}`))
@@ -61,13 +77,12 @@ async function answer<T>(request: () => Promise<T>): Promise<Result<T>> {
   }
 }
 
-async function makeService(settings: UpdateConfig): Promise<UpdateService> {
-  const [{ UpdateService }, { fileStore }, { createReleaseSource }, { applyInstall }] = await Promise.all([
-    import('./service'),
-    import('./state-file'),
-    import('./sources'),
-    import('./install'),
-  ])
+async function makeService(
+  settings: UpdateConfig,
+  { notStarted, copy }: BegunUpdate,
+): Promise<UpdateService> {
+  const [{ UpdateService }, { fileStore }, { createReleaseSource }, { applyInstall, whyNotInstallable }] =
+    await Promise.all([import('./service'), import('./state-file'), import('./sources'), import('./install')])
   const { app, power } = shell()
   const http = { fetch, sleep, log }
   const updates = new UpdateService({
@@ -75,7 +90,9 @@ async function makeService(settings: UpdateConfig): Promise<UpdateService> {
     source: createReleaseSource(settings, http),
     store: fileStore(settings.stateFile, log),
     http,
-    apply: applyInstall,
+    mayInstall: () => whyNotInstallable(settings.install.appPath),
+    apply: plan => applyInstall(plan, copy),
+    notStarted,
     quit: () => app.quit(),
   })
   updates.on('changed', snapshot => push(UpdatesChannels.changed, snapshot))

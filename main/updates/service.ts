@@ -28,10 +28,14 @@ export interface UpdateServices {
   store: StateStore
   http: UpdateTransport
   now?: () => number
+  /** Why this installation can't be replaced, before anything is downloaded for it. */
+  mayInstall?: () => Promise<UpdateFailure | null>
   /** Makes everything ready for the new version to take over. "kept": the user goes on working with this one. */
   apply?: (plan: InstallPlan) => Promise<'ready' | 'kept'>
   /** Ends the application. */
   quit?: () => void
+  /** A version that was installed and showed no window, so that this one is back. */
+  notStarted?: string | null
 }
 
 interface Events {
@@ -48,6 +52,7 @@ type Reason = 'startup' | 'manual' | 'scheduled' | 'resume'
 const MIN_TIMER_MS = 1000
 const MAX_TIMER_MS = 2 ** 31 - 1
 const PROGRESS_EVERY_MS = 250
+const GIVEN_UP_MS = 65_000
 const KEEP_FILES = new Set(['state.json', 'state.json.corrupt'])
 
 export class UpdateService {
@@ -81,6 +86,7 @@ export class UpdateService {
     this.#now = services.now ?? Date.now
     const { enabled, channelOverride, defaultChannel } = services.config
     this.#channel = resolveChannel(channelOverride, null, defaultChannel)
+    if (services.notStarted) this.#apply = this.#goneBackFrom(services.notStarted)
     this.#check = {
       status: enabled ? 'idle' : 'disabled',
       lastSuccessAt: null,
@@ -399,6 +405,8 @@ export class UpdateService {
     this.#changed()
     http.log.info(`downloading ${fileName} (${version}${size === null ? '' : `, ${size} bytes`}) from ${url}`)
     try {
+      const problem = await this.#with.mayInstall?.()
+      if (problem) throw problem
       if (config.publicKey !== null) requireSignature(config.publicKey, artifact.signature)
       const install = await this.#fetchInto(folder, release, signal)
       // Ready means that it is written down.
@@ -543,6 +551,17 @@ export class UpdateService {
     }
     http.log.info(`install of ${version} handed to the ${kind} installer; quitting`)
     quit?.()
+    // Work that has begun in the meantime can keep the application open. Then the install is given up.
+    setTimeout(() => {
+      this.#apply = { status: 'idle' }
+      this.#changed()
+    }, GIVEN_UP_MS).unref()
+  }
+
+  #goneBackFrom(version: string): ApplyState {
+    const { currentVersion } = this.#with.config
+    const message = `${version} didn’t start on this computer, so ${currentVersion} is back.`
+    return { status: 'failed', version, error: toError(new UpdateFailure('install_failed', message)) }
   }
 
   /** Whoever can write to the disk could have changed the installer, and what was written down of it. */

@@ -1,7 +1,8 @@
 // The one way to the data: the same queries on SQLite (the default) and on PostgreSQL (a team's server).
 
 import { Kysely, PostgresDialect, SqliteDialect, sql, type Transaction } from 'kysely'
-import { type Migration, migrate } from './migrate'
+import { keepCopy } from './copy'
+import { isOutOfDate, type Migration, migrate } from './migrate'
 import { openPostgres } from './postgres'
 import { openSqlite } from './sqlite'
 import type { Tables } from './tables'
@@ -19,6 +20,9 @@ export async function openDatabase(place: string, steps?: readonly Migration[]):
     : new SqliteDialect({ database: openSqlite(place) })
   const database = new Kysely<Tables>({ dialect })
   try {
+    if (!onServer && place !== ':memory:' && (await isOutOfDate(database, steps))) {
+      await keepCopy(database, place)
+    }
     await migrate(database, onServer ? 'postgres' : 'sqlite', steps)
   } catch (error) {
     await database.destroy()

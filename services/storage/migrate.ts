@@ -25,6 +25,20 @@ export interface Migration {
 /** Two servers that start at once on one PostgreSQL database take turns. */
 const MIGRATION_LOCK = 7_305_011
 
+/** Whether data is there that steps will change. */
+export async function isOutOfDate(
+  database: Kysely<Tables>,
+  steps: readonly Migration[] = MIGRATIONS,
+): Promise<boolean> {
+  const tables = await database.introspection.getTables()
+  if (!tables.some(({ name }) => name === 'migrations')) return false
+  const newest = await database
+    .selectFrom('migrations')
+    .select(({ fn }) => fn.max('number').as('number'))
+    .executeTakeFirst()
+  return newest?.number != null && Number(newest.number) < (steps.at(-1)?.number ?? 0)
+}
+
 export async function migrate(
   database: Kysely<Tables>,
   engine: Engine,

@@ -32,6 +32,8 @@ export interface Application {
   process: ChildProcess
   /** As the system opens a link: with the program that the status file names. */
   open(link: string): Promise<number | null>
+  /** The window of whatever has taken this application's place. */
+  successor(): Promise<Page>
   /** As the user quits; gives the exit code, and fails when something is still running afterwards. */
   quit(): Promise<number | null>
   /** As the power goes. */
@@ -42,6 +44,8 @@ export interface ApplicationOptions {
   /** What an earlier application of the same test used. */
   world?: World
   env?: Record<string, string>
+  /** What is started in place of the checkout. */
+  program?: string
   /** Started by `npm start` in a terminal, which then is `process`: what is written to it is typed. */
   terminal?: boolean
 }
@@ -116,7 +120,9 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   const env = { ...process.env, ...environment(world, port), ...options.env }
   const [program, ...args] = options.terminal
     ? ['script', '--quiet', '--return', '--command', 'npm start', '/dev/null']
-    : [process.execPath, join(root, 'scripts', 'start.mjs')]
+    : options.program
+      ? [options.program]
+      : [process.execPath, join(root, 'scripts', 'start.mjs')]
   const child = spawn(program!, args, { cwd: root, stdio: 'pipe', env })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => (output += chunk))
@@ -129,7 +135,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     while (processesOf(world.folder).length && Date.now() < until) await sleep(50)
   })
 
-  const browser = await connect(port, child, () => output)
+  const browser = await connect(
+    port,
+    () => child.exitCode,
+    () => output,
+  )
   const page = await firstPage(browser)
   onTestFinished(async ({ task }) => {
     if (task.result?.state !== 'fail') return
@@ -147,6 +157,23 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
         .filter(Boolean)
         .map(line => JSON.parse(line)),
     process: child,
+    async successor() {
+      await ended
+      // The browser of the one before may still answer for a moment.
+      for (const until = Date.now() + START_MS; ; await sleep(100)) {
+        try {
+          return await firstPage(
+            await connect(
+              port,
+              () => null,
+              () => output,
+            ),
+          )
+        } catch (error) {
+          if (Date.now() > until) throw error
+        }
+      }
+    },
     open(link) {
       const status = readFileSync(join(world.folder, 'ecosystem', 'apps', 'arbenza.json'), 'utf8')
       const opener = spawn(JSON.parse(status).executable, [link], { stdio: 'ignore', env })
@@ -197,10 +224,10 @@ async function freePort(): Promise<number> {
   return port
 }
 
-async function connect(port: number, child: ChildProcess, output: () => string): Promise<Browser> {
+async function connect(port: number, exitCode: () => number | null, output: () => string): Promise<Browser> {
   const until = Date.now() + START_MS
   while (Date.now() < until) {
-    if (child.exitCode !== null) throw new Error(`The application ended with ${child.exitCode}.\n${output()}`)
+    if (exitCode() !== null) throw new Error(`The application ended with ${exitCode()}.\n${output()}`)
     const answers = await fetch(`http://127.0.0.1:${port}/json/version`).then(
       response => response.ok,
       () => false,
@@ -218,7 +245,7 @@ async function firstPage(browser: Browser): Promise<Page> {
 }
 
 /** Everything that still runs for a folder: the application, its browser, its tools. */
-function processesOf(folder: string): string[] {
+export function processesOf(folder: string): string[] {
   if (process.platform !== 'linux') return []
 
   return readdirSync('/proc')

@@ -2,6 +2,7 @@
 
 import { resolve } from 'node:path'
 import { config } from '../../core/config'
+import { shell } from '../../core/shell'
 import type { StdioCommand } from '../records'
 
 let program = ''
@@ -13,9 +14,12 @@ export function setBridgeProgram(path: string): void {
 
 export function stdioCommand(): StdioCommand {
   const { userDataDir } = config()
+  const { isPackaged, exePath } = shell().app
   return {
-    command: process.execPath,
-    args: [program],
+    // What an installation starts outlives its versions.
+    ...(isPackaged
+      ? { command: exePath, args: ['mcp-bridge'] }
+      : { command: process.execPath, args: [program] }),
     env: userDataDir ? { PLOVIN_USER_DATA_DIR: resolve(userDataDir) } : {},
   }
 }

@@ -1,11 +1,99 @@
-// Puts a verified installer in the place of what runs.
+// Puts a verified installer in the place of what runs. On Linux nothing that anybody runs from is replaced: the new
+// version stands beside the old one, and counts only once its window has shown that it works.
 
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { dirname } from 'node:path/win32'
+import { osFamily } from '../../core/platform'
+import { ownSecrets } from '../../core/process'
+import { shell } from '../../core/shell'
+import { askToQuit } from '../../core/work-guard'
 import { UpdateFailure } from '../failures'
 import type { InstallPlan } from '../releases'
+import { isInstallation, writeUnfinished } from './layout'
+import { mayWrite, unpack } from './unpack'
 
-/** "kept": the user goes on working with this version. */
-export async function applyInstall({ targetAppPath }: InstallPlan): Promise<'ready' | 'kept'> {
-  const message = 'A development build can’t be replaced. Install the packaged app to update in place.'
-  if (!targetAppPath) throw new UpdateFailure('unavailable', message)
-  throw new UpdateFailure('install_failed', 'Nothing on this computer can install it.')
+type Outcome = 'ready' | 'kept'
+
+const failed = (message: string) => new UpdateFailure('install_failed', message)
+
+/** `copy` is where the services keep the user's data as it was. "kept": the user goes on with this version. */
+export async function applyInstall(
+  plan: InstallPlan,
+  copy: string,
+  platform: string = process.platform,
+): Promise<Outcome> {
+  const { targetAppPath: target, kind } = plan
+  if (!target) {
+    const message = 'A development build can’t be replaced. Install the packaged app to update in place.'
+    throw new UpdateFailure('unavailable', message)
+  }
+  const family = osFamily(platform)
+  if (family === 'windows') {
+    if (kind !== 'exe') throw failed(`Windows expects the NSIS installer, not a .${kind}.`)
+    return whenFree(() => startDetached(plan.artifactPath, nsisArgs(dirname(target)), true))
+  }
+  const system = family === 'mac' ? 'macOS' : 'Linux'
+  if (kind === 'exe') throw failed(`${system} can’t install a .exe.`)
+  if (family === 'mac') {
+    const message =
+      kind === 'appimage'
+        ? 'macOS can’t install an AppImage.'
+        : `Open ${plan.fileName} yourself to install it.`
+    throw failed(message)
+  }
+  if (kind === 'dmg') throw failed('Linux can’t install a disk image.')
+  if (kind !== 'zip') throw failed(`Linux can’t install a .${kind}.`)
+  return installBeside(target, plan, copy)
+}
+
+/** Says why before anything is downloaded. */
+export async function whyNotInstallable(target: string | null): Promise<UpdateFailure | null> {
+  if (!target || osFamily(process.platform) !== 'linux') return null
+  if (!isInstallation(target)) {
+    return new UpdateFailure('unavailable', `${target} isn’t an installation that can be updated.`)
+  }
+  if (await mayWrite(target)) return null
+  const message = `You may not change ${target}, where Plovin is installed. Ask whoever installed it for the update.`
+  return new UpdateFailure('unavailable', message)
+}
+
+async function installBeside(root: string, plan: InstallPlan, copy: string): Promise<Outcome> {
+  const problem = await whyNotInstallable(root)
+  if (problem) throw problem
+  await unpack(root, plan)
+  const { fromVersion: from, version: to } = plan
+  return whenFree(() => {
+    writeUnfinished(root, { from, to, startedAt: new Date().toISOString(), copy })
+    const script = join(root, from, 'switch.mjs')
+    return startDetached(process.execPath, [script, root, from, to, String(process.pid)])
+  })
+}
+
+/** The question comes first: an installer that has begun can't be called back. */
+async function whenFree(begin: () => Promise<void>): Promise<Outcome> {
+  const { windows } = shell()
+  if ((await askToQuit(windows.focused() ?? windows.all()[0] ?? null)) === 'kept') return 'kept'
+  await begin()
+  return 'ready'
+}
+
+export const nsisArgs = (folder: string): string[] => ['/S', '--updated', '--force-run', `/D=${folder}`]
+
+function startDetached(program: string, args: string[], verbatim = false): Promise<void> {
+  const env = { ...process.env, ...ownSecrets() }
+  const child = spawn(program, args, {
+    env,
+    detached: true,
+    stdio: 'ignore',
+    windowsHide: true,
+    windowsVerbatimArguments: verbatim,
+  })
+  return new Promise((resolve, reject) => {
+    child.on('error', error => reject(failed(error.message)))
+    child.on('spawn', () => {
+      child.unref()
+      resolve()
+    })
+  })
 }

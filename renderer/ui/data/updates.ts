@@ -76,6 +76,18 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
       body: `The installer is saved on ${OS.thisDevice} and checked before it runs.`,
     }
   }
+  const failure = failureOf(state)
+  if (failure && available) {
+    return {
+      title: `Couldn’t install ${version}`,
+      subtitle: failure.message,
+      primary: failure.retryable ? 'Try again' : 'Download again',
+      later: optional('Later'),
+      body: failure.retryable
+        ? 'The installer wasn’t applied. You can try again.'
+        : 'Download a fresh copy of the installer and try again.',
+    }
+  }
   if (download.status === 'ready') {
     return canInstall
       ? {
@@ -93,18 +105,6 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
           body: 'Install the packaged app to update in place. The installer is already on disk.',
         }
   }
-  const failure = failureOf(state)
-  if (failure && available) {
-    return {
-      title: `Couldn’t install ${version}`,
-      subtitle: failure.message,
-      primary: failure.retryable ? 'Try again' : 'Download again',
-      later: optional('Later'),
-      body: failure.retryable
-        ? 'The installer wasn’t applied. You can try again.'
-        : 'Download a fresh copy of the installer and try again.',
-    }
-  }
   return {
     title: `${version} is available`,
     subtitle: `${[`You have ${current}`, size].filter(Boolean).join(' · ')}.`,
@@ -116,7 +116,8 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
   }
 }
 
-function failureOf({ apply, download, check }: UpdateSnapshot): UpdateError | null {
+/** A check that failed says nothing about the version that is known. */
+function failureOf({ apply, download }: UpdateSnapshot): UpdateError | null {
   if (apply.status === 'failed') return apply.error
-  return download.status === 'failed' ? download.error : check.error
+  return download.status === 'failed' ? download.error : null
 }

@@ -9,7 +9,19 @@ import styles from './notices.module.css'
 export function UpdateNotice() {
   const { open, hide } = useUpdateDialog()
   const state = useUpdates()
-  return open && state.available && <UpdateDialog state={state} onClose={hide} />
+  /** Whoever began an install and finds the old version again is told why, once. */
+  const failedAt = state.apply.status === 'failed' ? state.apply.error.at : null
+  const [told, setTold] = useState<string | null>(null)
+  if (!state.available || !(open || (failedAt && failedAt !== told))) return null
+  return (
+    <UpdateDialog
+      state={state}
+      onClose={() => {
+        setTold(failedAt)
+        hide()
+      }}
+    />
+  )
 }
 
 function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () => void }) {

@@ -1,0 +1,14 @@
+// The way back for the user's data. Before a new version changes the tables it keeps a copy; if that version never shows
+// a window, the old one puts the copy back, since it can't read the new tables.
+
+import { renameSync, rmSync, statSync } from 'node:fs'
+import type { Unfinished } from './layout'
+
+/** Nobody has worked with what is thrown away: there was no window. */
+export function putBack({ copy, startedAt }: Pick<Unfinished, 'copy' | 'startedAt'>, file: string): void {
+  const kept = statSync(copy, { throwIfNoEntry: false })
+  if (!kept || kept.mtimeMs < Date.parse(startedAt)) return
+  // What was written ahead belongs to the new tables. A kill in between is no harm: the copy is still there.
+  for (const beside of [`${file}-wal`, `${file}-shm`]) rmSync(beside, { force: true })
+  renameSync(copy, file)
+}

@@ -1,0 +1,57 @@
+// Puts a new version beside the one that runs. It has its own name only once it is whole.
+
+import { access, chmod, constants, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { run, which } from '../../core/process'
+import { UpdateFailure } from '../failures'
+import type { InstallPlan } from '../releases'
+import { unpackingFolder } from './layout'
+
+const UNPACK_MS = 120_000
+const TRY_MS = 20_000
+
+const failed = (message: string) => new UpdateFailure('install_failed', message)
+
+/** `root` is the folder of the installation. */
+export async function unpack(
+  root: string,
+  { version, artifactPath, appBundleName }: InstallPlan,
+): Promise<void> {
+  const folder = unpackingFolder(root, version)
+  await rm(folder, { recursive: true, force: true })
+  try {
+    const { code, stderr } = await extract(artifactPath, folder)
+    if (code !== 0)
+      throw failed(`Couldn’t unpack ${version}: ${stderr.trim() || 'the archive can’t be read'}`)
+    const fresh = join(folder, appBundleName, version)
+    const node = join(fresh, 'node')
+    const isWhole = await Promise.all([access(join(fresh, 'main', 'index.js')), access(node)]).catch(
+      () => null,
+    )
+    if (!isWhole) throw failed(`The archive of ${version} doesn’t hold that version.`)
+    // Not every program that unpacks keeps it.
+    await chmod(node, 0o755)
+    const tried = await run(node, ['--version'], { timeoutMs: TRY_MS })
+    if (tried.code !== 0) throw failed(`${version} doesn’t run on this computer: ${tried.stderr.trim()}`)
+    const place = join(root, version)
+    await rm(place, { recursive: true, force: true })
+    await rename(fresh, place)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+async function extract(archive: string, folder: string) {
+  const options = { timeoutMs: UNPACK_MS }
+  const unzip = await which('unzip', process.env)
+  if (unzip) return run(unzip, ['-q', '-o', archive, '-d', folder], options)
+  const python = await which('python3', process.env)
+  if (!python) throw failed('Unpacking an update needs unzip or python3, and neither is installed.')
+  return run(python, ['-m', 'zipfile', '-e', archive, folder], options)
+}
+
+export const mayWrite = (folder: string): Promise<boolean> =>
+  access(folder, constants.W_OK).then(
+    () => true,
+    () => false,
+  )

@@ -1,0 +1,80 @@
+// `npm run package`: makes an installation for people who have no checkout, and the signed release that updates theirs.
+//
+//   npm run package -- FOLDER     where a web server finds the releases; a team's server has them in its own folder
+//
+// It is for the system and processor that it is made on. Another machine adds its own to the same release.
+
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { ensureBuild, ensureDependencies, root } from '../prepare.mjs'
+import { layOut, zipped } from './layout.mjs'
+import { addRelease, signingKey } from './release.mjs'
+
+/** What a team shares. Whoever runs its server has more of them set, and anybody can fetch a package. */
+const SHARED = [
+  'PLOVIN_B2C_URL',
+  'PLOVIN_PIPELINE_API_URL',
+  'PLOVIN_FIREBASE_IDENTITY_URL',
+  'PLOVIN_FIREBASE_SECURETOKEN_URL',
+  'PLOVIN_FIREBASE_SDK_URL',
+  'PLOVIN_ACCOUNT_URL',
+  'PLOVIN_DOCS_URL',
+  'PLOVIN_GITHUB_CLIENT_ID',
+  'PLOVIN_RELEASES_URL',
+]
+
+function stop(message) {
+  console.error(message)
+  process.exit(1)
+}
+
+if (process.platform !== 'linux') {
+  stop('Packages are made on Linux, for Linux. Elsewhere the application runs from its checkout.')
+}
+if (process.config.variables.node_shared) {
+  stop('This Node.js needs libraries that other computers may lack. Use one from nodejs.org.')
+}
+const keyFile = process.env.PLOVIN_UPDATE_SIGNING_KEY?.trim()
+if (!keyFile || resolve(keyFile).startsWith(`${root}/`)) {
+  stop(
+    'Say where the key lies that signs releases, outside the checkout: PLOVIN_UPDATE_SIGNING_KEY=~/plovin-update.pem\n' +
+      'It is made when it isn’t there. Keep it: installations accept no other.',
+  )
+}
+const key = signingKey(resolve(keyFile))
+
+ensureDependencies()
+const build = ensureBuild()
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+const releases = resolve(process.argv[2] ?? join(root, 'dist', 'releases'))
+
+const work = mkdtempSync(join(tmpdir(), 'plovin-package-'))
+try {
+  const settings = Object.fromEntries(
+    SHARED.flatMap(name => (process.env[name]?.trim() ? [[name, process.env[name].trim()]] : [])),
+  )
+  layOut(work, {
+    version,
+    build,
+    settings: {
+      ...settings,
+      PLOVIN_UPDATE_SOURCE: 'manifest-v1',
+      PLOVIN_UPDATE_PUBLIC_KEY: key.publicKey,
+    },
+  })
+  const folder = join(releases, 'plovin-arbenza-client', 'primary')
+  mkdirSync(folder, { recursive: true })
+  const fileName = `plovin-arbenza-${version}-linux-${process.arch}.zip`
+  const unfinished = join(folder, `.${fileName}.part`)
+  rmSync(unfinished, { force: true })
+  if (!zipped(work, unfinished)) stop('The package couldn’t be zipped: that needs zip or python3.')
+  const { added, message } = addRelease(folder, { version, fileName, unfinished, key })
+  if (!added) stop(message)
+  console.log(`${join(folder, fileName)}\n\nWhoever unpacks it starts plovin-arbenza/plovin-arbenza.`)
+  if (!settings.PLOVIN_RELEASES_URL) {
+    console.log('Without PLOVIN_RELEASES_URL it will find no updates.')
+  }
+} finally {
+  rmSync(work, { recursive: true, force: true })
+}

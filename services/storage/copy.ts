@@ -1,0 +1,17 @@
+// Keeps the data as it was before a newer version changes its tables, so that the older one can have it back.
+
+import { chmodSync, renameSync, rmSync } from 'node:fs'
+import { sql } from 'kysely'
+import type { Database } from './database'
+
+export const copyOf = (file: string): string => `${file}.before-update`
+
+/** Only one is kept. It has its name once it is whole. */
+export async function keepCopy(database: Database, file: string): Promise<void> {
+  const copy = copyOf(file)
+  const unfinished = `${copy}.part`
+  rmSync(unfinished, { force: true })
+  await sql`vacuum into ${unfinished}`.execute(database)
+  chmodSync(unfinished, 0o600)
+  renameSync(unfinished, copy)
+}

@@ -1,0 +1,76 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { layOut, zipped } from '../../scripts/package/layout.mjs'
+import { addRelease, signingKey } from '../../scripts/package/release.mjs'
+import { ensureBuild } from '../../scripts/prepare.mjs'
+import { openWorld, processesOf, signIn, startApplication, type World } from './application'
+
+/** Ends before it shows anything, but not before it has changed the user's data. */
+const BROKEN = `
+import { copyFileSync, writeFileSync } from 'node:fs'
+const file = process.env.PLOVIN_USER_DATA_DIR + '/services/data.db'
+copyFileSync(file, file + '.before-update')
+writeFileSync(file, 'new tables')
+process.exit(1)
+`
+
+function publish({ folder }: World, version: string, main?: string): void {
+  const key = signingKey(join(folder, 'signing', 'key.pem'))
+  const work = join(folder, `release-${version}`)
+  const base = layOut(work, { version, build: ensureBuild(), settings: {} })
+  if (main) writeFileSync(join(base, version, 'main', 'index.js'), main)
+  const releases = join(folder, 'services', 'releases', 'plovin-arbenza-client', 'primary')
+  mkdirSync(releases, { recursive: true })
+  const fileName = `plovin-arbenza-${version}.zip`
+  const unfinished = join(releases, `.${fileName}`)
+  expect(zipped(work, unfinished, '-0')).toBe(true)
+  expect(addRelease(releases, { version, fileName, unfinished, key }).added).toBe(true)
+}
+
+const version = (page: Page) => page.evaluate(() => window.plovin!.getAppInfo().then(info => info.version))
+
+async function update(page: Page, to: string) {
+  await page.evaluate(() => window.plovin!.updates.check())
+  await page.getByRole('button', { name: /^Account/ }).click()
+  await page.getByRole('menuitem', { name: `Install ${to}` }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByText(`${to} is available`).waitFor()
+  await dialog.getByRole('button', { name: 'Install and restart' }).click()
+}
+
+test('an installation becomes the next version, and comes back from one that doesn’t start', async () => {
+  const world = await openWorld()
+  const { publicKey } = signingKey(join(world.folder, 'signing', 'key.pem'))
+  const settings = { PLOVIN_UPDATE_SOURCE: 'manifest-v1', PLOVIN_UPDATE_PUBLIC_KEY: publicKey }
+  const root = layOut(join(world.folder, 'opt'), { version: '0.1.0', build: ensureBuild(), settings })
+  const current = () => readFileSync(join(root, 'current'), 'utf8').trim()
+  const data = join(world.folder, 'data', 'services', 'data.db')
+  mkdirSync(join(world.folder, 'data', 'services'), { recursive: true })
+  writeFileSync(data, 'my projects')
+
+  publish(world, '0.2.0')
+  const application = await startApplication({ world, program: join(root, 'plovin-arbenza') })
+  await signIn(application.page, 'ines@halden.example', 'Halden Works')
+  expect(await version(application.page)).toBe('0.1.0')
+  await update(application.page, '0.2.0')
+  const updated = await application.successor()
+  await updated.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
+  expect(await version(updated)).toBe('0.2.0')
+  await expect.poll(current).toBe('0.2.0')
+
+  publish(world, '0.3.0', BROKEN)
+  await update(updated, '0.3.0')
+  await updated.waitForEvent('close')
+  const back = await application.successor()
+  await back.getByText('0.3.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
+  expect([await version(back), current(), readFileSync(data, 'utf8')]).toEqual([
+    '0.2.0',
+    '0.2.0',
+    'my projects',
+  ])
+  expect(existsSync(join(root, 'update.json'))).toBe(false)
+  await back.close()
+  await expect.poll(() => processesOf(world.folder), { timeout: 15_000 }).toEqual([])
+}, 120_000)
