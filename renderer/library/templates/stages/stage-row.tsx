@@ -76,6 +76,8 @@ export const TemplateStageRow = memo(function TemplateStageRow({
       id={stageRowId(id)}
       aria-label={label}
       data-drop={dropAt ?? undefined}
+      onDragOver={drag && (event => drag.onOver(index, event))}
+      onDrop={drag?.onDrop}
       className={cx(styles.stage, expanded && styles.open, dragging && styles.dragged)}
     >
       {/* biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: a press on the line only does what its pencil does */}
@@ -85,8 +87,6 @@ export const TemplateStageRow = memo(function TemplateStageRow({
         {...(drag && {
           draggable: true,
           onDragStart: event => drag.onStart(index, event),
-          onDragOver: event => drag.onOver(index, event),
-          onDrop: drag.onDrop,
           onDragEnd: drag.onEnd,
         })}
       >
