@@ -1,0 +1,58 @@
+/** The templates that the welcome's steps choose from and go by. */
+import { useState } from 'react'
+import type { PipelineTemplate, TemplateStage } from '../../../main/session/records'
+import { BUILT_IN_STANDARD } from '../../projects/template-model'
+import { useCachedRequest } from '../../ui/data'
+import { counted } from '../../ui/format'
+
+/** Known to all who show the workspace's templates. */
+export const TEMPLATES_KEY = 'templates.list'
+
+export interface WizardTemplates {
+  /** Those that a project can be made from, the one for most people first. */
+  published: PipelineTemplate[]
+  all: PipelineTemplate[]
+  /** Whether the service stores templates at all. */
+  supported: boolean
+  loading: boolean
+  error: string | null
+  reload: () => void
+}
+
+export function useWizardTemplates(): WizardTemplates {
+  const [supported, setSupported] = useState(true)
+  const { data, loading, error, reload } = useCachedRequest(
+    TEMPLATES_KEY,
+    async () => {
+      const answer = await window.plovin!.templates.list()
+      setSupported(answer.ok || answer.error.code !== 'templates_unsupported')
+      return answer
+    },
+    'Couldn’t load the templates.',
+  )
+  const all = supported ? (data ?? []) : [BUILT_IN_STANDARD]
+  const published = all
+    .filter(({ status }) => status === 'published')
+    .toSorted((one, other) => rank(other) - rank(one))
+  return { published, all, supported, loading, error: supported ? error : null, reload }
+}
+
+export const isStandard = ({ builtIn, builtInKey }: PipelineTemplate) =>
+  builtIn && (builtInKey ?? 'standard') === 'standard'
+
+const rank = (template: PipelineTemplate) =>
+  4 * Number(isStandard(template)) + 2 * Number(template.builtIn) + Number(template.isDefault)
+
+/** The one with this id, as long as it can be had; else the workspace's default. */
+export const pickTemplate = (
+  { published }: Pick<WizardTemplates, 'published'>,
+  id: string | null,
+): PipelineTemplate | null =>
+  published.find(template => template.id === id) ??
+  published.find(({ isDefault }) => isDefault) ??
+  published[0] ??
+  null
+
+/** "10 stages · 12 tools" */
+export const templateSummary = (stages: readonly TemplateStage[]) =>
+  `${counted(stages.length, 'stage')} · ${counted(new Set(stages.flatMap(({ tools }) => tools)).size, 'tool')}`
