@@ -56,6 +56,12 @@ test('an artifact grows by versions, and nobody overwrites what they have not se
   expect(patch).toMatch(/^--- .*\n\+\+\+ .*\n@@ .* @@\n # A\n-b\n\+[cd]\n$/)
   expect((await builder('GET', `/artifacts/${made.id}/diff?from=1&to=3`)).status).toBe(404)
 
+  const late = { content: 'late', replaces: 1 }
+  expect(await builder('POST', `/artifacts/${made.id}/versions`, late)).toMatchObject({
+    status: 409,
+    error: { code: 'conflict', data: { currentVersion: 2 } },
+  })
+
   // A change by hand brings the approved stage back to its reviewer.
   await builder('POST', `/artifacts/${made.id}/versions`, { content: 'e', note: 'Typo' })
   expect((await project()).stages[0]).toMatchObject({

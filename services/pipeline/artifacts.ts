@@ -37,7 +37,11 @@ const NewArtifact = Content.extend({
   fileName: z.string().trim().min(1).max(300),
   contentType: ContentType,
 })
-const NewVersion = Content.extend({ note: z.string().max(2000).nullish() })
+const NewVersion = Content.extend({
+  note: z.string().max(2000).nullish(),
+  /** The version that its author has seen and means to replace. */
+  replaces: z.int().nullish(),
+})
 const Upload = z.object({
   fileName: z.string(),
   contentType: ContentType,
@@ -135,7 +139,12 @@ export function artifactRoutes(app: App, house: House): void {
           `${artifact.fileName} was changed by someone else meanwhile.`,
         )
       }
-      const version = artifact.currentVersion + 1
+      const { currentVersion, fileName } = artifact
+      if (sent.replaces != null && sent.replaces !== currentVersion) {
+        const message = `Somebody saved v${currentVersion} of ${fileName} meanwhile. Look at it before you replace it.`
+        throw new Refusal('conflict', message, { currentVersion })
+      }
+      const version = currentVersion + 1
       const byStage = await addVersion(
         tx,
         caller,

@@ -44,7 +44,11 @@ export async function downloadDiff(
   }
   return saveAs(over, question, async () => {
     const diff = await getArtifactDiff(id, ...versions)
-    return diff.ok ? ok(diff.data.patch) : diff
+    if (!diff.ok) return diff
+    // Of pictures there is none, nor of very long texts.
+    return diff.data.patch
+      ? ok(diff.data.patch)
+      : fail('invalid_state', `${before} and ${after} can’t be compared line by line.`)
   })
 }
 

@@ -112,6 +112,21 @@ test('pictures, texts that are none, and files of 50 MB keep every byte', async 
     expect(digest(readFileSync(path))).toBe(digest(content))
   }
   expect(must(await ask('pipeline:get-artifact-diff', design.id, 1, 2))).toEqual({ patch: '' })
+  shell.answers.push(join(downloads, 'empty.diff'))
+  expect(await ask('pipeline:download-artifact-diff', design.id, 1, 2)).toMatchObject({
+    error: { message: 'v1 and v2 can’t be compared line by line.' },
+  })
+  expect(readdirSync(downloads)).not.toContain('empty.diff')
+})
+
+test('a version that a colleague saved meanwhile is replaced only by somebody who knows of it', async () => {
+  const { ask, artifact, picks } = await withProject()
+  const notes = await artifact('notes.md', 'text/markdown', 'one')
+  const { token: file } = must(await picks('notes.md', 'mine'))!
+  must(await createArtifactVersion(notes.id, { producedByRunId: null, content: 'theirs' }))
+  const upload = (replaces: number) => ask('pipeline:upload-artifact-version', notes.id, { file, replaces })
+  expect(await upload(1)).toMatchObject({ error: { code: 'conflict', data: { currentVersion: 2 } } })
+  expect(must(await upload(2)).currentVersion).toBe(3)
 })
 
 test('a download that fails leaves the file that was there', async () => {

@@ -28,6 +28,8 @@ export interface VersionUpload {
   /** The pick's token. */
   file: string
   note?: string | null
+  /** The version that the user has seen and means to replace. */
+  replaces?: number | null
 }
 
 const picks = pickedFiles<{ path: string; name: string }>()
@@ -48,7 +50,7 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   if (!pick) return fail('invalid_file', 'Choose the file again.')
   const artifact = await getArtifact(id)
   if (!artifact.ok) return artifact
-  const { fileName, stageNumber } = artifact.data
+  const { fileName, stageNumber, currentVersion } = artifact.data
   const extension = extensionOf(fileName)
   if (extensionOf(pick.name) !== extension) {
     const wanted = extension ? `a ${extension} file` : 'a file of the same type'
@@ -64,6 +66,13 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
     return fail('busy', `Stage ${number} is working right now. Upload once it stops.`)
   }
 
+  // The service looks again when it stores the file. An older one doesn't.
+  const replaces = Number.isInteger(input.replaces) ? Number(input.replaces) : currentVersion
+  if (replaces !== currentVersion) {
+    const message = `Somebody saved v${currentVersion} of ${fileName} meanwhile. Look at it before you replace it.`
+    return fail('conflict', message, { currentVersion })
+  }
+
   let bytes: Buffer
   try {
     bytes = await readFile(pick.path)
@@ -75,7 +84,7 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   const note = String(input.note ?? '')
     .trim()
     .slice(0, MAX_NOTE)
-  const version = { producedByRunId: null, note: note || 'Uploaded by hand', ...content.data }
+  const version = { producedByRunId: null, note: note || 'Uploaded by hand', replaces, ...content.data }
   const updated = await createArtifactVersion(id, version)
   if (!updated.ok) return updated
   picks.drop(input.file)
