@@ -1,6 +1,6 @@
 /** The comments on one artifact: loaded, kept up to date, and every way to add to them. */
 import { useEffect, useState } from 'react'
-import type { Result } from '../../../main/core/result'
+import type { Failure, Result } from '../../../main/core/result'
 import type { NewComment } from '../../../main/pipeline/comments/input'
 import type { Comment } from '../../../main/pipeline/records'
 import type { Artifact } from '../../../main/session/records'
@@ -16,8 +16,8 @@ export interface ChangeRequest {
   stageNumber: number
   /** The run that takes the request up has a higher number; null: it is the stage's first. */
   afterRun: number | null
-  /** Whether the stage has taken it. */
-  send: (feedback: string) => Promise<boolean>
+  /** Whether the stage has taken it. A failure is told beside the comment, `false` by the stage’s own screen. */
+  send: (feedback: string) => Promise<boolean | Failure>
   /** Why nothing can be sent now. */
   unavailable: string | null
 }
@@ -78,8 +78,9 @@ export function useComments(artifact: CommentedArtifact | null) {
       const marked = await change<unknown>(
         commentId,
         async () => {
-          taken = await send(changeRequestText(thread, artifact!.fileName, sectionTitle))
-          // A refusal is told by the stage's own screen.
+          const answer = await send(changeRequestText(thread, artifact!.fileName, sectionTitle))
+          if (typeof answer === 'object') return { ok: false, error: answer }
+          taken = answer
           return taken
             ? bridge().markSent(commentId, { projectId, stageNumber, afterRun })
             : { ok: true, data: null }

@@ -1,31 +1,17 @@
 /** What the pipeline screen shows, kept up to date while something is at work. */
 import { useEffect, useEffectEvent } from 'react'
-import { useApi, usePolling } from '../../ui/data'
 import { type SelectedProject, useSelectedProject } from '../../ui/session'
 import { usePipelineFile } from '../pipeline-file'
+import { useLiveProject } from './live-project'
 import { isLoopProject } from './loop/loop'
 import { useLoopData } from './loop/loop-data'
 import { useToolStatuses } from './stages/tool-statuses'
 
-const LIVE_POLL_MS = 15_000
-
 export function useOverviewData(selected: SelectedProject) {
   const { id } = selected
-  const loaded = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(id), [id])
+  const { loaded, artifacts } = useLiveProject(id)
   const project = loaded.data
-  const live =
-    project?.paused === false &&
-    project.stages.some(({ status }) => status === 'running' || status === 'queued')
-  usePolling(loaded.reload, live, LIVE_POLL_MS)
-
-  const activity = project?.lastActivity
-  const artifacts = useApi(
-    'pipeline.getArtifacts',
-    () => window.plovin!.pipeline.getArtifacts(id),
-    [id],
-    activity,
-  )
-  const loop = useLoopData(id, isLoopProject(project), activity)
+  const loop = useLoopData(id, isLoopProject(project), project?.lastActivity)
 
   const { select } = useSelectedProject()
   const takeName = useEffectEvent((name: string) => {

@@ -48,6 +48,7 @@ export {
   useRefreshing,
   writeApiCache,
 } from './response-cache'
+export { reuse } from './reuse'
 export { type SaveWords, useSaving } from './saving'
 export { useCollapsed, useInboxUnread } from './sidebar-state'
 export { useStable } from './stable'

@@ -38,7 +38,7 @@ export function useAction<Name extends string>() {
     setState({ busy: null, error: result.ok ? null : result.error.message })
     return result
   }
-  return { ...state, run }
+  return { ...state, run, clear: () => setState(last => ({ ...last, error: null })) }
 }
 
 export interface Loaded<T> {

@@ -10,7 +10,7 @@ import {
   type Section,
   splitSections,
   type Thread,
-  threadsOf,
+  useThreads,
 } from '../../../library/comments'
 import { Button, cx } from '../../../ui/kit'
 import { Markdown } from '../../../ui/markdown'
@@ -30,24 +30,16 @@ export interface CommentableMarkdownProps extends Commented {
 
 export function CommentableMarkdown({ source, ...commented }: CommentableMarkdownProps) {
   const { comments } = commented
-  const [showResolved, setShowResolved] = useState(false)
   const sections = useMemo(() => splitSections(source), [source])
-  const threads = useMemo(() => threadsOf(comments.comments), [comments.comments])
-
-  const resolved = threads.filter(({ root }) => root.resolved).length
-  const visible = threads.filter(({ root }) => showResolved || !root.resolved)
+  const { visible, resolvedButton } = useThreads(comments)
   const slugs = new Set(sections.map(({ slug }) => slug))
   const slugOf = ({ root }: Thread) => root.anchor?.section ?? null
   const general = visible.filter(thread => slugOf(thread) === null || !slugs.has(slugOf(thread)))
 
-  const onDocument = (general.length > 0 || resolved > 0) && (
+  const onDocument = (general.length > 0 || resolvedButton) && (
     <aside aria-label="Comments on the document" className={styles.rail}>
       <CommentThreads threads={general} {...commented} />
-      {resolved > 0 && (
-        <Button variant="link" onClick={() => setShowResolved(!showResolved)}>
-          {showResolved ? 'Hide resolved' : `Show ${resolved} resolved`}
-        </Button>
-      )}
+      {resolvedButton}
     </aside>
   )
 

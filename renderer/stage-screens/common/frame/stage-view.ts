@@ -10,13 +10,13 @@ import {
   apiCacheScope,
   ask,
   readApiCache,
+  reuse,
   trackCachedRefresh,
   useOnReconnect,
   useOnReturn,
   writeApiCache,
 } from '../../../ui/data'
 import { pad2, STAGE_KINDS } from '../../../ui/format'
-import { reuse } from './reuse'
 
 /** The part of the bridge that every stage has. */
 export interface StageBridge<View> {

@@ -1,0 +1,118 @@
+/** The comments on an artifact, for places that don’t show the artifact itself. */
+import { MessageSquarePlus } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { CommentAnchor } from '../../../main/pipeline/records'
+import type { Artifact, Stage } from '../../../main/session/records'
+import { Button, CardTitle, InlineAlert, Loading } from '../../ui/kit'
+import { useArtifactChangeRequest } from './change-requests'
+import { CommentComposer } from './comment-composer'
+import { CommentThreads } from './comment-threads'
+import styles from './comments.module.css'
+import { type ChangeRequest, type CommentedArtifact, type Comments, useComments } from './use-comments'
+import { useThreads } from './use-threads'
+
+export interface ArtifactCommentsProps {
+  artifact: CommentedArtifact
+  comments: Comments
+  changeRequest: ChangeRequest | null
+  /** What new comments are about. With a section, only what was said of that one is listed. */
+  anchor?: Partial<CommentAnchor> | null
+  label?: string
+  emptyText?: string
+}
+
+export function ArtifactComments({
+  artifact,
+  comments,
+  changeRequest,
+  anchor = null,
+  label = `Comments on ${artifact.fileName}`,
+  emptyText = 'No comments yet.',
+}: ArtifactCommentsProps) {
+  const section = anchor?.section
+  const { visible, resolvedButton } = useThreads(
+    comments,
+    ({ root }) => !section || root.anchor?.section === section,
+  )
+  const [composing, setComposing] = useState(false)
+  const submit = async (text: string) => {
+    const added = await comments.add({ text, anchor })
+    if (added) setComposing(false)
+    return added
+  }
+
+  return (
+    <section aria-label={label} className={styles.comments}>
+      {comments.error && (
+        <InlineAlert
+          tone="danger"
+          actions={
+            <Button variant="link" onClick={comments.clearError}>
+              Dismiss
+            </Button>
+          }
+        >
+          {comments.error}
+        </InlineAlert>
+      )}
+      {comments.loading ? (
+        <Loading>Loading comments…</Loading>
+      ) : (
+        !visible.length && !composing && <p className={styles.none}>{emptyText}</p>
+      )}
+      <CommentThreads
+        threads={visible}
+        artifact={artifact}
+        comments={comments}
+        changeRequest={changeRequest}
+      />
+      {resolvedButton}
+      {composing ? (
+        <CommentComposer
+          label="Comment"
+          draftKey={[artifact.id, section].filter(Boolean).join(':')}
+          quote={anchor?.quote}
+          busy={comments.busy === 'new'}
+          onSubmit={submit}
+          onCancel={() => setComposing(false)}
+        />
+      ) : (
+        comments.canComment && (
+          <Button size="sm" icon={MessageSquarePlus} onClick={() => setComposing(true)}>
+            Add a comment
+          </Button>
+        )
+      )}
+    </section>
+  )
+}
+
+export interface ArtifactCommentsSectionProps {
+  projectId: string
+  /** That made it; null when the project doesn’t have it any more. */
+  stage: Stage | null
+  artifact: Artifact
+  /** The stage works again, on what somebody has sent from here. */
+  onRun: () => void
+}
+
+export function ArtifactCommentsSection({ projectId, stage, artifact, onRun }: ArtifactCommentsSectionProps) {
+  const comments = useComments(artifact)
+  const changeRequest = useArtifactChangeRequest(projectId, stage, artifact)
+  // The run comes a moment after the comment was taken.
+  const awaited = useRef(new Set<string>())
+  const tell = useEffectEvent(onRun)
+  useEffect(() => {
+    for (const { id, sentAsChangeRequest, runId } of comments.comments) {
+      if (!sentAsChangeRequest) awaited.current.add(id)
+      else if (runId && awaited.current.delete(id)) tell()
+    }
+  }, [comments.comments])
+  const open = comments.comments.filter(({ parentId, resolved }) => !parentId && !resolved).length
+  return (
+    <section className={styles.card}>
+      <CardTitle aside={open > 0 && <span className={styles.count}>{open}</span>}>Comments</CardTitle>
+      <ArtifactComments artifact={artifact} comments={comments} changeRequest={changeRequest} />
+    </section>
+  )
+}
