@@ -1,7 +1,18 @@
-/** What the project’s stages have produced. */
-import { FileStack } from 'lucide-react'
-import { ComingScreen } from '../../ui/app/coming-screen'
+/** Everything that the stages of the selected project have produced. */
+import { NoProjectSelected } from '../../projects/pipeline/no-project/no-project-selected'
+import { useSelectedProject } from '../../ui/session'
+import { ProjectArtifacts } from './project-artifacts'
 
-export const ArtifactsScreen = () => (
-  <ComingScreen name="Artifacts" icon={FileStack} purpose="What the project’s stages have produced." />
-)
+export function ArtifactsScreen() {
+  const { selected } = useSelectedProject()
+  if (!selected) {
+    return (
+      <NoProjectSelected
+        section="Artifacts"
+        note="Pick a project from the switcher in the sidebar to see everything its pipeline has produced."
+      />
+    )
+  }
+  // Another project starts afresh: nothing that was open belongs to it.
+  return <ProjectArtifacts key={selected.id} selected={selected} />
+}

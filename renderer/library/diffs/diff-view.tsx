@@ -1,9 +1,9 @@
 /** The changes from one version of a document to the next. */
-import { useMemo } from 'react'
+import { type ComponentProps, useMemo } from 'react'
 import type { Loaded } from '../../ui/data'
-import { InlineAlert, Loading } from '../../ui/kit'
+import { cx, InlineAlert, Loading } from '../../ui/kit'
 import styles from './diff-view.module.css'
-import { patchLines } from './patch'
+import { type PatchLine, patchLines } from './patch'
 
 export interface DiffViewProps {
   state: Pick<Loaded<{ patch: string }>, 'data' | 'loading' | 'error'>
@@ -13,15 +13,23 @@ export function DiffView({ state: { data, loading, error } }: DiffViewProps) {
   const lines = useMemo(() => patchLines(data?.patch ?? ''), [data])
   if (loading) return <Loading>Loading the changes…</Loading>
   if (error && !data) return <InlineAlert tone="danger">{error}</InlineAlert>
-  if (!lines.length) return <p className={styles.none}>No changes between these versions.</p>
-  return (
-    <pre className={styles.lines}>
-      {lines.map(({ kind, text }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place
-        <span key={index} className={styles[kind]}>
-          {text || ' '}
-        </span>
-      ))}
-    </pre>
-  )
+  if (!lines.length) return <NoChanges />
+  return <DiffLines lines={lines} />
 }
+
+export const NoChanges = () => <p className={styles.none}>No changes between these versions.</p>
+
+export interface DiffLinesProps extends ComponentProps<'pre'> {
+  lines: readonly PatchLine[]
+}
+
+export const DiffLines = ({ lines, className, ...rest }: DiffLinesProps) => (
+  <pre className={cx(styles.lines, className)} {...rest}>
+    {lines.map(({ kind, text }, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place
+      <span key={index} className={styles[kind]}>
+        {text || ' '}
+      </span>
+    ))}
+  </pre>
+)

@@ -1,0 +1,141 @@
+/** One artifact beside the table: what waits, its details, its history, and what people say of it. */
+import { Download, Link2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { StageGitState } from '../../../../main/git'
+import type { Stage } from '../../../../main/session/records'
+import { fileUrl } from '../../../projects/pipeline/artifacts/files'
+import { ARTIFACT_STATUS } from '../../../projects/pipeline/artifacts/rows'
+import { type Loaded, NEEDS_CONNECTION, useApi, useConnectivity } from '../../../ui/data'
+import { pad2 } from '../../../ui/format'
+import { Button, Drawer } from '../../../ui/kit'
+import type { ArtifactActions } from '../actions'
+import type { FileRow, ProjectRow, PullRow } from '../rows'
+import type { BuildRun } from '../sources'
+import styles from './drawer.module.css'
+import { FileDetails } from './file-details'
+import { PullDetails } from './pull-details'
+
+export interface ArtifactDrawerProps {
+  row: ProjectRow
+  projectId: string
+  stages: readonly Stage[]
+  /** The build’s newest. */
+  run: BuildRun | null
+  actions: ArtifactActions
+  /** Whoever opened it goes on here, also without a mouse. */
+  takesFocus: boolean
+  onClose: () => void
+  /** Stands under the details. */
+  extra?: ReactNode
+}
+
+/** Belongs to one row: give it the row’s id as key. */
+export function ArtifactDrawer(props: ArtifactDrawerProps) {
+  const { row } = props
+  return row.kind === 'file' ? <FileDrawer {...props} row={row} /> : <PullDrawer {...props} row={row} />
+}
+
+function FileDrawer({ row, projectId, ...props }: ArtifactDrawerProps & { row: FileRow }) {
+  const { stages, actions, extra } = props
+  const stage = stages.find(({ number }) => number === row.stage)
+  const git = useApi(
+    'pipeline.stageGit',
+    () => window.plovin!.pipeline.stageGit(projectId, row.stage),
+    [projectId, row.stage],
+    `${stage?.status} ${stage?.gate.approvedAt} ${row.artifact.currentVersion}`,
+  )
+  return (
+    <Frame {...props} row={row} footer={<FileFooter row={row} git={git} actions={actions} />}>
+      <FileDetails row={row} stages={stages} git={git} actions={actions} />
+      {extra}
+    </Frame>
+  )
+}
+
+function PullDrawer({ row, ...props }: Omit<ArtifactDrawerProps, 'row'> & { row: PullRow }) {
+  const { stages, run, actions, extra } = props
+  const { id, pullRequest } = row.phase
+  const { online } = useConnectivity()
+  const url = pullRequest!.url
+  return (
+    <Frame
+      {...props}
+      row={row}
+      footer={
+        <>
+          <Button
+            icon={Download}
+            loading={actions.busy === `pull:${id}`}
+            disabled={!online}
+            title={online ? undefined : NEEDS_CONNECTION}
+            onClick={() => actions.downloadPull(row.phase)}
+          >
+            Download diff
+          </Button>
+          <Button variant="ghost" icon={Link2} title={url} onClick={() => actions.copyLink(url)}>
+            Copy link
+          </Button>
+        </>
+      }
+    >
+      <PullDetails row={row} stages={stages} run={run} actions={actions} />
+      {extra}
+    </Frame>
+  )
+}
+
+interface FrameProps extends Pick<ArtifactDrawerProps, 'row' | 'takesFocus' | 'onClose'> {
+  footer: ReactNode
+  children: ReactNode
+}
+
+const Frame = ({ row, takesFocus, onClose, footer, children }: FrameProps) => (
+  <Drawer
+    title={row.name}
+    subtitle={`${row.type} · stage ${pad2(row.stage)}`}
+    icon={row.icon}
+    tone={ARTIFACT_STATUS[row.status].tone}
+    onClose={onClose}
+    footer={footer}
+    ref={takesFocus ? takeFocus : undefined}
+    tabIndex={-1}
+    className={styles.drawer}
+  >
+    {children}
+  </Drawer>
+)
+
+const takeFocus = (drawer: HTMLElement | null) => drawer?.focus()
+
+interface FileFooterProps {
+  row: FileRow
+  git: Loaded<StageGitState>
+  actions: ArtifactActions
+}
+
+function FileFooter({ row: { artifact }, git, actions }: FileFooterProps) {
+  const { online } = useConnectivity()
+  const link = fileUrl(git.data, artifact.fileName)
+  return (
+    <>
+      <Button
+        icon={Download}
+        loading={actions.busy === `download:${artifact.id}`}
+        disabled={!online}
+        title={online ? undefined : NEEDS_CONNECTION}
+        onClick={() => actions.download(artifact)}
+      >
+        Download
+      </Button>
+      <Button
+        variant="ghost"
+        icon={Link2}
+        disabled={!link}
+        title={link ?? (git.data ? 'This file has no page on the repository’s website yet.' : undefined)}
+        onClick={() => actions.copyLink(link!)}
+      >
+        Copy link
+      </Button>
+    </>
+  )
+}

@@ -1,0 +1,22 @@
+/** A part of the drawer, under a rule. */
+import { type ReactNode, useId } from 'react'
+import { CardTitle } from '../../../ui/kit'
+import styles from './drawer.module.css'
+
+export interface PartProps {
+  title: string
+  aside?: ReactNode
+  children: ReactNode
+}
+
+export function Part({ title, aside, children }: PartProps) {
+  const id = useId()
+  return (
+    <section aria-labelledby={id} className={styles.part}>
+      <CardTitle aside={aside}>
+        <span id={id}>{title}</span>
+      </CardTitle>
+      {children}
+    </section>
+  )
+}

@@ -1,0 +1,56 @@
+/** What the rows tell besides the artifacts themselves: who made them, and the pull requests of the build. */
+import type { Artifact, Project, Run, Stage } from '../../../main/session/records'
+import type { PhaseView } from '../../../main/stages/build/phases/records'
+import { type Producers, producerFromRun } from '../../projects/pipeline/artifacts/rows'
+import { resolved } from '../../projects/pipeline/requests'
+import { useApi } from '../../ui/data'
+import { stageOfKind } from '../../ui/format'
+import { useGlance } from '../glance'
+
+/** Asked for anew only when there is another version somewhere. */
+export function useProducers(
+  projectId: string,
+  stages: readonly Stage[],
+  artifacts: readonly Artifact[],
+): Producers {
+  const wanted = artifacts.filter(({ stageNumber, fileName }) =>
+    producerFromRun(
+      stages.find(({ number }) => number === stageNumber),
+      fileName,
+    ),
+  )
+  const { data, error } = useApi(
+    'pipeline.artifactProducers',
+    () =>
+      wanted.length
+        ? window.plovin!.pipeline.artifactProducers(
+            projectId,
+            wanted.map(({ id }) => id),
+          )
+        : resolved({}),
+    [projectId],
+    wanted.map(({ id, currentVersion }) => `${id}:${currentVersion}`).join(),
+  )
+  return data ?? (error === null ? null : {})
+}
+
+export type BuildRun = Pick<Run, 'number' | 'durationMs' | 'status'>
+
+export interface Build {
+  phases: PhaseView[]
+  run: BuildRun | null
+}
+
+export function useImplementation({ id, stages, lastActivity }: Project) {
+  const stage = stageOfKind(stages, 'implementation')
+  const begun = stage != null && stage.status !== 'not_started'
+  const { seen, ready } = useGlance('stage06.phases', () => window.plovin!.stage06, {
+    look: ({ phases, run }): Build => ({
+      phases,
+      run: run && { number: run.number, durationMs: run.durationMs, status: run.status },
+    }),
+    projectId: begun ? id : null,
+    asOf: lastActivity,
+  })
+  return { stageNumber: stage?.number ?? 0, state: begun ? seen : null, ready }
+}
