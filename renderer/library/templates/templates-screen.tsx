@@ -1,6 +1,6 @@
 /** The stages that new projects go through: the workspace's templates, and beside them the one that is edited. */
 import { ChevronDown, LayoutTemplate, Plus, Repeat, TriangleAlert, Upload, Workflow } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useDeferredValue, useMemo, useRef, useState } from 'react'
 import type { PipelineTemplate } from '../../../main/session/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
@@ -80,9 +80,16 @@ export function TemplatesScreen() {
     if (id !== null && id !== selectedId) guard(() => editing.open(id))
   })
 
+  const scratch = useStable(() => begin(emptyDraft()))
+
+  // The list follows when there is time: a letter that is typed is drawn first where it is typed.
+  const told = useDeferredValue(draft)
   const stored = useMemo(() => templates.map(template => itemOf(template, supported)), [templates, supported])
-  const items = stored.map(item => (draft && item.id === draft.id ? edited(item, draft, dirty) : item))
-  if (draft?.id === null) items.unshift(edited(NEW_ITEM, draft, true))
+  const items = useMemo(() => {
+    if (!told) return stored
+    if (told.id === null) return [edited(NEW_ITEM, told, true), ...stored]
+    return stored.map(item => (item.id === told.id ? edited(item, told, dirty) : item))
+  }, [stored, told, dirty])
 
   return (
     <>
@@ -136,7 +143,7 @@ export function TemplatesScreen() {
             canCreate={canManage}
             onQuery={setQuery}
             onSelect={select}
-            onScratch={() => begin(emptyDraft())}
+            onScratch={scratch}
           />
           {draft ? (
             <TemplateEditor

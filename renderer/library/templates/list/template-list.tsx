@@ -30,7 +30,7 @@ export interface TemplateListProps {
   onScratch: () => void
 }
 
-export function TemplateList({
+export const TemplateList = memo(function TemplateList({
   items,
   selectedId,
   query,
@@ -81,7 +81,7 @@ export function TemplateList({
       </footer>
     </Pane>
   )
-}
+})
 
 interface EntryProps {
   item: TemplateItem
