@@ -138,11 +138,18 @@ async function connected(agent: Agent, way: Way) {
 
 const calls = () => listActivity().map(({ tool, outcome }) => `${tool}: ${outcome}`)
 
-test.each(AGENTS.flatMap(agent => (['http', 'stdio'] as const).map(way => [agent, way] as const)))(
-  '%s connects by %s, calls a tool, and again after a restart of the application',
-  async (agent, way) => {
+const RESTARTS = AGENTS.flatMap(agent =>
+  (['http', 'stdio'] as const).map(way => {
+    const goesOn = ASSISTANTS[agent].stays !== way
+    return [agent, way, goesOn ? 'goes on after' : 'has to be told of', goesOn] as const
+  }),
+)
+
+test.each(RESTARTS)(
+  '%s connects by %s, calls a tool, and %s a restart of the application',
+  async (agent, way, _, goesOn) => {
     const { env, home, model } = await connected(agent, way)
-    const { tool, namespace, ask, stays } = ASSISTANTS[agent]
+    const { tool, namespace, ask } = ASSISTANTS[agent]
     const call = { tool, namespace, input: {} }
     model.plan(/./, { call }, { call, afterMs: THINKING_MS }, { text: 'You are Ines.' })
     const { length: before } = calls()
@@ -151,12 +158,10 @@ test.each(AGENTS.flatMap(agent => (['http', 'stdio'] as const).map(way => [agent
     onTestFinished(() => void child.kill())
     const said = Promise.all([text(child.stdout), text(child.stderr)])
     await expect.poll(calls, { timeout: 60_000 }).toHaveLength(before + 1)
-    if (way !== stays) {
-      await stopMcpServer()
-      await startMcpServer()
-    }
+    await stopMcpServer()
+    await startMcpServer()
     expect((await said).join('\n')).toContain('You are Ines.')
-    expect(calls().slice(0, -before || undefined)).toEqual(['whoami: ok', 'whoami: ok'])
+    expect(calls().slice(0, -before || undefined)).toEqual(Array(goesOn ? 2 : 1).fill('whoami: ok'))
   },
 )
 

@@ -9,8 +9,6 @@ const MESSAGE = 'This part of Plovin isn’t available yet.'
 
 /** Their screens expect a plain value, and would take a failure for one. A call that fails is what they can tell. */
 const PLAIN_ANSWERS: ReadonlySet<string> = new Set<keyof Requests>([
-  'mcp-server:get',
-  'mcp-server:activity',
   'remote-support:status',
   'updates:snapshot',
   'updates:check',

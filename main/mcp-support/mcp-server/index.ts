@@ -1,5 +1,7 @@
 // The channels of the application's own MCP server, and when it starts and stops.
 
+import { performance } from 'node:perf_hooks'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { handle } from '../../core/bridge/handlers'
 import { McpServerChannels as Channels } from '../../core/bridge/mcp-server'
 import { config } from '../../core/config'
@@ -12,6 +14,7 @@ import { setBridgeProgram } from './stdio'
 type Server = typeof import('./server')
 
 let loaded: Server | null = null
+let ending = false
 
 async function server(): Promise<Server> {
   loaded ??= await import('./server')
@@ -21,7 +24,11 @@ async function server(): Promise<Server> {
 /** `bridgeProgram`: what clients start that can't speak HTTP. */
 export function registerMcpServer(bridgeProgram: string): void {
   setBridgeProgram(bridgeProgram)
-  handle(Channels.get, async () => (await server()).status())
+  handle(Channels.get, async () => {
+    // Whoever looks before it was its turn is told how it came out.
+    await startOnce()
+    return (await server()).status()
+  })
   handle(Channels.set, (_, patch) =>
     statusAfter(({ applyPrefs }) => applyPrefs(patch), 'Couldn’t start the MCP server on this computer.'),
   )
@@ -35,7 +42,10 @@ export function registerMcpServer(bridgeProgram: string): void {
     off()
     void startBehind(window)
   })
-  app.on('will-quit', () => void loaded?.stopMcpServer())
+  app.on('will-quit', () => {
+    ending = true
+    void loaded?.stopMcpServer()
+  })
 }
 
 async function statusAfter(
@@ -50,20 +60,38 @@ async function statusAfter(
 }
 
 const PAGE_MS = 10_000
-const CALM = `new Promise(done => {
-  const calm = () => requestIdleCallback(done, { timeout: 2000 })
-  if (document.readyState === 'complete') calm()
-  else addEventListener('load', calm)
-})`
+const LOADED = `document.readyState === 'complete' || new Promise(loaded => addEventListener('load', () => loaded(true)))`
 
-/** The user sees the window first: what the server needs keeps this process busy for a quarter of a second. */
+/** The first screen comes first: what the server needs keeps this process busy for a quarter of a second. */
 async function startBehind(window: ShellWindow): Promise<void> {
-  if (config().testMode && process.env.PLOVIN_MCP_SERVER !== '1') return
-  await window.evaluate(CALM, PAGE_MS).catch(() => {})
-  try {
-    const { getPrefs } = await import('./prefs')
-    if (getPrefs().enabled) await (await server()).startMcpServer()
-  } catch (error) {
-    console.error('[plovin] MCP server', error)
+  await window.evaluate(LOADED, PAGE_MS).catch(() => {})
+  await untilCalm()
+  await startOnce()
+}
+
+let started: Promise<void> | null = null
+
+function startOnce(): Promise<void> {
+  started ??= startAsChosen().catch(error => console.error('[plovin] MCP server', error))
+  return started
+}
+
+async function startAsChosen(): Promise<void> {
+  if (ending || (config().testMode && process.env.PLOVIN_MCP_SERVER !== '1')) return
+  const { getPrefs } = await import('./prefs')
+  if (getPrefs().enabled) await (await server()).startMcpServer()
+}
+
+const LOOK_MS = 250
+const MOST_LOOKS = 40
+/** The share of the time in which the process does something. */
+const CALM = 0.1
+
+/** Twice in a row it has had next to nothing to do. */
+async function untilCalm(): Promise<void> {
+  for (let looks = 0, calm = 0; looks < MOST_LOOKS && calm < 2; looks++) {
+    const before = performance.eventLoopUtilization()
+    await sleep(LOOK_MS, undefined, { ref: false })
+    calm = performance.eventLoopUtilization(before).utilization < CALM ? calm + 1 : 0
   }
 }
