@@ -62,7 +62,12 @@ test('a program that was connected once finds the application again after each s
   for (const end of ['kill', 'quit'] as const) {
     const again = await startApplication({ world, env })
     await again.page.getByRole('heading', { name: 'No projects yet' }).waitFor()
-    await expect.poll(() => existsSync(endpoint), { timeout: 20_000 }).toBe(true)
+    const answers = () =>
+      fetch(url, { method: 'OPTIONS' }).then(
+        ({ ok }) => ok,
+        () => false,
+      )
+    await expect.poll(answers, { timeout: 20_000 }).toBe(true)
     expect(await whoami(bridge)).toContain('Halden Works')
     expect(await whoami(await overHttp())).toContain('Halden Works')
     expect(again.output()).not.toContain(headers.Authorization.slice('Bearer '.length))
