@@ -3,7 +3,8 @@ import { MessageSquarePlus } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { CommentAnchor } from '../../../main/pipeline/records'
 import type { Artifact, Stage } from '../../../main/session/records'
-import { Button, CardTitle, InlineAlert, Loading } from '../../ui/kit'
+import { Button, InlineAlert, Loading } from '../../ui/kit'
+import { Part } from '../part'
 import { useArtifactChangeRequest } from './change-requests'
 import { CommentComposer } from './comment-composer'
 import { CommentThreads } from './comment-threads'
@@ -110,9 +111,8 @@ export function ArtifactCommentsSection({ projectId, stage, artifact, onRun }: A
   }, [comments.comments])
   const open = comments.comments.filter(({ parentId, resolved }) => !parentId && !resolved).length
   return (
-    <section className={styles.card}>
-      <CardTitle aside={open > 0 && <span className={styles.count}>{open}</span>}>Comments</CardTitle>
+    <Part title="Comments" aside={open > 0 && <span className={styles.count}>{open}</span>}>
       <ArtifactComments artifact={artifact} comments={comments} changeRequest={changeRequest} />
-    </section>
+    </Part>
   )
 }

@@ -1,7 +1,7 @@
 /** A part of the drawer, under a rule. */
 import { type ReactNode, useId } from 'react'
-import { CardTitle } from '../../../ui/kit'
-import styles from './drawer.module.css'
+import { CardTitle } from '../ui/kit'
+import styles from './part.module.css'
 
 export interface PartProps {
   title: string
