@@ -1,11 +1,136 @@
-/** What the project’s agents did, and what it cost. */
-import { ChartColumn } from 'lucide-react'
-import { ComingScreen } from '../../ui/app/coming-screen'
+/** How the agents behind the selected project’s stages did in a period, what that cost, and the reports made of it. */
+import { ChartColumn, Download, FileChartColumn, TriangleAlert } from 'lucide-react'
+import { useState } from 'react'
+import { NoProjectSelected } from '../../projects/pipeline/no-project/no-project-selected'
+import { NEEDS_CONNECTION, useApi, useConnectivity } from '../../ui/data'
+import { Page } from '../../ui/frame/page'
+import { Button, EmptyState, InlineAlert, Loading, PageHeader, SegmentedControl, Toast } from '../../ui/kit'
+import { type SelectedProject, useSelectedProject } from '../../ui/session'
+import { AgentPicker } from './agents/agent-picker'
+import { AgentsTable } from './agents/agents-table'
+import { DeliveryCard } from './cards/delivery-card'
+import { KpiStrip } from './cards/kpi-strip'
+import { RunsChart } from './cards/runs-chart'
+import { StageSuccess } from './cards/stage-success'
+import { emptyMetrics, useMetrics } from './metrics-data'
+import { useMetricsFiles } from './metrics-files'
+import styles from './metrics-screen.module.css'
+import { METRICS_PERIODS, usePeriod } from './period'
+import { AllReportsDialog } from './reports/all-reports-dialog'
+import { ReportsCard } from './reports/reports-card'
 
-export const MetricsScreen = () => (
-  <ComingScreen
-    name="Diviz Uzaduza"
-    icon={ChartColumn}
-    purpose="What the project’s agents did, and what it cost."
-  />
-)
+const NAME = 'Diviz Uzaduza'
+const UNSUPPORTED_NOTE = 'The Pipeline API doesn’t serve diviz uzaduza yet.'
+const PERIODS = METRICS_PERIODS.map(value => ({ value, label: value }))
+
+export function AgentMetricsScreen() {
+  const { selected } = useSelectedProject()
+  return selected ? (
+    <ProjectMetrics key={selected.id} selected={selected} />
+  ) : (
+    <NoProjectSelected
+      section={NAME}
+      note="Pick a project from the switcher in the sidebar to see how the agents behind its stages are performing."
+    />
+  )
+}
+
+function ProjectMetrics({ selected }: { selected: SelectedProject }) {
+  const { id: projectId } = selected
+  const [period, setPeriod] = usePeriod()
+  const [agent, setAgent] = useState<string | null>(null)
+  const [showsAll, setShowsAll] = useState(false)
+  const { online } = useConnectivity()
+  const project = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(projectId), [
+    projectId,
+  ])
+  const { current, shown, busy, error, reload } = useMetrics(projectId, period, agent)
+  const files = useMetricsFiles({ projectId, period, agent, reload })
+
+  const unsupported = shown?.supported === false
+  const metrics = shown?.supported ? shown.metrics : emptyMetrics(period, project.data?.stages ?? [])
+  const off = !online
+    ? NEEDS_CONNECTION
+    : unsupported
+      ? UNSUPPORTED_NOTE
+      : current
+        ? undefined
+        : 'The metrics are still loading.'
+  const action = (key: string) => ({ loading: files.busy === key, disabled: off !== undefined, title: off })
+
+  return (
+    <Page
+      crumbs={[{ label: project.data?.name ?? selected.name, to: '/pipeline' }, { label: NAME }]}
+      actions={
+        <>
+          <Button icon={Download} {...action('csv')} onClick={files.exportCsv}>
+            Export CSV
+          </Button>
+          <Button variant="primary" icon={FileChartColumn} {...action('generate')} onClick={files.generate}>
+            Generate report
+          </Button>
+        </>
+      }
+    >
+      <PageHeader
+        title={NAME}
+        subtitle="How the agents behind each stage are performing: throughput, reliability, speed and spend."
+        aside={
+          <>
+            {shown && busy && <Loading aria-label="Refreshing" className={styles.refreshing} />}
+            <AgentPicker
+              value={agent}
+              agents={metrics.availableAgents}
+              disabled={unsupported}
+              onChange={setAgent}
+            />
+            <SegmentedControl label="Period" options={PERIODS} value={period} onChange={setPeriod} />
+          </>
+        }
+      />
+      {shown ? (
+        <div className={styles.cards}>
+          {unsupported && (
+            <InlineAlert tone="info" icon={ChartColumn} title="Diviz uzaduza aren’t available yet">
+              {UNSUPPORTED_NOTE} This page fills in once it does.
+            </InlineAlert>
+          )}
+          <KpiStrip kpis={metrics.kpis} period={metrics.period} />
+          <div className={styles.pair}>
+            <RunsChart runs={metrics.runs} period={metrics.period} timeZone={metrics.timeZone} />
+            <StageSuccess stages={metrics.stages} />
+          </div>
+          <DeliveryCard delivery={metrics.delivery} />
+          <AgentsTable agents={metrics.agents} period={metrics.period} />
+          <ReportsCard
+            reports={metrics.reports}
+            actions={files.reports}
+            onViewAll={unsupported ? undefined : () => setShowsAll(true)}
+          />
+        </div>
+      ) : error ? (
+        <EmptyState
+          icon={TriangleAlert}
+          title={`Couldn’t load the diviz uzaduza of ${selected.name}`}
+          description={error}
+          actions={
+            <Button variant="primary" onClick={reload}>
+              Try again
+            </Button>
+          }
+          className={styles.middle}
+        />
+      ) : (
+        <Loading className={styles.middle}>Loading diviz uzaduza…</Loading>
+      )}
+      {showsAll && (
+        <AllReportsDialog projectId={projectId} actions={files.reports} onClose={() => setShowsAll(false)} />
+      )}
+      {files.notice && (
+        <Toast tone={files.notice.tone} onClose={() => files.setNotice(null)}>
+          {files.notice.text}
+        </Toast>
+      )}
+    </Page>
+  )
+}

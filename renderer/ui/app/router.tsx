@@ -93,7 +93,9 @@ const SCREENS: RouteObject[] = [
   },
   {
     path: 'metrics',
-    lazy: async () => ({ Component: (await import('../../library/metrics/metrics-screen')).MetricsScreen }),
+    lazy: async () => ({
+      Component: (await import('../../library/metrics/metrics-screen')).AgentMetricsScreen,
+    }),
   },
   {
     path: 'runs',

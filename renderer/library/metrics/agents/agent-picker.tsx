@@ -1,0 +1,73 @@
+/** Narrows the metrics to one agent. */
+import { Bot, Check, ChevronDown } from 'lucide-react'
+import { useState } from 'react'
+import type { AgentMetrics } from '../../../../main/pipeline/records'
+import { Button, Icon, Menu, MenuItem } from '../../../ui/kit'
+import styles from './agent-picker.module.css'
+import { agentName } from './agent-words'
+
+type Agents = AgentMetrics['availableAgents']
+
+interface AgentPickerProps {
+  /** Null: all agents. */
+  value: string | null
+  /** Those that ran in the period. */
+  agents: Agents
+  onChange: (agent: string | null) => void
+  disabled?: boolean
+}
+
+const ALL = 'All agents'
+
+export function AgentPicker({ value, agents, onChange, disabled }: AgentPickerProps) {
+  // In another period the chosen one may not have run: it stays in the list, under its name.
+  const [chosen, setChosen] = useState<Agents[number] | null>(null)
+  const known = value === null || agents.some(({ agent }) => agent === value)
+  const missing = chosen?.agent === value ? chosen : { agent: value!, name: null }
+  const options = known ? agents : [...agents, missing]
+  const current = options.find(({ agent }) => agent === value)
+  const label = current ? agentName(current.agent, current.name) : ALL
+
+  return (
+    <Menu
+      aria-label="Agent"
+      align="right"
+      trigger={({ open, toggle }) => (
+        <Button
+          icon={Bot}
+          iconRight={ChevronDown}
+          aria-haspopup="menu"
+          aria-expanded={open}
+          title={label}
+          disabled={disabled}
+          onClick={toggle}
+        >
+          <span className={styles.label}>{label}</span>
+        </Button>
+      )}
+    >
+      {close => {
+        const choice = (text: string, option: Agents[number] | null) => (
+          <MenuItem
+            key={option?.agent ?? ''}
+            label={text}
+            aria-current={option === (current ?? null) || undefined}
+            aside={option === (current ?? null) && <Icon icon={Check} />}
+            onClick={() => {
+              close()
+              setChosen(option)
+              onChange(option?.agent ?? null)
+            }}
+          />
+        )
+        return (
+          <>
+            {choice(ALL, null)}
+            {options.map(option => choice(agentName(option.agent, option.name), option))}
+            {agents.length === 0 && <p className={styles.note}>No agent ran in this period.</p>}
+          </>
+        )
+      }}
+    </Menu>
+  )
+}

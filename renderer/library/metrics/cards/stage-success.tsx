@@ -1,0 +1,39 @@
+/** How often each stage was done at the first attempt. */
+import type { AgentMetrics } from '../../../../main/pipeline/records'
+import { counted, pad2 } from '../../../ui/format'
+import { ChartHead, cx, ProgressBar } from '../../../ui/kit'
+import { BAR_TONE, formatPct, rateTone } from '../figures'
+import styles from './stage-success.module.css'
+
+const TITLE = 'Success rate by stage'
+/** What is as it should be doesn't call for attention here. */
+const TONE = { ...BAR_TONE, good: 'accent' } as const
+
+export const StageSuccess = ({ stages }: Pick<AgentMetrics, 'stages'>) => (
+  <section aria-label={TITLE} className={styles.card}>
+    <ChartHead title={TITLE} note="First-attempt completions, no human fix" />
+    {stages.length === 0 ? (
+      <p className={styles.none}>No stages yet.</p>
+    ) : (
+      <ul className={styles.stages}>
+        {stages.map(({ stageNumber, name, firstAttemptRate, runs }) => {
+          const ran = runs === 0 ? 'No run in the period' : `${counted(runs, 'run')} in the period`
+          return (
+            <li key={stageNumber} title={ran} className={cx(styles.stage, runs === 0 && styles.idle)}>
+              <span className={styles.number}>{pad2(stageNumber)}</span>
+              <span title={`${name} · ${ran}`} className={styles.name}>
+                {name}
+              </span>
+              <ProgressBar
+                value={firstAttemptRate ?? 0}
+                tone={TONE[rateTone(firstAttemptRate)]}
+                label={`${name}: ${formatPct(firstAttemptRate)}`}
+              />
+              <span className={styles.rate}>{formatPct(firstAttemptRate)}</span>
+            </li>
+          )
+        })}
+      </ul>
+    )}
+  </section>
+)

@@ -1,0 +1,83 @@
+/** What the metrics can be taken along as: a table for spreadsheets, and reports. */
+import { useEffect, useState } from 'react'
+import type { Result } from '../../../main/core/result'
+import type { MetricsPeriod, MetricsReport } from '../../../main/pipeline/records'
+import { NEEDS_CONNECTION, useConnectivity, useSaving } from '../../ui/data'
+import type { ReportActions } from './reports/report-item'
+
+/** A report that is queued is mostly done by then. */
+const REPORT_RECHECK_MS = 8000
+
+const FAILED = 'Couldn’t save the file.'
+
+interface Shown {
+  projectId: string
+  period: MetricsPeriod
+  agent: string | null
+  reload: () => void
+}
+
+export function useMetricsFiles({ projectId, period, agent, reload }: Shown) {
+  const { busy, notice, setNotice, save } = useSaving<string>()
+  const { online } = useConnectivity()
+  const recheck = useLater(reload, REPORT_RECHECK_MS)
+  const bridge = () => window.plovin!.metrics
+
+  const exportCsv = () =>
+    save('csv', () => bridge().exportCsv(projectId, { period, agent }), {
+      saved: path => `Exported the metrics to ${path}`,
+      failed: FAILED,
+    })
+
+  async function generate() {
+    let report: MetricsReport | null = null
+    async function request(): Promise<Result<string | null>> {
+      const made = await bridge().generateReport(projectId, {
+        kind: 'performance',
+        format: 'pdf',
+        period,
+        agent,
+      })
+      if (!made.ok) return made
+      report = made.data.report
+      return { ok: true, data: made.data.saved }
+    }
+    const answer = await save('generate', request, {
+      saved: path => `Saved ${report?.title} to ${path}`,
+      failed: 'Couldn’t generate the report.',
+    })
+    // One that only couldn't be saved exists all the same, and can be downloaded again.
+    if (answer.ok || answer.error.code === 'save_failed') reload()
+    if (!answer.ok || answer.data) return
+    const { status } = report as unknown as MetricsReport
+    if (status === 'failed') setNotice({ tone: 'danger', text: 'The report couldn’t be generated.' })
+    if (status !== 'queued') return
+    setNotice({
+      tone: 'success',
+      text: 'Generating the report. It shows up under Reports when it’s ready.',
+    })
+    recheck()
+  }
+
+  const reports: ReportActions = {
+    busy,
+    disabled: online ? null : NEEDS_CONNECTION,
+    download: ({ id, title }) =>
+      void save(id, () => bridge().downloadReport(projectId, id), {
+        saved: path => `Saved ${title} to ${path}`,
+        failed: FAILED,
+      }),
+  }
+  return { busy, notice, setNotice, exportCsv, generate, reports }
+}
+
+/** Calls back once, so long after it was last asked to, if the screen is still there. */
+function useLater(run: () => void, afterMs: number) {
+  const [asked, setAsked] = useState(0)
+  useEffect(() => {
+    if (!asked) return
+    const timer = setTimeout(run, afterMs)
+    return () => clearTimeout(timer)
+  }, [asked, run, afterMs])
+  return () => setAsked(last => last + 1)
+}
