@@ -49,7 +49,11 @@ test('a project is created, read, changed, and archived once the person has agre
     access: { status: 'ready', me: { workspace: { name: 'Home' } } },
     account: { email: 'ines@example.com' },
   })
-  const { id } = await call('create_project', { name: 'Shop', premise: 'Sell things', ...SOURCE })
+  const repositoryUrl = 'https://github.com/acme/shop.git'
+  const source = { sourceMode: 'import', repositoryUrl }
+  const project = await call('create_project', { name: 'Shop', premise: 'Sell things', ...source })
+  expect(project.facts).toMatchObject({ repository: 'acme/shop', repositoryUrl })
+  const { id } = project
   expect(await call('update_project', { projectId: id, name: 'Store' })).toMatchObject({
     name: 'Store',
     premise: 'Sell things',

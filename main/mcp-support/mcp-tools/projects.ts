@@ -2,6 +2,7 @@
 
 import { z } from 'zod'
 import { ok } from '../../core/result'
+import { githubRepo } from '../../git'
 import { createProject, deleteProject } from '../../pipeline'
 import { getProject, listProjects, pauseProject, resumeProject, updateProject } from '../../session'
 import { clip } from '../../team'
@@ -45,9 +46,9 @@ export const registerProjectTools = registering(
     }),
     run: ({
       sourceMode,
-      repositoryName = '',
-      repositoryId = null,
       repositoryUrl = '',
+      repositoryName = githubRepo(repositoryUrl) ?? '',
+      repositoryId = null,
       description = null,
       ...project
     }) =>

@@ -1,5 +1,7 @@
 /** A project and what it has produced, kept up to date while something is at work. */
-import { useApi, usePolling } from '../../ui/data'
+import { useEffect, useEffectEvent, useRef } from 'react'
+import type { StageView } from '../../../main/core/bridge/stage-views'
+import { useApi, useOnReturn, usePolling } from '../../ui/data'
 
 const LIVE_POLL_MS = 15_000
 
@@ -10,6 +12,8 @@ export function useLiveProject(id: string) {
     project?.paused === false &&
     project.stages.some(({ status }) => status === 'running' || status === 'queued')
   usePolling(loaded.reload, live, LIVE_POLL_MS)
+  useStageNews(id, loaded.reload)
+  useOnReturn(loaded.reload)
 
   const artifacts = useApi(
     'pipeline.getArtifacts',
@@ -18,4 +22,26 @@ export function useLiveProject(id: string) {
     project?.lastActivity,
   )
   return { loaded, artifacts }
+}
+
+const STAGES = [
+  ...(['stage01', 'stage02', 'stage03', 'stage04', 'stage05'] as const),
+  ...(['stage06', 'stage07', 'stage08', 'stage09', 'stage10'] as const),
+]
+
+/** A teammate or another program may have got a stage further, or the user has answered a question about it. */
+function useStageNews(projectId: string, changed: () => void) {
+  const known = useRef(new Map<string, string>())
+  const hear = useEffectEvent(({ projectId: id, stage }: StageView) => {
+    if (id !== projectId) return
+    const before = known.current.get(stage.kind)
+    known.current.set(stage.kind, stage.status)
+    if (before !== stage.status) changed()
+  })
+  useEffect(() => {
+    const stops = STAGES.map(stage => window.plovin?.[stage]?.onState(view => hear(view)))
+    return () => {
+      for (const stop of stops) stop?.()
+    }
+  }, [])
 }
