@@ -15,5 +15,5 @@ export async function plovinSetModel(model: unknown): Promise<Result<PlovinModel
 
 const withOpencode = async (choice: ModelChoice): Promise<PlovinModels> => ({
   ...choice,
-  opencode: await laterAreas().opencodeRunsOn(choice.effective),
+  opencode: await laterAreas().opencodeRunsOn(choice.refusal ? null : choice.effective),
 })

@@ -1,5 +1,6 @@
 // The models that the gateway serves, with their prices, and which of them do for coding agents.
 
+import { redact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { onSessionChange } from '../id-token'
 import { gatewayKey, gatewayUrl } from './key'
@@ -24,6 +25,10 @@ export interface ModelPricing {
   cacheWrite: number | null
 }
 
+/** The account may not use the gateway, whichever model it asks for. */
+export const ACCOUNT_REFUSED = 'account_refused'
+const REFUSALS: ReadonlySet<number> = new Set([401, 402, 403])
+
 const CATALOG_MS = 5 * 60_000
 const REQUEST_MS = 15_000
 
@@ -38,9 +43,16 @@ export async function fetchCatalog({ refresh = false } = {}): Promise<Result<Gat
   if (!refresh && catalog && Date.now() - catalog.at < CATALOG_MS) return ok(catalog.models)
   const response = await askForModels()
   if (!response.ok) return response
-  const body = response.data.ok ? await response.data.json().catch(() => null) : null
-  if (!body) {
-    const { status } = response.data
+  const { ok: listed, status } = response.data
+  const body = await response.data.json().catch(() => null)
+  if (REFUSALS.has(status)) {
+    const reason = textOf(body?.error?.message)
+    return fail(
+      ACCOUNT_REFUSED,
+      redact(reason ?? `The Plovin Platform refused this account (HTTP ${status}).`),
+    )
+  }
+  if (!listed || !body) {
     return fail('service_unavailable', `The Plovin Platform couldn’t list its models (HTTP ${status}).`)
   }
   const rows: unknown[] = [body, body.data].find(Array.isArray) ?? []

@@ -6,7 +6,8 @@ import { join } from 'node:path'
 import { replaceFile } from '../../core/replace-file'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
-import { codingModels, fetchCatalog, type GatewayModel } from './catalog'
+import { ACCOUNT_REFUSED, codingModels, fetchCatalog, type GatewayModel } from './catalog'
+import { NO_KEY } from './key'
 
 export interface ModelChoice {
   /** Those that can write code, the best first. */
@@ -15,6 +16,8 @@ export interface ModelChoice {
   /** The model that turns will use. */
   effective: string | null
   error: string | null
+  /** The gateway lets this account use no model, not even the chosen one. */
+  refusal?: { message: string }
 }
 
 const file = () => join(shell().app.path('userData'), 'plovin-platform.json')
@@ -31,7 +34,17 @@ function readChosen(): string | null {
 export async function models(): Promise<ModelChoice> {
   const chosen = readChosen()
   const catalog = await fetchCatalog()
-  if (!catalog.ok) return { models: [], chosen, effective: chosen, error: catalog.error.message }
+  if (!catalog.ok) {
+    const { code, message } = catalog.error
+    const refused = code === ACCOUNT_REFUSED || code === NO_KEY
+    return {
+      models: [],
+      chosen,
+      effective: chosen,
+      error: message,
+      ...(refused && { refusal: { message } }),
+    }
+  }
   const coding = codingModels(catalog.data)
   const isServed = catalog.data.some(model => model.id === chosen)
   return {

@@ -95,6 +95,17 @@ test('the key is the user’s own, and gone with the session', async () => {
   expect(await fetchCatalog()).toMatchObject({ error: { code: 'service_unavailable' } })
 })
 
+test('whom the gateway refuses runs on none of its models, also not on the chosen one', async () => {
+  const upstream = await modelServer()
+  const services = await testServices({ models: upstream.models })
+  must(await setDefaultModel('small'))
+  expect(await models()).not.toHaveProperty('refusal')
+  await services.addPerson('ben@example.com')
+  await services.signIn('ben@example.com')
+  const message = 'Only members of the workspace can use its AI models.'
+  expect(await models()).toMatchObject({ chosen: 'small', error: message, refusal: { message } })
+})
+
 test('of equally good models the one with more room comes first, then the name decides', () => {
   const rows = [
     { id: 'b', tool_use_quality: 'excellent', context_window: 100 },

@@ -9,6 +9,9 @@ import { exchange } from '../service/client'
 /** What it was made from lies sealed on this computer, and the key store has another key by now. */
 export const KEY_LOST = 'key_sealed_elsewhere'
 
+/** The account has none, and gets none by asking again. */
+export const NO_KEY = 'no_gateway_key'
+
 let key: string | null = null
 /** Changes with the session: a key that arrives late must not pass for the next user's. */
 let session = Symbol()
@@ -62,7 +65,7 @@ async function fetchKey(method = 'GET'): Promise<Result<string>> {
   const { status } = answer.data
   if (status === 404) {
     const message = 'Your Plovin Platform account has no AI gateway key yet. Contact support to enable it.'
-    return fail('no_gateway_key', message)
+    return fail(NO_KEY, message)
   }
   const body = (await answer.data.json().catch(() => null)) as KeyAnswer | null
   const issued = body?.data?.token

@@ -1,0 +1,18 @@
+/** What a coding agent needs of Ollama, and how the user gives it that. */
+import { ExternalLink, Note } from '../pieces'
+
+export const PULL_HINT = 'ollama pull qwen3-coder'
+
+const CONTEXT_DOCS = 'https://docs.ollama.com/faq'
+
+export const ContextNote = () => (
+  <Note>
+    <p>
+      Coding agents need a long context: set Ollama’s context length to 32k or more (Settings in the Ollama
+      app, or <code>OLLAMA_CONTEXT_LENGTH=32768</code>).
+    </p>
+    <ExternalLink marked href={CONTEXT_DOCS}>
+      How to set it
+    </ExternalLink>
+  </Note>
+)

@@ -1,0 +1,39 @@
+/** A tool's own panel over the welcome, which has no room beside it. */
+import { useRef } from 'react'
+import type { IntegrationRow } from '../../integrations/catalog'
+import { IntegrationDrawer } from '../../integrations/drawer/integration-drawer'
+import { cx, noDragRegion, useLayer, wrapFocus } from '../../ui/kit'
+import styles from './integrations.module.css'
+
+export interface ToolDrawerProps {
+  row: IntegrationRow
+  onClose: () => void
+  onChanged: () => void
+}
+
+export function ToolDrawer({ row, onClose, onChanged }: ToolDrawerProps) {
+  const panel = useRef<HTMLDivElement>(null)
+  useLayer(event => {
+    if (event.key === 'Tab') wrapFocus(event, panel.current!)
+    if (event.key === 'Escape') {
+      event.preventDefault()
+      onClose()
+    }
+    return true
+  })
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the panel only does what its Close button does
+    <div
+      className={cx(noDragRegion, styles.layer)}
+      onMouseDown={event => {
+        if (event.target !== event.currentTarget) return
+        event.preventDefault()
+        onClose()
+      }}
+    >
+      <div ref={panel} role="dialog" aria-modal="true" aria-label={row.name} className={styles.drawer}>
+        <IntegrationDrawer key={row.toolId} row={row} onClose={onClose} onChanged={onChanged} />
+      </div>
+    </div>
+  )
+}

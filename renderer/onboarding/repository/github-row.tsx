@@ -1,0 +1,62 @@
+/** GitHub in the welcome: signed in to with a code, and left again. */
+import { Unplug } from 'lucide-react'
+import { useState } from 'react'
+import type { GitHubStatus } from '../../../main/git/github/connection'
+import {
+  ConnectGithub,
+  DisconnectGithub,
+  GitHubIcon,
+  type GithubProps,
+  GithubSignIn,
+  isSigningIn,
+} from '../../settings/repositories/github-row'
+import { PILL } from '../../settings/repositories/row'
+import { counted } from '../../ui/format'
+import { Badge, Button, StatusPill } from '../../ui/kit'
+import { DefaultTag, type DefaultTagProps, ProviderRow } from './provider-row'
+
+export function GithubRow({ status, repos, ...byDefault }: GithubProps & DefaultTagProps) {
+  const [leaving, setLeaving] = useState(false)
+  const { connected, valid } = status
+  const signingIn = isSigningIn(repos)
+  return (
+    <ProviderRow
+      icon={GitHubIcon}
+      name="GitHub"
+      badge={valid ? <Badge variant="connected" /> : connected && <StatusPill {...PILL.attention} />}
+      detail={detailOf(status)}
+      active={valid}
+      action={
+        signingIn ? null : valid ? (
+          <>
+            <DefaultTag {...byDefault} />
+            <Button
+              variant="ghost"
+              size="sm"
+              icon={Unplug}
+              aria-label="Disconnect GitHub"
+              title="Disconnect"
+              disabled={repos.busy !== null}
+              onClick={() => setLeaving(true)}
+            />
+          </>
+        ) : (
+          <ConnectGithub status={status} repos={repos} />
+        )
+      }
+    >
+      {signingIn && <GithubSignIn repos={repos} />}
+      {leaving && <DisconnectGithub status={status} repos={repos} onClose={() => setLeaving(false)} />}
+    </ProviderRow>
+  )
+}
+
+function detailOf({ valid, connected, login, orgs, repoCount, error }: GitHubStatus) {
+  if (!valid) {
+    return connected
+      ? (error ?? 'The stored sign-in can’t be used. Connect again.')
+      : 'Repositories, organizations and pull requests'
+  }
+  const repositories = repoCount !== null && counted(repoCount, 'repository', 'repositories')
+  return [`@${login}`, counted(orgs.length, 'organization'), repositories].filter(Boolean).join(' · ')
+}

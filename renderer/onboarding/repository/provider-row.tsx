@@ -1,0 +1,57 @@
+/** A place that repositories come from, in one short row: what it is, how it stands, and the next thing to do there. */
+import type { ReactNode } from 'react'
+import { Button, cx, Icon, type KitIcon } from '../../ui/kit'
+import styles from './repository.module.css'
+
+export interface ProviderRowProps {
+  icon: KitIcon
+  name: string
+  badge?: ReactNode
+  detail: ReactNode
+  action?: ReactNode
+  /** It is connected and works. */
+  active?: boolean
+  /** What was opened under it. */
+  children?: ReactNode
+}
+
+export const ProviderRow = ({
+  icon,
+  name,
+  badge,
+  detail,
+  action,
+  active = false,
+  children,
+}: ProviderRowProps) => (
+  <li aria-label={name} className={cx(styles.row, active && styles.active)}>
+    <div className={styles.line}>
+      <Icon icon={icon} size={18} className={styles.icon} />
+      <div className={styles.words}>
+        <div className={styles.head}>
+          <strong className={styles.name}>{name}</strong>
+          {badge}
+        </div>
+        <p title={typeof detail === 'string' ? detail : undefined} className={styles.detail}>
+          {detail}
+        </p>
+      </div>
+      {action && <div className={styles.action}>{action}</div>}
+    </div>
+    {children && <div className={styles.under}>{children}</div>}
+  </li>
+)
+
+export interface DefaultTagProps {
+  isDefault: boolean
+  onDefault: () => void
+}
+
+export const DefaultTag = ({ isDefault, onDefault }: DefaultTagProps) =>
+  isDefault ? (
+    <span className={styles.default}>Default for new projects</span>
+  ) : (
+    <Button variant="link" onClick={onDefault}>
+      Make default
+    </Button>
+  )

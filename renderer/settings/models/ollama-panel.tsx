@@ -1,0 +1,71 @@
+/** The Ollama server: where it is, what it lacks, and which of its models OpenCode runs on. */
+import { Server } from 'lucide-react'
+import { useState } from 'react'
+import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
+import type { ConnectorStatus } from '../../../main/integrations/connector'
+import type { IntegrationStatus } from '../../../main/integrations/records'
+import type { McpToolController } from '../../integrations/controllers/mcp-tool'
+import { ContextNote, PULL_HINT } from '../../integrations/setup/ollama/hints'
+import { OllamaModelPicker } from '../../integrations/setup/ollama/model-picker'
+import { OllamaNextAction } from '../../integrations/setup/ollama/next-action'
+import { OllamaServerForm } from '../../integrations/setup/ollama/server-form'
+import { BreakableText, ChangeLink, Note } from '../../integrations/setup/pieces'
+import { OS } from '../../ui/format'
+import styles from './models.module.css'
+import { ProviderHeader } from './provider-header'
+
+export interface OllamaPanelProps {
+  app: ConnectorStatus['app']
+  access: OllamaAccess
+  status: IntegrationStatus
+  /** Its `configure` also tells the workspace. */
+  tool: McpToolController
+}
+
+export function OllamaPanel({ app, access, status, tool }: OllamaPanelProps) {
+  const [editing, setEditing] = useState(false)
+  const { url, saved, local, reachable, models } = access
+  const busy = tool.busy !== null
+  const close = () => setEditing(false)
+  async function connect() {
+    if (saved || (await tool.configure({ url }))) void tool.test()
+  }
+  return (
+    <div className={styles.card}>
+      <ProviderHeader provider="ollama" icon={Server} status={status} detail={detailOf(access)} />
+      <BreakableText text={url} />
+      {editing || (!saved && !reachable && !tool.checking) ? (
+        <OllamaServerForm access={access} tool={tool} onClose={editing ? close : undefined} onSaved={close} />
+      ) : (
+        <div className={styles.actions}>
+          <OllamaNextAction
+            access={access}
+            app={app}
+            name="Ollama"
+            connected={status !== 'disconnected'}
+            tool={tool}
+            onConnect={connect}
+          />
+          <ChangeLink tool={tool} icon={Server} onClick={() => setEditing(true)}>
+            {local ? 'Use another server' : 'Change the server or its key'}
+          </ChangeLink>
+        </div>
+      )}
+      {reachable && !models.some(({ toolUse }) => toolUse) && (
+        <Note tone="warning">
+          No model on this server calls tools. In a terminal: <code>{PULL_HINT}</code>, then check again.
+        </Note>
+      )}
+      {reachable && saved && models.some(({ toolUse }) => toolUse) && (
+        <OllamaModelPicker access={access} disabled={busy} onChoose={model => tool.configure({ model })} />
+      )}
+      {reachable && local && <ContextNote />}
+    </div>
+  )
+}
+
+function detailOf({ reachable, version, local, key, error }: OllamaAccess) {
+  if (!reachable) return error ?? 'Not answering'
+  const place = local ? `on ${OS.thisDevice}` : 'remote server'
+  return [`Ollama ${version ?? ''}`.trim(), place, key && 'API key saved'].filter(Boolean).join(' · ')
+}

@@ -1,0 +1,49 @@
+/** The head of a provider's card: how the workspace knows it, and the way to all that can be set up of it. */
+import { ExternalLink } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { ModelProvider } from '../../../main/integrations/later-areas'
+import type { IntegrationStatus } from '../../../main/integrations/records'
+import { integrationPath, STATUS_META } from '../../integrations/catalog'
+import { Button, Icon, type KitIcon, StatusDot } from '../../ui/kit'
+import styles from './models.module.css'
+import { PROVIDER_LABEL } from './opencode-summary'
+
+export interface ProviderHeaderProps {
+  provider: ModelProvider
+  icon: KitIcon
+  status: IntegrationStatus
+  detail: string | null | undefined
+}
+
+export function ProviderHeader({ provider, icon, status, detail }: ProviderHeaderProps) {
+  const navigate = useNavigate()
+  const { tone, label } = STATUS_META[status]
+  const name = PROVIDER_LABEL[provider]
+  return (
+    <header className={styles.provider}>
+      <span className={styles.tile}>
+        <Icon icon={icon} size={16} />
+      </span>
+      <div className={styles.words}>
+        <div className={styles.head}>
+          <h3 className={styles.name}>{name}</h3>
+          <StatusDot tone={tone}>{label}</StatusDot>
+        </div>
+        {detail && (
+          <p title={detail} className={styles.detail}>
+            {detail}
+          </p>
+        )}
+      </div>
+      <Button
+        variant="ghost"
+        size="sm"
+        icon={ExternalLink}
+        aria-label={`Manage ${name}`}
+        onClick={() => navigate(integrationPath(provider))}
+      >
+        Manage
+      </Button>
+    </header>
+  )
+}
