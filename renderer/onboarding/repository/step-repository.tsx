@@ -1,7 +1,20 @@
-/** The welcome's step "repository". */
-
-import { WizardFooter, WizardStep } from '../frame/parts'
-import { STEP_META } from '../frame/steps'
+/** The welcome's first step: where repositories come from, and where they lie on this computer. */
+import { GitBranch, Laptop } from 'lucide-react'
+import { useState } from 'react'
+import type { RepositoryDefaults } from '../../../main/git/checkout-types'
+import { GitLabMark } from '../../projects/import/sources'
+import { Missing } from '../../settings/notices'
+import { CloneFolderInput } from '../../settings/repositories/clone-folder'
+import { ConnectSoon } from '../../settings/repositories/row'
+import { useRepos } from '../../settings/repositories/use-repos'
+import { formatFreeSpace, OS } from '../../ui/format'
+import { SegmentedControl } from '../../ui/kit'
+import { ErrorBanner, hintCls, labelCls, Note, WizardFooter, WizardStep } from '../frame/parts'
+import { ON_SSH, withProvider } from './defaults'
+import { GithubRow } from './github-row'
+import { ProviderRow } from './provider-row'
+import styles from './repository.module.css'
+import { SshRow } from './ssh-row'
 
 export interface StepRepositoryProps {
   workspaceName: string | null
@@ -9,12 +22,106 @@ export interface StepRepositoryProps {
   onSkip: () => void
 }
 
-export const StepRepository = ({ onNext, onSkip }: StepRepositoryProps) => (
-  <WizardStep
-    title={STEP_META.repository.title}
-    subtitle={STEP_META.repository.description}
-    footer={<WizardFooter onSkip={onSkip} primary={{ label: 'Continue', onClick: onNext }} />}
-  >
-    {null}
-  </WizardStep>
-)
+export function StepRepository({ workspaceName, onNext, onSkip }: StepRepositoryProps) {
+  const repos = useRepos()
+  const { status, busy, error } = repos
+  const [chosen, setChosen] = useState<Partial<RepositoryDefaults>>({})
+  const [folderProblem, setFolderProblem] = useState<string | null>(null)
+  const choose = (more: Partial<RepositoryDefaults>) => setChosen(last => ({ ...last, ...more }))
+  const defaults = status && withProvider({ ...status.defaults, ...chosen }, status)
+
+  async function next() {
+    const changed = defaults && JSON.stringify(defaults) !== JSON.stringify(status.defaults)
+    if (!changed || (await repos.saveDefaults(defaults))) onNext()
+  }
+
+  return (
+    <WizardStep
+      title="Set up your repository"
+      subtitle={`Choose where the pipeline clones from and opens pull requests, and where working copies are kept on ${OS.thisDevice}.`}
+      footer={
+        <WizardFooter
+          note="Everything here can be changed later in Settings."
+          onSkip={onSkip}
+          primary={{ label: 'Continue', onClick: next, busy: busy === 'defaults' }}
+        />
+      }
+    >
+      {error && <ErrorBanner onDismiss={repos.clearError}>{error}</ErrorBanner>}
+      <section className={styles.field}>
+        <h2 className={labelCls}>Repository provider</h2>
+        {status ? (
+          <ul aria-label="Repository provider" className={styles.providers}>
+            <GithubRow
+              status={status.github}
+              repos={repos}
+              isDefault={defaults?.provider === 'github'}
+              onDefault={() => choose({ provider: 'github', owner: status.github.login })}
+            />
+            <ProviderRow
+              icon={GitLabMark}
+              name="GitLab"
+              detail="gitlab.com or self-managed"
+              action={<ConnectSoon />}
+            />
+            <ProviderRow
+              icon={GitBranch}
+              name="Bitbucket"
+              detail="Cloud workspaces"
+              action={<ConnectSoon />}
+            />
+            <SshRow
+              status={status.ssh}
+              repos={repos}
+              isDefault={defaults?.provider === 'ssh'}
+              onDefault={() => choose(ON_SSH)}
+              onRemoved={() => setChosen({})}
+            />
+          </ul>
+        ) : (
+          <Missing
+            loading={repos.loading}
+            words={{ loading: 'Checking your providers…', failed: 'Couldn’t check the providers.' }}
+            onRetry={repos.reload}
+          />
+        )}
+      </section>
+      <div className={styles.device}>
+        <section className={styles.field}>
+          <div className={styles.labels}>
+            <h2 className={labelCls}>Local clone folder</h2>
+            <span className={hintCls}>{formatFreeSpace(status?.cloneFolder.freeBytes)}</span>
+          </div>
+          <CloneFolderInput
+            folder={status?.cloneFolder}
+            busy={busy === 'clone_folder'}
+            disabled={!status || busy !== null}
+            onChoose={async () => setFolderProblem(await repos.chooseCloneFolder())}
+          />
+          {folderProblem && (
+            <p role="alert" className={styles.problem}>
+              {folderProblem}
+            </p>
+          )}
+        </section>
+        <section className={styles.field}>
+          <h2 className={labelCls}>Clone protocol</h2>
+          <SegmentedControl
+            label="Clone protocol"
+            value={defaults?.cloneProtocol ?? 'https'}
+            options={[
+              { value: 'https', label: 'HTTPS', disabled: !defaults || defaults.provider === 'ssh' },
+              { value: 'ssh', label: 'SSH', disabled: !defaults },
+            ]}
+            onChange={cloneProtocol => choose({ cloneProtocol })}
+          />
+        </section>
+      </div>
+      <Note icon={Laptop}>
+        The folder and protocol apply to this device only, and provider sign-ins stay encrypted{' '}
+        {OS.inKeychain}
+        {workspaceName && ` — teammates in ${workspaceName} connect their own`}.
+      </Note>
+    </WizardStep>
+  )
+}

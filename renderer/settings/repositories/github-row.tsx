@@ -13,9 +13,8 @@ import type { Repos } from './use-repos'
 
 export const GitHubIcon = toolIconComponent('github')
 
-export function GithubRow({ status, repos }: { status: GitHubStatus; repos: Repos }) {
+export function GithubRow({ status, repos }: GithubProps) {
   const [panel, setPanel] = useState<'manage' | 'disconnect' | null>(null)
-  const connecting = repos.busy === 'github_connect'
   const look = lookOf(status)
   const actions = status.valid ? (
     <>
@@ -32,22 +31,7 @@ export function GithubRow({ status, repos }: { status: GitHubStatus; repos: Repo
       </Button>
     </>
   ) : (
-    <>
-      {repos.changeGithubApp && (
-        <Button size="sm" variant="ghost" disabled={repos.busy !== null} onClick={repos.changeGithubApp}>
-          Change client ID
-        </Button>
-      )}
-      <Button
-        size="sm"
-        variant={status.connected ? 'primary' : 'secondary'}
-        icon={Plug}
-        disabled={repos.busy !== null}
-        onClick={repos.connectGithub}
-      >
-        {status.connected ? 'Reconnect' : 'Connect'}
-      </Button>
-    </>
+    <ConnectGithub status={status} repos={repos} />
   )
 
   return (
@@ -55,44 +39,76 @@ export function GithubRow({ status, repos }: { status: GitHubStatus; repos: Repo
       icon={GitHubIcon}
       name="GitHub"
       active={status.valid}
-      actions={!connecting && !repos.askedApp && actions}
+      actions={!isSigningIn(repos) && actions}
       {...look}
     >
-      {repos.askedApp ? (
-        <div className={styles.panel}>
-          <GitHubAppForm
-            app={repos.askedApp}
-            onSaved={repos.githubAppSaved}
-            onCancel={repos.closeGithubApp}
-          />
-        </div>
-      ) : connecting ? (
-        <DeviceCodePanel repos={repos} />
+      {isSigningIn(repos) ? (
+        <GithubSignIn repos={repos} />
       ) : (
         status.valid && panel === 'manage' && <GithubManage status={status} />
       )}
       {panel === 'disconnect' && (
-        <ConfirmDialog
-          icon={Unplug}
-          title="Disconnect GitHub?"
-          confirm="Disconnect"
-          confirmIcon={Unplug}
-          busy={repos.busy === 'github_disconnect'}
-          onClose={() => setPanel(null)}
-          onConfirm={async () => {
-            if (await repos.disconnectGithub()) setPanel(null)
-          }}
-        >
-          <p>
-            Plovin forgets the token on {OS.thisDevice}. Cloning, repository creation and pull requests on
-            GitHub stop until you connect again. To revoke it everywhere, also remove Plovin in{' '}
-            <ExternalLink href={status.manageUrl}>GitHub settings</ExternalLink>.
-          </p>
-        </ConfirmDialog>
+        <DisconnectGithub status={status} repos={repos} onClose={() => setPanel(null)} />
       )}
     </Row>
   )
 }
+
+export interface GithubProps {
+  status: GitHubStatus
+  repos: Repos
+}
+
+export const ConnectGithub = ({ status, repos }: GithubProps) => (
+  <>
+    {repos.changeGithubApp && (
+      <Button size="sm" variant="ghost" disabled={repos.busy !== null} onClick={repos.changeGithubApp}>
+        Change client ID
+      </Button>
+    )}
+    <Button
+      size="sm"
+      variant={status.connected ? 'primary' : 'secondary'}
+      icon={Plug}
+      disabled={repos.busy !== null}
+      onClick={repos.connectGithub}
+    >
+      {status.connected ? 'Reconnect' : 'Connect'}
+    </Button>
+  </>
+)
+
+/** Until it ends, it has the place under the row, and the row has no buttons. */
+export const isSigningIn = ({ askedApp, busy }: Repos) => askedApp !== null || busy === 'github_connect'
+
+export const GithubSignIn = ({ repos }: { repos: Repos }) =>
+  repos.askedApp ? (
+    <div className={styles.panel}>
+      <GitHubAppForm app={repos.askedApp} onSaved={repos.githubAppSaved} onCancel={repos.closeGithubApp} />
+    </div>
+  ) : (
+    <DeviceCodePanel repos={repos} />
+  )
+
+export const DisconnectGithub = ({ status, repos, onClose }: GithubProps & { onClose: () => void }) => (
+  <ConfirmDialog
+    icon={Unplug}
+    title="Disconnect GitHub?"
+    confirm="Disconnect"
+    confirmIcon={Unplug}
+    busy={repos.busy === 'github_disconnect'}
+    onClose={onClose}
+    onConfirm={async () => {
+      if (await repos.disconnectGithub()) onClose()
+    }}
+  >
+    <p>
+      Plovin forgets the token on {OS.thisDevice}. Cloning, repository creation and pull requests on GitHub
+      stop until you connect again. To revoke it everywhere, also remove Plovin in{' '}
+      <ExternalLink href={status.manageUrl}>GitHub settings</ExternalLink>.
+    </p>
+  </ConfirmDialog>
+)
 
 function lookOf(status: GitHubStatus): Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
   const { valid, connected, login, name, repoCount, orgs, connectedAt, error } = status
@@ -124,7 +140,7 @@ function lookOf(status: GitHubStatus): Pick<RowProps, 'pill' | 'line' | 'meta' |
   }
 }
 
-export function DeviceCodePanel({ repos: { device, cancelGithub } }: { repos: Repos }) {
+function DeviceCodePanel({ repos: { device, cancelGithub } }: { repos: Repos }) {
   return (
     <WaitingBox label="Waiting for GitHub…" onCancel={cancelGithub}>
       {device ? (

@@ -4,7 +4,7 @@ import type { ReactElement, ReactNode } from 'react'
 import { Button, cx, Icon, type KitIcon, StatusPill, type StatusTone } from '../../ui/kit'
 import styles from './repositories.module.css'
 
-const PILL = {
+export const PILL = {
   attention: { tone: 'warning', icon: TriangleAlert, label: 'Needs attention' },
   unverified: { tone: 'neutral', icon: CircleDashed, label: 'Not verified' },
   soon: { tone: 'neutral', icon: Clock, label: 'Coming soon' },

@@ -25,15 +25,7 @@ export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
 
   const actions = configured ? (
     <>
-      <Button
-        size="sm"
-        icon={Activity}
-        loading={busy === 'ssh_test'}
-        disabled={busy !== null && busy !== 'ssh_test'}
-        onClick={repos.testSsh}
-      >
-        Test connection
-      </Button>
+      <TestServer repos={repos} />
       <Button
         size="sm"
         icon={KeyRound}
@@ -59,31 +51,57 @@ export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
       {!configured && open && <SshForm repos={repos} onCancel={() => onOpen(false)} />}
       {showKey && <DeployKey publicKey={status.publicKey} fingerprint={status.fingerprint} />}
       {panel === 'remove' && (
-        <ConfirmDialog
-          icon={Unplug}
-          title="Remove the SSH server?"
-          confirm="Remove"
-          confirmIcon={Unplug}
-          busy={busy === 'ssh_remove'}
-          onClose={() => setPanel(null)}
-          onConfirm={async () => {
-            if (!(await repos.removeSsh())) return
-            setPanel(null)
-            onOpen(false)
-          }}
-        >
-          <p>
-            Plovin deletes the server settings and the workspace deploy key from {OS.thisDevice}. Remove the
-            key from the server too.
-          </p>
-        </ConfirmDialog>
+        <RemoveServer repos={repos} onClose={() => setPanel(null)} onRemoved={() => onOpen(false)} />
       )}
     </Row>
   )
 }
 
+export const TestServer = ({ repos: { busy, testSsh } }: { repos: Repos }) => (
+  <Button
+    size="sm"
+    icon={Activity}
+    loading={busy === 'ssh_test'}
+    disabled={busy !== null && busy !== 'ssh_test'}
+    onClick={testSsh}
+  >
+    Test connection
+  </Button>
+)
+
+export interface RemoveServerProps {
+  repos: Repos
+  onClose: () => void
+  onRemoved: () => void
+}
+
+export const RemoveServer = ({ repos, onClose, onRemoved }: RemoveServerProps) => (
+  <ConfirmDialog
+    icon={Unplug}
+    title="Remove the SSH server?"
+    confirm="Remove"
+    confirmIcon={Unplug}
+    busy={repos.busy === 'ssh_remove'}
+    onClose={onClose}
+    onConfirm={async () => {
+      if (!(await repos.removeSsh())) return
+      onClose()
+      onRemoved()
+    }}
+  >
+    <p>
+      Plovin deletes the server settings and the workspace deploy key from {OS.thisDevice}. Remove the key
+      from the server too.
+    </p>
+  </ConfirmDialog>
+)
+
+/** "git@git.example.com:2222" */
+export const serverAddress = ({ user, host, port }: GitSshStatus) =>
+  `${user}@${host}${port ? `:${port}` : ''}`
+
 function lookOf(status: GitSshStatus): Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
-  const { configured, user, host, port, fingerprint, lastTest } = status
+  const { configured, fingerprint, lastTest } = status
   if (!configured) {
     return {
       pill: <Badge variant="not_connected" />,
@@ -91,7 +109,7 @@ function lookOf(status: GitSshStatus): Pick<RowProps, 'pill' | 'line' | 'meta' |
       meta: 'Uses a deploy key generated for this workspace · No pull request support',
     }
   }
-  const line = <code>{`${user}@${host}${port ? `:${port}` : ''}`}</code>
+  const line = <code>{serverAddress(status)}</code>
   if (!lastTest) {
     return {
       pill: 'unverified',
