@@ -10,18 +10,16 @@ import {
   BreakableText,
   ChangeLink,
   connectStep,
-  ExternalLink,
   Note,
   Step,
   type StepProps,
   Steps,
   withoutScheme,
 } from '../pieces'
+import { ContextNote, PULL_HINT } from './hints'
 import { OllamaModelPicker } from './model-picker'
 import { OllamaNextAction } from './next-action'
 import { OllamaServerForm } from './server-form'
-
-const CONTEXT_HELP = 'https://docs.ollama.com/faq'
 
 export function OllamaSetup(props: McpPanelProps) {
   const { name, connected, tool, status } = props
@@ -75,17 +73,7 @@ export function OllamaSetup(props: McpPanelProps) {
         <OllamaModelPicker access={access} disabled={busy} onChoose={model => save({ model })} />
       )}
       {saved && <ProviderChoice access={access} disabled={busy} onSave={save} />}
-      {reachable && local && (
-        <Note>
-          <p>
-            Coding agents need a long context: set Ollama’s context length to 32k or more (Settings in the
-            Ollama app, or <code>OLLAMA_CONTEXT_LENGTH=32768</code>).
-          </p>
-          <ExternalLink marked href={CONTEXT_HELP}>
-            How to set it
-          </ExternalLink>
-        </Note>
-      )}
+      {reachable && local && <ContextNote />}
     </>
   )
 }
@@ -138,7 +126,7 @@ function modelStep({ reachable, effective, chosen, models, error }: OllamaAccess
         <>
           <Note tone="warning">{error}</Note>
           <p>
-            In a terminal: <code>ollama pull qwen3-coder</code>, then check again.
+            In a terminal: <code>{PULL_HINT}</code>, then check again.
           </p>
         </>
       ),

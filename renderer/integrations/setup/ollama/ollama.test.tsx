@@ -2,50 +2,12 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../ui/kit/tokens.css'
-import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
-import type { OllamaModel } from '../../../../main/connectors/ollama/server'
 import { expectAccessible } from '../../../testing/accessibility'
 import { answer, callsOf } from '../../../testing/fake-bridge'
 import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
 import { App } from '../../../ui/app/app'
-import { recordOf, serviceOf } from '../../testing'
-
-const modelOf = (name: string, toolUse = true): OllamaModel => ({
-  name,
-  family: null,
-  parameterSize: '30B',
-  quantization: null,
-  sizeBytes: 19e9,
-  contextWindow: 262_144,
-  toolUse,
-  cloud: false,
-  modifiedAt: null,
-})
-
-const ACCESS: OllamaAccess = {
-  url: 'http://127.0.0.1:11434',
-  saved: true,
-  local: true,
-  key: false,
-  reachable: true,
-  version: '0.12.6',
-  error: null,
-  models: [modelOf('coder'), modelOf('older'), modelOf('embedder', false)],
-  chosen: null,
-  effective: 'coder',
-  primary: 'plovin_platform',
-  fallback: false,
-}
-
-const AWAY = { reachable: false, version: null, models: [], effective: null, error: 'Nothing answers.' }
-
-const statusOf = (more: Partial<OllamaAccess> = {}) => {
-  const ollama = { ...ACCESS, ...more }
-  const authorized = ollama.effective !== null
-  return ok(
-    serviceOf({ toolId: 'ollama', kind: 'provider', authorized, error: ollama.error, tools: [], ollama }),
-  )
-}
+import { recordOf } from '../../testing'
+import { ACCESS, AWAY, statusOf } from './testing'
 
 async function open(status: ReturnType<typeof statusOf>, connected = false) {
   await openProjectScreen('/integrations?tool=ollama', {
