@@ -20,8 +20,8 @@ import { WizardRail } from './wizard-rail'
 export interface WelcomeWizardProps {
   state: OnboardingState
   onChange: (next: OnboardingState) => void
-  /** Null: the welcome ended without a project. */
-  onDone: (project: Project | null) => void
+  /** Leads to what comes next; null: the welcome ended without a project. */
+  onDone: (project: Project | null) => Promise<void>
 }
 
 export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
@@ -32,15 +32,16 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
 
   const go = (step: WizardStep) => onChange({ ...state, step })
   const back = () => go(WIZARD_STEPS[Math.max(0, index - 1)]!)
-  function finish(project: Project | null, steps = state.steps) {
+  async function finish(project: Project | null, steps = state.steps) {
+    // The welcome stays until the next screen is loaded: an application that opens without one goes to the projects.
+    await onDone(project)
     onChange({ ...state, steps, finishedAt: new Date().toISOString() })
-    onDone(project)
   }
   function leave(outcome: 'done' | 'skipped', more: Partial<OnboardingState> = {}) {
     const steps = { ...state.steps, [state.step]: outcome }
     const step = WIZARD_STEPS[index + 1]
     if (step) onChange({ ...state, ...more, steps, step })
-    else finish(null, steps)
+    else void finish(null, steps)
   }
   const skip = () => leave('skipped')
   const toRepository = () => go('repository')
@@ -65,10 +66,9 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
     project: () => (
       <StepProject
         {...around}
-        {...rights}
         templateFromStep={state.steps.template === 'done'}
         onRepository={toRepository}
-        onFinish={project => finish(project, { ...state.steps, project: 'done' })}
+        onFinish={project => void finish(project, { ...state.steps, project: 'done' })}
       />
     ),
   }
@@ -94,7 +94,11 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
                 <span key={step} data-reached={at <= index} className={styles.bar} />
               ))}
             </span>
-            <Button variant="ghost" className={`${styles.skip} ${noDragRegion}`} onClick={() => finish(null)}>
+            <Button
+              variant="ghost"
+              className={`${styles.skip} ${noDragRegion}`}
+              onClick={() => void finish(null)}
+            >
               Skip setup for now
             </Button>
           </header>

@@ -1,24 +1,151 @@
-/** The welcome's step "template". */
+/** The welcome's step "template": which stages new projects go through. */
+import { Info } from 'lucide-react'
 import type { MeRecord } from '../../../main/session/account-records'
+import type { PipelineTemplate } from '../../../main/session/records'
 import type { Role } from '../../../services/accounts/tables'
-import { WizardFooter, WizardStep } from '../frame/parts'
-import { STEP_META } from '../frame/steps'
+import { SwitchRow, SwitchRows } from '../../settings/switch-row'
+import { counted, OS } from '../../ui/format'
+import { Button, InlineAlert, Loading, Pill } from '../../ui/kit'
+import { ErrorBanner, Note, OptionCard, WizardFooter, WizardStep } from '../frame/parts'
+import { CUSTOM, LEAN } from './presets'
+import { StageGrid } from './stage-grid'
+import styles from './template.module.css'
+import { useTemplateChoice } from './template-choice'
+import { isStandard, NOT_LOADED, templateSummary } from './wizard-templates'
 
 export interface StepTemplateProps {
   templateId: string | null
   permissions: MeRecord['permissions'] | null
   role: Role | null
-  onNext: (templateId: string) => void
+  onNext: (templateId: string | null) => void
   onBack: () => void
   onSkip: () => void
 }
 
-export const StepTemplate = ({ onBack, onSkip }: StepTemplateProps) => (
-  <WizardStep
-    title={STEP_META.template.title}
-    subtitle={STEP_META.template.description}
-    footer={<WizardFooter onBack={onBack} onSkip={onSkip} primary={{ label: 'Continue', onClick: onSkip }} />}
-  >
-    {null}
-  </WizardStep>
-)
+export function StepTemplate({ templateId, permissions, role, onNext, onBack, onSkip }: StepTemplateProps) {
+  const canManage = permissions?.canManageTemplates ?? role !== 'reviewer'
+  const step = useTemplateChoice(templateId, canManage, onNext)
+  const { published, supported, loading, error, reload } = step.templates
+  const { choice, choose, stages, pick, pause, asDefault } = step
+  return (
+    <WizardStep
+      title="Set up your pipeline template"
+      subtitle="A template defines the stages a project moves through and the tools each stage calls. Pick a starting point — you can edit it in Templates."
+      footer={
+        <WizardFooter
+          onBack={onBack}
+          onSkip={onSkip}
+          primary={{
+            label: 'Continue',
+            busy: step.busy,
+            disabled: choice?.kind === 'custom' && stages.length === 0,
+            onClick: () => void step.next(),
+          }}
+        />
+      }
+    >
+      {step.error && <ErrorBanner onDismiss={step.dismiss}>{step.error}</ErrorBanner>}
+      {error && (
+        <InlineAlert
+          tone="danger"
+          actions={
+            <Button variant="link" onClick={reload}>
+              Try again
+            </Button>
+          }
+        >
+          {error === NOT_LOADED ? error : `Couldn’t load the templates: ${error}`}
+        </InlineAlert>
+      )}
+      {loading ? (
+        <Loading>Loading the workspace’s templates…</Loading>
+      ) : (
+        (published.length > 0 || !error) && (
+          <div role="radiogroup" aria-label="Template" className={styles.options}>
+            {published.map(template => {
+              const selected = choice?.kind === 'template' && choice.id === template.id
+              return (
+                <OptionCard
+                  key={template.id}
+                  name="template"
+                  selected={selected}
+                  onSelect={() => choose({ kind: 'template', id: template.id })}
+                  title={`${template.name} · ${counted(template.stages.length, 'stage')}`}
+                  desc={template.description || templateSummary(template.stages)}
+                  tag={<Tag selected={selected} template={template} />}
+                />
+              )
+            })}
+            {step.offersLean && (
+              <OptionCard
+                name="template"
+                selected={choice?.kind === 'lean'}
+                onSelect={() => choose({ kind: 'lean' })}
+                title={`${LEAN.name} · ${counted(LEAN.stages.length, 'stage')}`}
+                desc={LEAN.description}
+              />
+            )}
+            {step.mayChange && (
+              <OptionCard
+                name="template"
+                selected={choice?.kind === 'custom'}
+                onSelect={() => choose({ kind: 'custom' })}
+                title={CUSTOM.name}
+                desc={CUSTOM.description}
+              />
+            )}
+          </div>
+        )
+      )}
+      {choice && (
+        <StageGrid
+          title={pick ? `Pick the stages for ${step.name}` : `Stages in ${step.name}`}
+          hint={pick ? `${pick.picked.length} of 10 picked` : templateSummary(stages)}
+          stages={stages}
+          pick={pick}
+        />
+      )}
+      {step.mayChange ? (
+        choice && (
+          <SwitchRows>
+            <SwitchRow
+              title="Pause for approval at every stage"
+              description="Nothing moves to the next stage until you approve its output."
+              on={pause.on}
+              disabled={stages.length === 0}
+              onChange={pause.change}
+            />
+            <SwitchRow
+              title="Use as the default for new projects"
+              description={
+                asDefault.already
+                  ? 'It already is: new projects start from it unless you pick another.'
+                  : 'Applies to projects you create or import from this workspace.'
+              }
+              on={asDefault.on}
+              disabled={asDefault.already}
+              onChange={asDefault.change}
+            />
+          </SwitchRows>
+        )
+      ) : (
+        <Note icon={Info}>
+          {supported
+            ? `Templates are managed by admins and product builders. The one picked here sets which tools the next step checks on ${OS.thisDevice}.`
+            : 'This workspace runs every project on the built-in Standard MVP for now; templates can be edited once the Pipeline API serves them.'}
+        </Note>
+      )}
+    </WizardStep>
+  )
+}
+
+function Tag({ template, selected }: { template: PipelineTemplate; selected: boolean }) {
+  const text = isStandard(template) ? 'Recommended' : template.isDefault && 'Workspace default'
+  return (
+    text && (
+      <Pill size="sm" tone={selected ? 'accent' : 'neutral'}>
+        {text}
+      </Pill>
+    )
+  )
+}

@@ -1,5 +1,5 @@
 /** The templates that the welcome's steps choose from and go by. */
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import type { PipelineTemplate, TemplateStage } from '../../../main/session/records'
 import { BUILT_IN_STANDARD } from '../../projects/template-model'
 import { useCachedRequest } from '../../ui/data'
@@ -7,6 +7,8 @@ import { counted } from '../../ui/format'
 
 /** Known to all who show the workspace's templates. */
 export const TEMPLATES_KEY = 'templates.list'
+
+export const NOT_LOADED = 'Couldn’t load the templates.'
 
 export interface WizardTemplates {
   /** Those that a project can be made from, the one for most people first. */
@@ -28,12 +30,14 @@ export function useWizardTemplates(): WizardTemplates {
       setSupported(answer.ok || answer.error.code !== 'templates_unsupported')
       return answer
     },
-    'Couldn’t load the templates.',
+    NOT_LOADED,
   )
-  const all = supported ? (data ?? []) : [BUILT_IN_STANDARD]
-  const published = all
-    .filter(({ status }) => status === 'published')
-    .toSorted((one, other) => rank(other) - rank(one))
+  const all = useMemo(() => (supported ? (data ?? []) : [BUILT_IN_STANDARD]), [supported, data])
+  const published = useMemo(
+    () =>
+      all.filter(({ status }) => status === 'published').toSorted((one, other) => rank(other) - rank(one)),
+    [all],
+  )
   return { published, all, supported, loading, error: supported ? error : null, reload }
 }
 

@@ -24,20 +24,24 @@ export interface ImportOutcome {
 }
 
 export async function importProject(choices: ImportChoices): Promise<ImportOutcome> {
-  const created = await ask(
-    () => window.plovin!.pipeline.createProject(inputOf(choices)),
-    'Couldn’t import the repository.',
-  )
-  if (!created.ok) return { project: null, error: created.error.message }
+  const created = await createImported(choices)
+  return created.ok
+    ? takeToBranch(created.data, choices.branch)
+    : { project: null, error: created.error.message }
+}
 
-  const { name } = created.data
-  const { branch } = choices
-  const updated = await putOnBranch(created.data, branch)
+/** The first half of an import. */
+export const createImported = (choices: ImportChoices) =>
+  ask(() => window.plovin!.pipeline.createProject(inputOf(choices)), 'Couldn’t import the repository.')
+
+/** The second half, which can be tried again by itself. */
+export async function takeToBranch(project: Project, branch: string): Promise<ImportOutcome> {
+  const updated = await putOnBranch(project, branch)
   return updated.ok
     ? { project: updated.data, error: null }
     : {
-        project: created.data,
-        error: `${name} was imported, but its branch couldn’t be set to ${branch}: ${updated.error.message}`,
+        project,
+        error: `${project.name} was imported, but its branch couldn’t be set to ${branch}: ${updated.error.message}`,
       }
 }
 

@@ -34,6 +34,9 @@ export const deriveProjectName = (repositoryName: string) =>
     .map(word => word.charAt(0).toUpperCase() + word.slice(1))
     .join(' ')
 
+/** GitHub tells no "Shop" from a "shop". */
+export const sameRepository = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
+
 /** Also of an address that isn't whole yet. */
 export const deriveNameFromUrl = (url: string) =>
   deriveProjectName(url.trim().replace(GIT_END, '').replace(/\/+$/, '').split(/[/:]/).at(-1) ?? '')

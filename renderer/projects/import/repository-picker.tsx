@@ -7,7 +7,7 @@ import { counted, relativeTime } from '../../ui/format'
 import { Badge, Field, Icon, Loading, SearchInput } from '../../ui/kit'
 import styles from './import.module.css'
 import { NotListed } from './not-listed'
-import { matchesQuery } from './repository-names'
+import { matchesQuery, sameRepository } from './repository-names'
 import type { Provider } from './sources'
 
 /** The most rows that a list shows at once; searching finds the rest. */
@@ -19,10 +19,22 @@ export interface RepositoryPickerProps {
   onSelect: (repository: GitHubRepository) => void
   /** Repositories that the workspace's projects use. */
   used: readonly string[]
+  /** Used ones are there to be seen, and can't be picked. */
+  onlyNew?: boolean
+  /** Where the repositories are, when nothing around the list says so. */
+  from?: string
   disabled: boolean
 }
 
-export function RepositoryPicker({ provider, selected, onSelect, used, disabled }: RepositoryPickerProps) {
+export function RepositoryPicker({
+  provider,
+  selected,
+  onSelect,
+  used,
+  onlyNew = false,
+  from,
+  disabled,
+}: RepositoryPickerProps) {
   const { data, loading, error, reload } = useApi(
     'mcp.listRepositories',
     () => window.plovin!.mcp.listRepositories(provider),
@@ -35,12 +47,18 @@ export function RepositoryPicker({ provider, selected, onSelect, used, disabled 
     [data, searched],
   )
   const shown = matches.slice(0, MAX_ROWS)
+  const isUsed = ({ name }: GitHubRepository) => used.some(other => sameRepository(other, name))
   /** Of all rows, Tab reaches one; the arrows reach the others. */
-  const tabStop = shown.find(({ id }) => id === selected?.id) ?? shown[0]
+  const tabStop =
+    shown.find(({ id }) => id === selected?.id) ?? shown.find(repository => !onlyNew || !isUsed(repository))
   return (
     <Field
       label="Repository"
-      hint={loading ? 'Loading…' : data && counted(data.length, 'repository', 'repositories')}
+      hint={
+        loading
+          ? 'Loading…'
+          : data && `${counted(data.length, 'repository', 'repositories')}${from ? ` from ${from}` : ''}`
+      }
     >
       <SearchInput
         ref={goOnHere}
@@ -62,7 +80,8 @@ export function RepositoryPicker({ provider, selected, onSelect, used, disabled 
               <RepoRow
                 repository={repository}
                 selected={repository.id === selected?.id}
-                used={used.includes(repository.name)}
+                used={isUsed(repository)}
+                onlyNew={onlyNew}
                 tabStop={repository === tabStop}
                 disabled={disabled}
                 onSelect={() => onSelect(repository)}
@@ -98,26 +117,30 @@ function walkRows(event: KeyboardEvent<HTMLElement>) {
   const step = STEP[event.key]
   if (!step) return
   event.preventDefault()
-  document.activeElement?.closest('li')?.[step]?.querySelector('button')?.focus()
+  let row = document.activeElement?.closest('li')?.[step]
+  while (row?.querySelector(':disabled')) row = row[step]
+  row?.querySelector('button')?.focus()
 }
 
 interface RepoRowProps {
   repository: GitHubRepository
   selected: boolean
   used: boolean
+  onlyNew: boolean
   tabStop: boolean
   disabled: boolean
   onSelect: () => void
 }
 
-function RepoRow({ repository, selected, used, tabStop, disabled, onSelect }: RepoRowProps) {
+function RepoRow({ repository, selected, used, onlyNew, tabStop, disabled, onSelect }: RepoRowProps) {
   const { name, description, language, lastPushedAt } = repository
+  const isTaken = used && onlyNew
   return (
     <button
       type="button"
       aria-pressed={selected}
       tabIndex={tabStop ? 0 : -1}
-      disabled={disabled}
+      disabled={disabled || isTaken}
       className={styles.repository}
       onClick={onSelect}
     >
@@ -132,7 +155,7 @@ function RepoRow({ repository, selected, used, tabStop, disabled, onSelect }: Re
               <Icon icon={Lock} size={12} />
             </span>
           )}
-          {used && <Badge variant="imported" />}
+          {used && !onlyNew && <Badge variant="imported" />}
         </span>
         {description && (
           <span title={description} className={styles.repositoryDescription}>
@@ -141,7 +164,9 @@ function RepoRow({ repository, selected, used, tabStop, disabled, onSelect }: Re
         )}
       </span>
       <span className={styles.repositoryFacts}>
-        {[language, lastPushedAt && relativeTime(lastPushedAt)].filter(Boolean).join(' · ')}
+        {isTaken
+          ? 'Already a project'
+          : [language, lastPushedAt && relativeTime(lastPushedAt)].filter(Boolean).join(' · ')}
       </span>
     </button>
   )

@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
 import { ask, useCachedRequest, useConnectivity, useDraft } from '../../ui/data'
+import { sameRepository } from '../import/repository-names'
 import { slugify } from './names'
 
 /** A name is asked for when the user has stopped typing. */
@@ -10,7 +11,11 @@ export const CHECK_DELAY_MS = 450
 const TAKEN = 'A project already uses this repository. Choose another name or open that project.'
 
 export function useNewRepository(projectName: string, existingRepos: readonly string[]) {
-  const { data: status, loading } = useCachedRequest('repos.status', () => window.plovin!.repos.status())
+  const {
+    data: status,
+    loading,
+    refreshing,
+  } = useCachedRequest('repos.status', () => window.plovin!.repos.status())
   const [picked, setPicked] = useState<string | null>(null)
   const [typed, setTyped] = useDraft<string | null>('new-project:repository', null)
   const [isPrivate, setPrivate] = useState(true)
@@ -21,11 +26,12 @@ export function useNewRepository(projectName: string, existingRepos: readonly st
   const name = (typed ?? (projectName.trim() && slugify(projectName))).trim()
   const fullName = owner && name && `${owner}/${name}`
   const check = useNameCheck(owner, name)
-  const taken = existingRepos.includes(fullName) ? TAKEN : null
+  const taken = existingRepos.some(other => sameRepository(other, fullName)) ? TAKEN : null
 
   return {
     status,
-    loading,
+    /** Whoever has just connected GitHub isn't asked to do it again while that is looked at. */
+    loading: loading || (refreshing && !status?.github.valid),
     owners,
     owner,
     name,

@@ -17,7 +17,7 @@ export interface RepositoryFieldProps {
 }
 
 export function RepositoryField({ repository, disabled, onLeave }: RepositoryFieldProps) {
-  const { status, loading, owners, owner, name, fullName, isPrivate, available, error } = repository
+  const { status, loading, fullName, isPrivate } = repository
   if (loading || !status?.github.valid) {
     return (
       <Section label="Repository">
@@ -29,6 +29,23 @@ export function RepositoryField({ repository, disabled, onLeave }: RepositoryFie
       </Section>
     )
   }
+  return (
+    <NewRepositoryField
+      repository={repository}
+      disabled={disabled}
+      note={`Plovin creates ${fullName} on GitHub (${isPrivate ? 'private' : 'public'}) with an initial commit.`}
+    />
+  )
+}
+
+export interface NewRepositoryFieldProps extends Pick<RepositoryFieldProps, 'repository' | 'disabled'> {
+  /** What will be done, once there is a name for it. */
+  note?: string
+}
+
+/** For who has connected GitHub. */
+export function NewRepositoryField({ repository, disabled, note }: NewRepositoryFieldProps) {
+  const { owners, owner, name, fullName, isPrivate, available, error } = repository
   return (
     <Field
       label="Repository"
@@ -79,11 +96,7 @@ export function RepositoryField({ repository, disabled, onLeave }: RepositoryFie
           onChange={event => repository.setName(event.target.value)}
         />
       </div>
-      {fullName && !error && (
-        <p className={styles.hint}>
-          Plovin creates {fullName} on GitHub ({isPrivate ? 'private' : 'public'}) with an initial commit.
-        </p>
-      )}
+      {note && fullName && !error && <p className={styles.hint}>{note}</p>}
     </Field>
   )
 }

@@ -5,10 +5,10 @@ import { AUTO_START, firstStagePath } from '../format'
 import { rememberSelectedProject } from '../session'
 import { router } from './router'
 
-export function enterFromWelcome(project: Project | null, workspaceId: string | null): void {
-  if (!project) return void router.navigate('/projects')
+export async function enterFromWelcome(project: Project | null, workspaceId: string | null): Promise<void> {
+  if (!project) return router.navigate('/projects')
   announceProjectCreated(project)
   const { id, name, facts } = project
   rememberSelectedProject({ id, name, repo: facts.repository ?? '' }, workspaceId)
-  void router.navigate(firstStagePath(project), { state: AUTO_START })
+  await router.navigate(firstStagePath(project), { state: AUTO_START })
 }

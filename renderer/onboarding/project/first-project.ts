@@ -1,0 +1,163 @@
+/** The first project as the user puts it together, and how it is made. */
+import { useState } from 'react'
+import type { Result } from '../../../main/core/result'
+import type { CreatedRepository, GitHubRepository } from '../../../main/git/github/repositories'
+import type { Project } from '../../../main/session/records'
+import { createImported, putOnBranch, takeToBranch } from '../../projects/import/import-project'
+import { deriveProjectName, sameRepository } from '../../projects/import/repository-names'
+import { useNewRepository } from '../../projects/new-project/new-repository'
+import { useRepositoryPipelineFile } from '../../projects/pipeline-file'
+import { ask, useCachedRequest, useDraft } from '../../ui/data'
+import { pickTemplate, useWizardTemplates } from '../template/wizard-templates'
+import { type Attempt, madeOnce } from './made-once'
+
+export type Mode = 'import' | 'create'
+
+const NO_ANSWER = 'Something went wrong talking to the app.'
+
+/** "acme/field-ops_app.git" → "Field Ops App"; here dots part words too. */
+export const titleCase = (repositoryName: string) =>
+  deriveProjectName(repositoryName.replace(/\.git$/i, '').replaceAll('.', '-'))
+
+export function useFirstProject(templateId: string | null, onFinish: (project: Project) => void) {
+  const templates = useWizardTemplates()
+  const template = pickTemplate(templates, templateId)
+  const projects = useCachedRequest('projects.list', () => window.plovin!.pipeline.listProjects())
+  // What is typed here and left is found again in the dialog for new projects.
+  const [typedName, setTypedName] = useDraft('new-project:name', '')
+  const [premise, setPremise] = useDraft('new-project:premise', '')
+  const [isNamed, setNamed] = useState(typedName !== '')
+  const [mode, setMode] = useState<Mode>(premise ? 'create' : 'import')
+  const [selected, setSelected] = useState<GitHubRepository | null>(null)
+  const [submitting, setSubmitting] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+
+  // How far an earlier try has come: the next one goes on there.
+  const [attempt, setAttempt] = useState<Attempt | null>(null)
+  const [created, setCreated] = useState<CreatedRepository | null>(null)
+  const [imported, setImported] = useState<Project | null>(null)
+
+  const isTried = (repository: string) => attempt !== null && sameRepository(attempt.repository, repository)
+  const used = (projects.data ?? []).flatMap(({ repository }) =>
+    !repository || isTried(repository) ? [] : [repository],
+  )
+  const isImport = mode === 'import'
+  const name = isImport && selected && !isNamed ? titleCase(selected.name) : typedName
+  const asked = useNewRepository(isImport ? '' : name, used)
+  const isCreated = created !== null && sameRepository(created.fullName, asked.fullName)
+  const repository = isCreated ? { ...asked, available: true, error: null } : asked
+  const pipeline = useRepositoryPipelineFile(
+    isImport ? (selected?.name ?? null) : null,
+    selected?.defaultBranch ?? null,
+  )
+  const isReady =
+    Boolean(name.trim() && asked.status?.github.valid) &&
+    (isImport
+      ? selected !== null && !pipeline.loading && !used.some(other => sameRepository(other, selected.name))
+      : repository.available && Boolean(premise.trim()))
+
+  function once(repository: string, create: () => Promise<Result<Project>>) {
+    const again = isTried(repository)
+    const current = again ? attempt! : { repository, before: (projects.data ?? []).map(({ id }) => id) }
+    setAttempt(current)
+    return madeOnce(current, again, create)
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async function importIt({ name: fullName, ...repository }: GitHubRepository): Promise<string | null> {
+    const branch = repository.defaultBranch ?? ''
+    const { file } = pipeline
+    const made: Result<Project> = imported
+      ? { ok: true, data: imported }
+      : await once(fullName, () =>
+          createImported({
+            name: name.trim(),
+            repository: { ...repository, name: fullName },
+            branch,
+            startFrom: 'analyze',
+            template: templates.supported ? template : null,
+            pipelineFile: file?.status === 'valid' ? file.content : null,
+          }),
+        )
+    if (!made.ok) return made.error.message
+    const placed = await takeToBranch(made.data, branch)
+    if (placed.error) {
+      setImported(made.data)
+      return placed.error
+    }
+    setTypedName('')
+    onFinish(placed.project ?? made.data)
+    return null
+  }
+
+  async function createIt(): Promise<string | null> {
+    const text = premise.trim()
+    let home = isCreated ? created : null
+    if (!home) {
+      const { owner, name, isPrivate } = repository
+      const [description = ''] = text.split('\n')
+      const answer = await ask(
+        () => window.plovin!.repos.createRepository({ owner, name, private: isPrivate, description }),
+        NO_ANSWER,
+      )
+      if (!answer.ok) return answer.error.message
+      home = answer.data
+      setCreated(home)
+    }
+    const { fullName, htmlUrl, defaultBranch } = home
+    const made = await once(fullName, () =>
+      ask(
+        () =>
+          window.plovin!.pipeline.createProject({
+            name: name.trim(),
+            premise: text,
+            description: null,
+            ...(templates.supported && template ? { templateId: template.id } : { template: 'standard' }),
+            source: { mode: 'create', repositoryName: fullName, repositoryUrl: htmlUrl },
+          }),
+        NO_ANSWER,
+      ),
+    )
+    if (!made.ok)
+      return `${fullName} was created on GitHub, but the project wasn’t: ${made.error.message} Import the repository instead.`
+    setTypedName('')
+    setPremise('')
+    repository.forget()
+    // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
+    const placed = await putOnBranch(made.data, defaultBranch)
+    onFinish(placed.ok ? placed.data : made.data)
+    return null
+  }
+
+  async function finish() {
+    setSubmitting(true)
+    setError(null)
+    const failure = await (isImport ? importIt(selected!) : createIt())
+    // After a success nothing can be pressed until the application has taken the welcome's place.
+    if (failure === null) return
+    setSubmitting(false)
+    setError(failure)
+  }
+
+  return {
+    ...{ mode, templates, template, used, selected, repository, pipeline, name, premise, setPremise },
+    ...{ submitting, error, isReady, finish },
+    /** The project is there: only its branch is still to be set. */
+    locked: submitting || imported !== null,
+    dismiss: () => setError(null),
+    setMode(next: Mode) {
+      setMode(next)
+      setError(null)
+    },
+    pick(next: GitHubRepository) {
+      setSelected(next)
+      setError(null)
+    },
+    setName(next: string) {
+      setTypedName(next)
+      setNamed(true)
+    },
+  }
+}
+
+export type FirstProject = ReturnType<typeof useFirstProject>

@@ -1,0 +1,151 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../ui/kit/tokens.css'
+import type { PipelineTemplate, TemplateInput } from '../../../main/session/records'
+import { BUILT_IN_STANDARD } from '../../projects/template-model'
+import { expectAccessible } from '../../testing/accessibility'
+import { answer, callsOf, resetBridge } from '../../testing/fake-bridge'
+import { card, me, SIGNED_IN } from '../../testing/people'
+import { App } from '../../ui/app/app'
+import { router } from '../../ui/app/router'
+
+const ok = <T,>(data: T) => ({ ok: true, data }) as const
+const fail = (message: string, code = 'internal_error') => ({ ok: false, error: { code, message } }) as const
+
+const STANDARD = { ...BUILT_IN_STANDARD, id: 'tpl_standard', version: 3 }
+const short = (more: Partial<PipelineTemplate> = {}): PipelineTemplate => ({
+  ...{ ...STANDARD, id: 'tpl_short', name: 'Short way', description: '', version: 5 },
+  ...{ builtIn: false, builtInKey: null, isDefault: false },
+  stages: STANDARD.stages.slice(0, 2),
+  ...more,
+})
+
+/** What the workspace has: the service's answers follow from it. */
+let stored: PipelineTemplate[]
+const store = (id: string, change: Partial<PipelineTemplate>) => {
+  const saved = { ...stored.find(template => template.id === id)!, ...change }
+  stored = [...stored.filter(template => template.id !== id), saved]
+  return ok(saved)
+}
+
+beforeEach(() => {
+  localStorage.clear()
+  stored = [short(), STANDARD]
+  resetBridge({
+    'auth:bootstrap': () => SIGNED_IN,
+    'workspace:resolve': () => ok({ status: 'ready', me: me() }),
+    'pipeline:list-projects': () => ok([card('Tidewatch')]),
+    'onboarding:get': () => ({
+      ...{ step: 'template', steps: {}, templateId: null },
+      ...{ startedAt: '2026-03-01T10:00:00.000Z', finishedAt: null },
+    }),
+    'onboarding:save': (_, state) => state as never,
+    'onboarding:device': () => ({ model: 'Workbook 14', os: 'Debian 13' }),
+    'templates:list': () => ok(stored),
+    'templates:create': input => {
+      const made = { ...short(), ...input, id: `tpl_${stored.length}`, version: 1, status: 'draft' as const }
+      stored = [...stored, made]
+      return ok(made)
+    },
+    'templates:publish': id => store(id, { status: 'published' }),
+    'templates:update': (id, version, input) =>
+      stored.find(template => template.id === id)?.version === version
+        ? store(id, { ...input, version: version + 1 })
+        : fail('It was saved by someone else meanwhile.', 'precondition_failed'),
+  })
+})
+afterEach(async () => {
+  localStorage.clear()
+  await router.navigate('/')
+})
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+const option = (name: RegExp) => page.getByRole('radio', { name })
+const toggle = (name: RegExp) => page.getByRole('switch', { name })
+const chosen = () => callsOf('onboarding:save').at(-1)?.[1]
+const goOn = async () => {
+  await button('Continue').click()
+  await expect.element(page.getByText('Step 3 of 4')).toBeVisible()
+}
+
+test('the recommended template is there to be taken as it is', async () => {
+  await render(<App />)
+  await expect.element(option(/^Standard MVP · 10 stages Recommended/)).toBeChecked()
+  await expect.element(page.getByText('10 stages · 12 tools')).toBeVisible()
+  await expect.element(toggle(/^Use as the default/)).toBeDisabled()
+  await expectAccessible()
+  await goOn()
+  expect(chosen()).toMatchObject({ templateId: 'tpl_standard', steps: { template: 'done' } })
+  expect(callsOf('templates:update')).toEqual([])
+})
+
+test.each([
+  ['stays as it is while others work here', [card('Tidewatch')], []],
+  ['becomes the one that is chosen before there is a project', [], ['tpl_short']],
+])('the workspace’s default %s', async (_, projects, changed) => {
+  answer({ 'pipeline:list-projects': () => ok(projects) })
+  await render(<App />)
+  await option(/^Short way/).click()
+  await expect.element(toggle(/^Use as the default/)).toHaveAttribute('aria-checked', `${changed.length > 0}`)
+  await goOn()
+  expect(callsOf('templates:update').map(([id]) => id)).toEqual(changed)
+})
+
+test('picked stages keep their order, and a second try goes on with the first one’s draft', async () => {
+  stored = [...stored, short({ id: 'tpl_c', name: ' custom ', status: 'draft' })]
+  const { 'templates:publish': publish } = {
+    'templates:publish': (id: string) => store(id, { status: 'published' }),
+  }
+  answer({ 'templates:publish': () => fail('Not now.') })
+  await render(<App />)
+  await option(/^Custom/).click()
+  await expect.element(button('Continue')).toBeDisabled()
+  await button(/Testing/).click()
+  await button(/Premise/).click()
+  await expect.element(page.getByText('2 of 10 picked')).toBeVisible()
+  await expect.element(button(/^01 ?Premise/)).toHaveAttribute('aria-pressed', 'true')
+  await toggle(/^Pause for approval/).click()
+  await expectAccessible()
+  await button('Continue').click()
+  await expect
+    .element(page.getByText('Custom 2 was saved as a draft but couldn’t be published: Not now.'))
+    .toBeVisible()
+
+  answer({ 'templates:publish': publish })
+  await goOn()
+  expect(callsOf('templates:create')).toHaveLength(1)
+  const made = stored.find(({ name }) => name === 'Custom 2')!
+  expect(made).toMatchObject({ status: 'published', isDefault: false })
+  expect(made.stages.map(({ kind, gate }) => [kind, gate])).toEqual([
+    ['premise', 'approval'],
+    ['testing', 'approval'],
+  ])
+  expect(chosen()).toMatchObject({ templateId: made.id })
+})
+
+test('what a colleague has saved meanwhile is read, and the choice stays', async () => {
+  await render(<App />)
+  await option(/^Short way/).click()
+  await toggle(/^Pause for approval/).click()
+  stored = [short({ version: 6, stages: STANDARD.stages.slice(0, 3) }), STANDARD]
+  await button('Continue').click()
+  await expect.element(page.getByText(/^Short way was saved by someone else meanwhile/)).toBeVisible()
+  await expect.element(option(/^Short way · 3 stages/)).toBeChecked()
+  await goOn()
+  const [id, version, input] = callsOf('templates:update').at(-1) as [string, number, TemplateInput]
+  expect([id, version, input.stages.length]).toEqual(['tpl_short', 6, 3])
+})
+
+test('a service without templates has the built-in one, and one that is away can be asked again', async () => {
+  answer({ 'templates:list': () => fail('The service is resting.') })
+  await render(<App />)
+  await expect.element(page.getByText('Couldn’t load the templates: The service is resting.')).toBeVisible()
+  answer({ 'templates:list': () => fail('Not yet.', 'templates_unsupported') })
+  await button('Try again').click()
+  await expect.element(option(/^Standard MVP/)).toBeChecked()
+  await expect.element(page.getByText(/^This workspace runs every project on/)).toBeVisible()
+  expect(page.getByRole('radio').elements()).toHaveLength(1)
+  await goOn()
+  expect(chosen()).toMatchObject({ templateId: 'standard' })
+})
