@@ -8,6 +8,8 @@ import { Button, cx, Icon, MenuPanel, Pill, StatusDot, Table, TBody, TD, TH, THe
 import styles from './artifacts.module.css'
 import type { ProjectGroup, ProjectRow } from './rows'
 
+const MENU_WIDTH = 232
+
 export interface ArtifactTableProps {
   groups: ProjectGroup[]
   selected: string | null
@@ -61,7 +63,7 @@ export function ArtifactTable({ groups, selected, onSelect, menu }: ArtifactTabl
           key={open.row.id}
           at={open.at}
           aria-label={`Actions for ${open.row.name}`}
-          className={styles.menu}
+          style={{ width: MENU_WIDTH }}
           onClose={close}
         >
           {menu(open.row, close)}
@@ -138,7 +140,7 @@ const Row = memo(function Row({ row, selected, onSelect, onMenu }: RowProps) {
           aria-haspopup="menu"
           onClick={event => {
             const { right, bottom } = event.currentTarget.getBoundingClientRect()
-            onMenu(row, { x: right, y: bottom })
+            onMenu(row, { x: right - MENU_WIDTH, y: bottom + 4 })
           }}
         />
       </TD>
