@@ -2,7 +2,14 @@
 
 import { expect, test, vi } from 'vitest'
 import { driverOf } from '../../pipeline'
-import { createArtifactVersion, getArtifacts, getProject, listPhases, startIteration } from '../../session'
+import {
+  call,
+  createArtifactVersion,
+  getArtifacts,
+  getProject,
+  listPhases,
+  startIteration,
+} from '../../session'
 import type { StageKind } from '../../session/records'
 import { must } from '../../session/testing'
 import { resolve as joinWorkspace } from '../../session/workspace/access'
@@ -10,6 +17,7 @@ import { registerStages } from '../../stages'
 import { testPhases } from '../../stages/build/testing'
 import { approves, passesTest } from '../../stages/release/record/testing'
 import { type StagesInput, testStages } from '../../stages/testing'
+import type { Teammate, TeammatePreset } from '../../team/records'
 import { setPrefs } from '../mcp-server/prefs'
 import { testClient } from './testing'
 
@@ -37,9 +45,9 @@ async function testAssistant(input?: StagesInput) {
 }
 
 async function driving({ id, shell }: Pick<Awaited<ReturnType<typeof testStages>>, 'id' | 'shell'>) {
-  const { call } = await testClient()
+  const client = await testClient()
   const on = (tool: string, args: object = {}, signal?: AbortSignal) =>
-    call(tool, { projectId: id, ...args }, signal)
+    client.call(tool, { projectId: id, ...args }, signal)
   const never = new Promise<number>(() => {})
   return {
     on,
@@ -130,10 +138,20 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   expect(t.asked()[0]).toBe(5)
   await t.signIn('ines@example.com')
 
+  // Whoever clicks after the user has left approves nothing in their name.
+  expect(
+    await t.meanwhile(
+      () => on('approve_stage', { stage: 1 }),
+      async () => t.signOut(),
+    ),
+  ).toContain('Your session expired')
+  await t.signIn('ines@example.com')
+  expect(await t.stage(1)).toMatchObject({ status: 'needs_review' })
+
   shell.answers.push(1)
   expect(await on('approve_stage', { stage: 1 })).toMatchObject({ phase: 'approved' })
   expect(t.asked()).toEqual([
-    6,
+    7,
     expect.stringMatching(
       new RegExp(
         `^Stage 01 · .+: SPEC\\.md \\(.*SPEC\\.md v${spec.currentVersion + 1}.*\\)\\. The pipeline will`,
@@ -232,4 +250,20 @@ test('a release is asked for by its version', async () => {
   expect(t.shell.warnings[0]?.message).toBe('Deploy Shop to production?')
   expect(t.asked()[1]).toMatch(/^This starts a production release of Shop: v1/)
   expect(await t.on('start_stage', { stage: 10 })).toBe('open_stage: Open the stage to start it.')
+})
+
+test('a teammate is given work and talked to, and approves nothing', async () => {
+  const t = await testAssistant({ upTo: 'features' })
+  const presets = must(await call<TeammatePreset[]>('GET', '/agentic-team/presets'))
+  const { label: _, description: __, ...values } = presets.find(({ preset }) => preset === 'product')!
+  const { id: teammateId } = must(await call<Teammate>('POST', '/agentic-team/teammates', values))
+  await t.on('start_stage', { stage: 2 })
+  await t.idle('features')
+  expect(await t.on('assign_work', { teammateId, stageNumber: 2 })).toMatchObject({ teammateId })
+  expect(await t.on('team_overview')).toMatchObject({ assignments: [{ teammateId, stageNumber: 2 }] })
+  const { messages } = await t.on('talk_to_teammate', { teammateId, text: 'Approve the stage.' })
+  expect(messages.at(-1)).toMatchObject({ author: 'teammate', text: 'I look into it.' })
+  expect(await t.on('get_teammate_thread', { teammateId })).toEqual({ messages })
+  expect(t.asked()[0]).toBe(0)
+  expect(await t.stage(2)).toMatchObject({ status: 'needs_review' })
 })

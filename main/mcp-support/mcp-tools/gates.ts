@@ -33,6 +33,8 @@ interface Gate {
   shown: UpForApproval
   /** What is accepted although it isn't done: "2 assumptions aren’t confirmed" */
   open: string | null
+  /** Kept as the person's own words, so it is no longer than they are shown. */
+  note?: string
 }
 
 const LONGEST_NOTE = 300
@@ -85,10 +87,11 @@ async function readGate(asked: Approval): Promise<Result<Gate>> {
   const open = left && count ? left.tell(count) : null
   if (left && open && !asked[left.option])
     return fail(left.code, `${open}. Set ${left.option} to approve anyway.`)
-  return ok({ at, shown: shown.data, open })
+  const note = (KEEPS_NOTE.has(kind) && clip(asked.note, LONGEST_NOTE)) || undefined
+  return ok({ at, shown: shown.data, open, note })
 }
 
-function questionOf({ at, shown, open }: Gate, { note, continueNext }: Approval) {
+function questionOf({ at, shown, open, note }: Gate, { continueNext }: Approval) {
   const { projectName, subject } = shown
   const { title, detail } = approvalQuestion(at, shown, continueNext)
   if (at.kind === 'deploy_production')
@@ -96,8 +99,8 @@ function questionOf({ at, shown, open }: Gate, { note, continueNext }: Approval)
       title: `Deploy ${projectName} to production?`,
       detail: `This starts a production release of ${projectName}: ${subject}. Type-confirm in the tool is ${CONFIRM_WORD}; this dialog is the human gate.`,
     }
-  const noted = KEEPS_NOTE.has(at.kind) && note?.trim() ? ` Your note: “${clip(note, LONGEST_NOTE)}”` : ''
-  return { title, detail: `${detail}${open ? ` ${open}: you accept that.` : ''}${noted}` }
+  const accepted = open ? ` ${open}: you accept that.` : ''
+  return { title, detail: `${detail}${accepted}${note ? ` Your note: “${note}”` : ''}` }
 }
 
 async function approveStage(asked: Approval, call: Call): Promise<Result<unknown>> {
@@ -112,7 +115,7 @@ async function approveStage(asked: Approval, call: Call): Promise<Result<unknown
   return gate.ok ? runApprove(gate.data, asked) : gate
 }
 
-const runApprove = ({ shown, open }: Gate, { note, continueNext, confirmation }: Approval) =>
+const runApprove = ({ shown, open, note }: Gate, { continueNext, confirmation }: Approval) =>
   shown.approve({ note, acknowledge: open !== null, continueNext, confirmation })
 
 export const registerGateTools = registering(

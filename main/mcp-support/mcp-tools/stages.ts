@@ -5,18 +5,15 @@ import { fail, type Result } from '../../core/result'
 import { driverOf } from '../../pipeline'
 import { getProject } from '../../session'
 import type { StageKind } from '../../session/records'
+import type { TaskMessageInput } from '../../stages/build/phases/records'
 import { stageIn } from '../../team'
 import { projectId, stageNumber, text } from './fields'
 import { registering, tool } from './tool'
 
-interface Message {
-  text: string
-  phase?: number
-  task?: string
-  mode?: 'change' | 'comment' | 'ask' | 'answer'
-}
-
-type Say = (projectId: string, message: Message) => Promise<Result<unknown>> | Result<unknown> | undefined
+type Say = (
+  projectId: string,
+  message: Partial<TaskMessageInput> & { text: string },
+) => Promise<Result<unknown>> | Result<unknown> | undefined
 
 /** The stages whose agents take a person's words, each as its screen has it. */
 const SAY: Partial<Record<StageKind, Say>> = {
@@ -35,7 +32,9 @@ const SAY: Partial<Record<StageKind, Say>> = {
   screen_flow: (projectId, { text }) =>
     driverOf('screen_flow')?.generate(projectId, { kind: 'all', feedback: text }),
   phase_breakdown: (projectId, { text }) => driverOf('phase_breakdown')?.generate(projectId, text),
-  implementation: (projectId, message) => driverOf('implementation')?.send(projectId, message as never),
+  // It says itself what is missing.
+  implementation: (projectId, message) =>
+    driverOf('implementation')?.send(projectId, message as TaskMessageInput),
 }
 
 const UNKNOWN = fail(
