@@ -150,7 +150,7 @@ test('a download that fails leaves the file that was there', async () => {
   shell.dialogs.save = save
   shell.answers.push(join(downloads, 'none', 'notes.md'))
   expect(await ask('pipeline:download-artifact', notes.id)).toMatchObject({
-    error: { code: 'save_failed', message: expect.stringMatching(/^Couldn’t save notes.md: ENOENT/) },
+    error: { code: 'save_failed', message: 'Couldn’t save notes.md: That folder doesn’t exist.' },
   })
 })
 

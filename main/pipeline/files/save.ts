@@ -34,8 +34,24 @@ export async function saveAs(
     reveal(path)
     return ok(tildify(path))
   } catch (error) {
-    return fail('save_failed', `Couldn’t save ${name}: ${(error as Error).message}`)
+    return fail('save_failed', `Couldn’t save ${name}: ${refusalOf(error)}`)
   }
+}
+
+const NOT_WRITABLE = 'You aren’t allowed to write to that folder.'
+const REFUSALS: Partial<Record<string, string>> = {
+  EACCES: NOT_WRITABLE,
+  EPERM: NOT_WRITABLE,
+  EROFS: NOT_WRITABLE,
+  EDQUOT: 'The disk is full.',
+  ENOSPC: 'The disk is full.',
+  ENOENT: 'That folder doesn’t exist.',
+}
+
+/** Why the disk refuses, without the system's own words and the unfinished file's name. */
+const refusalOf = (error: unknown): string => {
+  const { code, message } = error as NodeJS.ErrnoException
+  return REFUSALS[code ?? ''] ?? message
 }
 
 /** Throws when the disk refuses, or the content breaks off. */
