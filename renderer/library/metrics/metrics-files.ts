@@ -30,33 +30,30 @@ export function useMetricsFiles({ projectId, period, agent, reload }: Shown) {
     })
 
   async function generate() {
-    let report: MetricsReport | null = null
+    const made: { report?: MetricsReport } = {}
     async function request(): Promise<Result<string | null>> {
-      const made = await bridge().generateReport(projectId, {
-        kind: 'performance',
-        format: 'pdf',
-        period,
-        agent,
-      })
-      if (!made.ok) return made
-      report = made.data.report
-      return { ok: true, data: made.data.saved }
+      const wanted = { kind: 'performance', format: 'pdf', period, agent } as const
+      const answer = await bridge().generateReport(projectId, wanted)
+      if (!answer.ok) return answer
+      made.report = answer.data.report
+      return { ok: true, data: answer.data.saved }
     }
     const answer = await save('generate', request, {
-      saved: path => `Saved ${report?.title} to ${path}`,
+      saved: path => `Saved ${made.report?.title} to ${path}`,
       failed: 'Couldn’t generate the report.',
     })
-    // One that only couldn't be saved exists all the same, and can be downloaded again.
+    // One that only couldn't be saved exists all the same, and can be downloaded from the list.
     if (answer.ok || answer.error.code === 'save_failed') reload()
     if (!answer.ok || answer.data) return
-    const { status } = report as unknown as MetricsReport
-    if (status === 'failed') setNotice({ tone: 'danger', text: 'The report couldn’t be generated.' })
-    if (status !== 'queued') return
-    setNotice({
-      tone: 'success',
-      text: 'Generating the report. It shows up under Reports when it’s ready.',
-    })
-    recheck()
+    if (made.report?.status === 'failed') {
+      setNotice({ tone: 'danger', text: 'The report couldn’t be generated.' })
+    } else if (made.report?.status === 'queued') {
+      setNotice({
+        tone: 'success',
+        text: 'Generating the report. It shows up under Reports when it’s ready.',
+      })
+      recheck()
+    }
   }
 
   const reports: ReportActions = {

@@ -6,6 +6,7 @@ import type { MetricsReport } from '../../../main/pipeline/records'
 import { projectOf, stagesOf } from '../../projects/pipeline/testing'
 import { expectAccessible } from '../../testing/accessibility'
 import { answer, callsOf, push } from '../../testing/fake-bridge'
+import { me, workspace } from '../../testing/people'
 import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { metricsOf, reportOf } from './testing'
@@ -50,6 +51,16 @@ test('tells how the agents did, day by day, stage by stage and agent by agent', 
     .element(page.getByRole('table', { name: 'Agents' }).getByRole('row', { name: 'Claude Code' }))
     .toHaveTextContent('Claude CodeCoding agent · stages 06, 07claude-large-4-515094%7m 00s39.0M$61.20')
   await expectAccessible()
+})
+
+test('without a project there is a way to one', async () => {
+  const other = me(workspace('Other', { isCurrent: true }))
+  answer({ 'workspace:resolve': () => ok({ status: 'ready', me: other }) })
+  await render(<App />)
+  await expect
+    .element(page.getByText(/to see how the agents behind its stages are performing\.$/))
+    .toBeVisible()
+  expect(asked()).toEqual([])
 })
 
 test('is narrowed to a period, which is kept, and to an agent', async () => {
