@@ -80,7 +80,7 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
             {shown && busy && <Loading aria-label="Refreshing" className={styles.refreshing} />}
             <AgentPicker
               value={agent}
-              agents={metrics.availableAgents}
+              agents={shown && metrics.availableAgents}
               disabled={unsupported}
               onChange={setAgent}
             />

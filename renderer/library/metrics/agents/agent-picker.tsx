@@ -11,8 +11,8 @@ type Agents = AgentMetrics['availableAgents']
 interface AgentPickerProps {
   /** Null: all agents. */
   value: string | null
-  /** Those that ran in the period. */
-  agents: Agents
+  /** Those that ran in the period; null while nobody knows. */
+  agents: Agents | null
   onChange: (agent: string | null) => void
   disabled?: boolean
 }
@@ -22,9 +22,10 @@ const ALL = 'All agents'
 export function AgentPicker({ value, agents, onChange, disabled }: AgentPickerProps) {
   // In another period the chosen one may not have run: it stays in the list, under its name.
   const [chosen, setChosen] = useState<Agents[number] | null>(null)
-  const known = value === null || agents.some(({ agent }) => agent === value)
+  const ran = agents ?? []
+  const known = value === null || ran.some(({ agent }) => agent === value)
   const missing = chosen?.agent === value ? chosen : { agent: value!, name: null }
-  const options = known ? agents : [...agents, missing]
+  const options = known ? ran : [...ran, missing]
   const current = options.find(({ agent }) => agent === value)
   const label = current ? agentName(current.agent, current.name) : ALL
 
@@ -64,7 +65,7 @@ export function AgentPicker({ value, agents, onChange, disabled }: AgentPickerPr
           <>
             {choice(ALL, null)}
             {options.map(option => choice(agentName(option.agent, option.name), option))}
-            {agents.length === 0 && <p className={styles.note}>No agent ran in this period.</p>}
+            {agents?.length === 0 && <p className={styles.note}>No agent ran in this period.</p>}
           </>
         )
       }}
