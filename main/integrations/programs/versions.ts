@@ -26,7 +26,9 @@ export async function latestOnNpm(pkg: string, env: Env): Promise<string | null>
   const npm = await which('npm', env)
   if (!npm) return null
   return remembered(`${npm} ${pkg}`, async () => {
-    const { code, stdout } = await run(npm, ['view', pkg, 'version'], { env, timeoutMs: LOOK_UP_MS })
+    // Offline, npm would try again until the time is up, and whoever looks at the program waits for it.
+    const once = { ...env, npm_config_fetch_retries: '0' }
+    const { code, stdout } = await run(npm, ['view', pkg, 'version'], { env: once, timeoutMs: LOOK_UP_MS })
     return (code === 0 && firstNonEmpty(stdout)) || null
   })
 }

@@ -27,11 +27,13 @@ export const playwright: ToolAdapter = {
 
   async detect(env) {
     const found = await detectBinaries('playwright-mcp', env, { npm: PACKAGE }, findVersion)
-    const ready = found.state === 'ready'
-    const [latest, browsers] = await Promise.all([
-      latestOnNpm(PACKAGE, env),
-      ready ? readBrowsers(binaryPath({ ...playwright, ...found }), env) : null,
-    ])
+    const [latest, browsers] =
+      found.state === 'ready'
+        ? await Promise.all([
+            latestOnNpm(PACKAGE, env),
+            readBrowsers(binaryPath({ ...playwright, ...found }), env),
+          ])
+        : []
     const label = `Install ${browsers?.cft?.label ?? 'Chrome for Testing'}`
     return toolStatus(playwright, INSTALL, env, {
       found,
