@@ -21,7 +21,9 @@ export const WizardStep = ({ title, subtitle, footer, children }: WizardStepProp
   <>
     <div className={styles.scroll}>
       <div className={styles.column}>
-        <h1 className={styles.title}>{title}</h1>
+        <h1 ref={beginHere} tabIndex={-1} className={styles.title}>
+          {title}
+        </h1>
         <p className={styles.subtitle}>{subtitle}</p>
         {children}
       </div>
@@ -29,6 +31,11 @@ export const WizardStep = ({ title, subtitle, footer, children }: WizardStepProp
     {footer}
   </>
 )
+
+/** The button that led here is gone, and with it the place of whoever uses the keyboard or listens. */
+function beginHere(title: HTMLElement | null) {
+  if (document.activeElement === document.body) title?.focus()
+}
 
 export interface WizardFooterProps {
   /** Stands in the place of "Back" on the first step. */

@@ -85,22 +85,24 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
           account={accountLine(me, user?.email)}
         />
         <main className={styles.plane}>
-          <header className={`${styles.head} ${dragRegion}`}>
-            <span className={styles.position}>
-              Step {index + 1} of {WIZARD_STEPS.length}
-            </span>
-            <span aria-hidden className={styles.bars}>
-              {WIZARD_STEPS.map((step, at) => (
-                <span key={step} data-reached={at <= index} className={styles.bar} />
-              ))}
-            </span>
-            <Button
-              variant="ghost"
-              className={`${styles.skip} ${noDragRegion}`}
-              onClick={() => void finish(null)}
-            >
-              Skip setup for now
-            </Button>
+          <header className={`${styles.bar} ${dragRegion}`}>
+            <div className={styles.head}>
+              <span className={styles.position}>
+                Step {index + 1} of {WIZARD_STEPS.length}
+              </span>
+              <span aria-hidden className={styles.segments}>
+                {WIZARD_STEPS.map((step, at) => (
+                  <span key={step} data-reached={at <= index} className={styles.segment} />
+                ))}
+              </span>
+              <Button
+                variant="ghost"
+                className={`${styles.skip} ${noDragRegion}`}
+                onClick={() => void finish(null)}
+              >
+                Skip setup for now
+              </Button>
+            </div>
           </header>
           {screens[state.step]()}
         </main>

@@ -26,7 +26,7 @@ export const ToolsTable = ({ tools, connecting, mayNotConnect, onAct }: ToolsTab
   <Table aria-label="Tools" className={styles.table}>
     <THead>
       <TR>
-        <TH colSpan={2}>Tool</TH>
+        <TH>Tool</TH>
         <TH className={styles.stages}>Stages</TH>
         <TH className={styles.status}>Status</TH>
         <TH className={styles.action}>
@@ -39,14 +39,16 @@ export const ToolsTable = ({ tools, connecting, mayNotConnect, onAct }: ToolsTab
         const refused = action?.kind === 'connect' ? mayNotConnect : undefined
         return (
           <TR key={toolId} data-tool={toolId} tabIndex={-1} className={styles.row}>
-            <TD className={styles.name}>
-              <span className={styles.icon}>
-                <ToolIcon toolId={toolId} size={14} />
-              </span>
-              {name}
-            </TD>
-            <TD title={detail} className={styles.detail}>
-              {detail}
+            <TD>
+              <div className={styles.tool}>
+                <span className={styles.icon}>
+                  <ToolIcon toolId={toolId} size={14} />
+                </span>
+                <span className={styles.name}>{name}</span>
+                <span title={detail} className={styles.detail}>
+                  {detail}
+                </span>
+              </div>
             </TD>
             <TD className={styles.numbers}>{stages.map(pad2).join(' · ')}</TD>
             <TD>

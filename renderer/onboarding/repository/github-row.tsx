@@ -14,6 +14,7 @@ import { PILL } from '../../settings/repositories/row'
 import { counted } from '../../ui/format'
 import { Badge, Button, StatusPill } from '../../ui/kit'
 import { DefaultTag, type DefaultTagProps, ProviderRow } from './provider-row'
+import styles from './repository.module.css'
 
 export function GithubRow({ status, repos, ...byDefault }: GithubProps & DefaultTagProps) {
   const [leaving, setLeaving] = useState(false)
@@ -53,9 +54,10 @@ export function GithubRow({ status, repos, ...byDefault }: GithubProps & Default
 
 function detailOf({ valid, connected, login, orgs, repoCount, error }: GitHubStatus) {
   if (!valid) {
-    return connected
-      ? (error ?? 'The stored sign-in can’t be used. Connect again.')
-      : 'Repositories, organizations and pull requests'
+    if (!connected) return 'Repositories, organizations and pull requests'
+    return (
+      <span className={styles.problem}>{error ?? 'The stored sign-in can’t be used. Connect again.'}</span>
+    )
   }
   const repositories = repoCount !== null && counted(repoCount, 'repository', 'repositories')
   return [`@${login}`, counted(orgs.length, 'organization'), repositories].filter(Boolean).join(' · ')

@@ -68,9 +68,9 @@ function detailOf(status: GitSshStatus) {
   if (!status.configured) return 'Any Git remote, using an SSH key from this device'
   const { lastTest } = status
   return (
-    <span title={lastTest && !lastTest.ok ? lastTest.message : undefined}>
+    <>
       <code>{serverAddress(status)}</code>
-      {lastTest && !lastTest.ok && <span className={styles.failure}> · {lastTest.message}</span>}
-    </span>
+      {lastTest && !lastTest.ok && <span className={styles.problem}> · {lastTest.message}</span>}
+    </>
   )
 }
