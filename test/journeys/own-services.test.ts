@@ -61,6 +61,13 @@ test('OpenCode runs on the user’s own models, and agents may read their notes'
   await notes.getByLabel('Vault folder').fill('Work')
   await notes.getByRole('button', { name: 'Save', exact: true }).click()
   await notes.getByText('Read · export to Work/').waitFor()
+
+  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('link', { name: 'AI models' }).click()
+  const summary = page.getByRole('region', { name: 'What OpenCode runs on' })
+  await summary.getByText('OpenCode runs on Ollama').waitFor()
+  await page.getByRole('checkbox', { name: 'Fall back to the Plovin Platform' }).click()
+  await summary.getByText('Falls back to Plovin Platform').waitFor()
   // It goes on without Plovin.
   app.close()
   expect(await application.quit()).toBe(0)

@@ -33,6 +33,8 @@ export function ModelsSettingsScreen() {
   }
   const ollama = useMcpTool('ollama', true, refresh)
   const access = ollama.status?.ollama ?? null
+  // How the last test went says nothing of what is found now.
+  const detect = ollama.forget
   // What the workspace knows of Ollama names its server and its model.
   async function configure(input: unknown) {
     const saved = await ollama.configure(input)
@@ -56,7 +58,7 @@ export function ModelsSettingsScreen() {
           disabled={platform.loading || ollama.checking}
           onClick={() => {
             reload()
-            void ollama.detect()
+            void detect()
           }}
         >
           Check again
@@ -117,7 +119,7 @@ export function ModelsSettingsScreen() {
                 app={ollama.status.app}
                 access={access}
                 status={statusOf('ollama')}
-                tool={{ ...ollama, configure }}
+                tool={{ ...ollama, configure, detect }}
               />
             ) : ollama.checking ? (
               <Placeholder label="Checking Ollama" />

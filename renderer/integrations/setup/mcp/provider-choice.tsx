@@ -72,8 +72,8 @@ export function ProviderChoice({ access, disabled, onSave, layout = 'stack' }: P
   )
 }
 
-function ollamaText({ saved, effective, local }: ProviderAccess) {
+function ollamaText({ saved, effective, local, reachable }: ProviderAccess) {
   if (!saved) return 'Set up Ollama first.'
-  if (!effective) return 'Needs a model that calls tools.'
+  if (!effective) return reachable ? 'Needs a model that calls tools.' : 'Isn’t answering.'
   return `${effective}${local ? `, on ${OS.thisDevice}` : ''} — no Plovin credits.`
 }
