@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { CommentsChannels } from '../../core/bridge/comments'
 import { handle, push } from '../../core/bridge/handlers'
 import { ok, type Result } from '../../core/result'
-import { activeWorkspaceId, call, inWorkspace, listStageRuns, path, readPages } from '../../session'
+import { activeWorkspaceId, call, callOnce, inWorkspace, listStageRuns, path, readPages } from '../../session'
 import type { Comment } from '../records'
 import { type ChangeRequestLink, cleanComment, cleanLink, isId, type NewComment, refused } from './input'
 
@@ -53,7 +53,7 @@ async function create(artifactId: string, input: NewComment): Promise<Result<Com
   if (!isId(artifactId)) return refused('Unknown artifact.')
   const comment = cleanComment(input)
   if (!comment.ok) return comment
-  const created = await call<Comment>('POST', path`/artifacts/${artifactId}/comments`, comment.data)
+  const created = await callOnce<Comment>('POST', path`/artifacts/${artifactId}/comments`, comment.data)
   if (!created.ok) return created
   changed(artifactId)
   return ok(complete(created.data))

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { WorkItem } from '../../core/work-guard'
 import { openPullRequest } from '../../git/github'
 import { testGitHub } from '../../git/github/testing'
@@ -127,6 +127,26 @@ test('a version that a colleague saved meanwhile is replaced only by somebody wh
   const upload = (replaces: number) => ask('pipeline:upload-artifact-version', notes.id, { file, replaces })
   expect(await upload(1)).toMatchObject({ error: { code: 'conflict', data: { currentVersion: 2 } } })
   expect(must(await upload(2)).currentVersion).toBe(3)
+})
+
+test.each([
+  ['text/markdown', 'notes.md'],
+  ['application/octet-stream', 'design.pen'],
+])('an upload of %s whose answer was lost is no colleague’s', async (type, name) => {
+  const { ask, artifact, picks } = await withProject()
+  const { id } = await artifact(name, type, 'one')
+  const { token: file } = must(await picks(name, 'mine'))!
+  const upload = () => ask('pipeline:upload-artifact-version', id, { file, replaces: 1 })
+  const arrives = globalThis.fetch
+  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    const answer = await arrives(...request)
+    if (String(request[0]).endsWith('/versions')) throw new TypeError('The connection broke.')
+    return answer
+  })
+  expect(await upload()).toMatchObject({ error: { code: 'network_error' } })
+  fetched.mockRestore()
+  expect(must(await upload()).currentVersion).toBe(2)
+  expect(must(await ask('pipeline:get-artifact-versions', id))).toHaveLength(2)
 })
 
 test('a download that fails leaves the file that was there', async () => {

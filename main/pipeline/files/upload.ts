@@ -1,12 +1,13 @@
 // Lets people put a file of their own in as the next version of an artifact.
 
 import { isUtf8 } from 'node:buffer'
+import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { pickedFiles } from '../../core/picked-files'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
-import { createArtifactVersion, getProject, uploadBlob } from '../../session'
+import { callOnce, getProject, path, uploadBlob } from '../../session'
 import type { Artifact } from '../../session/records'
 import type { ShellWindow } from '../../shell/types'
 import { reloadStage, stageWork } from '../stage-drivers'
@@ -32,17 +33,27 @@ export interface VersionUpload {
   replaces?: number | null
 }
 
-const picks = pickedFiles<{ path: string; name: string }>()
+type Content = { content: string } | { blobId: string }
+
+interface Pick {
+  path: string
+  name: string
+  /** What was sent of it and never answered. It may have arrived, and then the newest version is this one. */
+  sent?: { what: string; content: Content } | undefined
+}
+
+const picks = pickedFiles<Pick>()
 
 export async function pickFile(over: ShellWindow): Promise<Result<ArtifactUploadPick | null>> {
-  const [path] = await shell().dialogs.openFiles({ title: 'Upload a new version', button: 'Choose' }, over)
-  if (!path) return ok(null)
-  const file = await stat(path).catch(() => null)
+  const question = { title: 'Upload a new version', button: 'Choose' }
+  const [picked] = await shell().dialogs.openFiles(question, over)
+  if (!picked) return ok(null)
+  const file = await stat(picked).catch(() => null)
   if (!file?.isFile()) return fail('invalid_file', 'Pick a file.')
   if (!file.size) return fail('invalid_file', 'The file is empty.')
   if (file.size > MAX_UPLOAD) return fail('payload_too_large', 'Files up to 20 MB can be uploaded.')
-  const name = basename(path)
-  return ok({ token: picks.keep({ path, name }), name, sizeBytes: file.size })
+  const name = basename(picked)
+  return ok({ token: picks.keep({ path: picked, name }), name, sizeBytes: file.size })
 }
 
 export async function uploadVersion(id: string, input: VersionUpload): Promise<Result<Artifact>> {
@@ -66,27 +77,32 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
     return fail('busy', `Stage ${number} is working right now. Upload once it stops.`)
   }
 
-  // The service looks again when it stores the file. An older one doesn't.
-  const replaces = Number.isInteger(input.replaces) ? Number(input.replaces) : currentVersion
-  if (replaces !== currentVersion) {
-    const message = `Somebody saved v${currentVersion} of ${fileName} meanwhile. Look at it before you replace it.`
-    return fail('conflict', message, { currentVersion })
-  }
-
   let bytes: Buffer
   try {
     bytes = await readFile(pick.path)
   } catch (error) {
     return fail('invalid_file', `Couldn’t read ${pick.name}: ${(error as Error).message}`)
   }
-  const content = await stored(artifact.data, bytes)
+  const replaces = Number.isInteger(input.replaces) ? Number(input.replaces) : currentVersion
+  const what = `${id} ${replaces} ${createHash('sha256').update(bytes).digest('hex')}`
+  const sent = pick.sent?.what === what ? pick.sent : null
+  // The service looks again when it stores the file. An older one doesn't.
+  if (replaces !== currentVersion && !sent) {
+    const message = `Somebody saved v${currentVersion} of ${fileName} meanwhile. Look at it before you replace it.`
+    return fail('conflict', message, { currentVersion })
+  }
+
+  const content = sent ? ok(sent.content) : await stored(artifact.data, bytes)
   if (!content.ok) return content
   const note = String(input.note ?? '')
     .trim()
     .slice(0, MAX_NOTE)
   const version = { producedByRunId: null, note: note || 'Uploaded by hand', replaces, ...content.data }
-  const updated = await createArtifactVersion(id, version)
-  if (!updated.ok) return updated
+  const updated = await callOnce<Artifact>('POST', path`/artifacts/${id}/versions`, version)
+  if (!updated.ok) {
+    pick.sent = updated.error.code === 'network_error' ? { what, content: content.data } : undefined
+    return updated
+  }
   picks.drop(input.file)
   if (stage) await reloadStage(stage.kind, project.data.id)
   return updated
@@ -98,10 +114,7 @@ const isOf = (projectId: string, stage: number) => (work: { projectId: string; s
   work.projectId === projectId && work.stage === stage
 
 /** Short texts go with the version itself, everything else ahead of it. */
-async function stored(
-  { fileName, contentType }: Artifact,
-  bytes: Buffer,
-): Promise<Result<{ content: string } | { blobId: string }>> {
+async function stored({ fileName, contentType }: Artifact, bytes: Buffer): Promise<Result<Content>> {
   const isText = contentType.startsWith('text/') || contentType === 'image/svg+xml'
   if (isText && bytes.length <= MAX_INLINE && isUtf8(bytes)) return ok({ content: bytes.toString() })
   const blob = await uploadBlob(fileName, contentType, bytes)

@@ -5,6 +5,7 @@ import { TemplatesChannels } from '../../core/bridge/templates'
 import { fail, ok, type Result } from '../../core/result'
 import {
   call,
+  callOnce,
   idempotent,
   isMissingRoute,
   path,
@@ -55,13 +56,13 @@ async function list(): Promise<Result<PipelineTemplate[]>> {
 
 async function create(input: TemplateInput): Promise<Result<PipelineTemplate>> {
   const template = clean(input)
-  return template.ok ? received(call('POST', '/templates', template.data, idempotent())) : template
+  return template.ok ? received(callOnce('POST', '/templates', template.data)) : template
 }
 
 /** Refused when the template has a newer version than the one that was edited. */
 async function update(id: string, version: number, input: TemplateInput): Promise<Result<PipelineTemplate>> {
   const template = clean(input)
-  return template.ok ? received(call('PUT', at(id), template.data, seen(id, version))) : template
+  return template.ok ? received(callOnce('PUT', at(id), template.data, seen(id, version))) : template
 }
 
 async function received(pending: Promise<Result<PipelineTemplate>>): Promise<Result<PipelineTemplate>> {

@@ -36,8 +36,6 @@ export const createArtifactVersion = (
     /** Null: made by hand. */
     producedByRunId: string | null
     note?: string | null
-    /** The version that is to be replaced: with a newer one there, the answer is "conflict". */
-    replaces?: number
   } & Content,
   { ifMatch }: { ifMatch?: string | null } = {},
 ) =>

@@ -7,7 +7,7 @@ import type { Run } from '../records'
 import { must, strangeService, testServices } from '../testing'
 import { activeWorkspaceId, holdWorkspace, inWorkspace } from '../workspace/active'
 import { createArtifact, createArtifactVersion, getArtifactBytes, getArtifacts } from './artifacts'
-import { call, gateReads, path, send } from './client'
+import { call, callOnce, gateReads, path, send } from './client'
 import { createProject, getProject, listProjects } from './projects'
 import { appendRunLogs, getAllRunLogs, getRunLogs, getRunLogsWhere, listRuns, startRun } from './runs'
 import { getArtifactContentTagged, uploadBlob } from './transfers'
@@ -61,6 +61,29 @@ test('requests fail in words while the service is away, and succeed again once i
   await services.start()
   expect(must(await getProject(project.id)).name).toBe('Shop')
   expect(outcomes.at(-1)).toBe('answered')
+})
+
+test('what a person sends again because no answer came is there once, and twice when they mean it', async () => {
+  await testServices()
+  const { project } = await startedRun()
+  const made = { stageNumber: 1, fileName: 'SPEC.md', contentType: 'text/markdown' }
+  const { id } = must(await createArtifact(project.id, { ...made, producedByRunId: null, content: 'one' }))
+  const comments = path`/artifacts/${id}/comments`
+  const say = (text: string) => callOnce<{ id: string }>('POST', comments, { text })
+
+  const arrives = globalThis.fetch
+  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+    await arrives(...request)
+    throw new TypeError('The connection broke.')
+  })
+  onTestFinished(() => fetched.mockRestore())
+  expect(await say('Who reads it?')).toMatchObject({ error: { code: 'network_error' } })
+  must(await say('And when?'))
+  must(await say('Who reads it?'))
+  const texts = async () => must(await call<{ text: string }[]>('GET', comments)).map(({ text }) => text)
+  expect(await texts()).toEqual(['Who reads it?', 'And when?'])
+  must(await say('Who reads it?'))
+  expect(await texts()).toHaveLength(3)
 })
 
 test('nothing is sent without a session, and what the service says passes through', async () => {

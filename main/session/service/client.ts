@@ -1,7 +1,7 @@
 // The only road to the pipeline service. Nothing here throws, waits longer than the service does, or tries twice: each
 // request is sent once, and what became of it is the result.
 
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { config } from '../../core/config'
 import { redact, withoutSecrets } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
@@ -132,6 +132,29 @@ export async function readBody<T>(
 
 /** For requests that create something: a copy of the request creates nothing more. */
 export const idempotent = (): Headers => ({ 'idempotency-key': randomUUID() })
+
+/** The keys of what was sent and never answered: it may have arrived. */
+const unanswered = new Map<string, string>()
+
+/**
+ * For what a person sends, and sends again when no answer came: the same once more creates nothing more. It gets the
+ * answer that was lost.
+ */
+export async function callOnce<T>(
+  method: string,
+  path: string,
+  body: unknown,
+  headers?: Headers,
+): Promise<Result<T>> {
+  const request = fingerprint([activeUser(), activeWorkspaceId(), method, path, body, headers])
+  const key = unanswered.get(request) ?? randomUUID()
+  unanswered.set(request, key)
+  const answer = await call<T>(method, path, body, { 'idempotency-key': key, ...headers })
+  if (answer.ok || answer.error.code !== 'network_error') unanswered.delete(request)
+  return answer
+}
+
+const fingerprint = (parts: unknown[]) => createHash('sha256').update(JSON.stringify(parts)).digest('base64')
 
 interface Envelope {
   data?: unknown

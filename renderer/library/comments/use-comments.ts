@@ -4,7 +4,7 @@ import type { Failure, Result } from '../../../main/core/result'
 import type { NewComment } from '../../../main/pipeline/comments/input'
 import type { Comment } from '../../../main/pipeline/records'
 import type { Artifact } from '../../../main/session/records'
-import { ask, useCachedRequest } from '../../ui/data'
+import { ask, useCachedRequest, useConnectivity, useOnReturn, usePolling } from '../../ui/data'
 import { useStageAccess, useWorkspace } from '../../ui/session'
 import { changeRequestText, type Thread } from './threads'
 
@@ -24,6 +24,9 @@ export interface ChangeRequest {
 
 export type Comments = ReturnType<typeof useComments>
 
+/** Colleagues answer on other computers. */
+const POLL_MS = 20_000
+
 const NONE: Comment[] = []
 const bridge = () => window.plovin!.comments
 
@@ -35,6 +38,9 @@ export function useComments(artifact: CommentedArtifact | null) {
     'Couldn’t load the comments.',
   )
   useEffect(() => bridge().onChanged(changed => changed === id && reload()), [id, reload])
+  const { online } = useConnectivity()
+  useOnReturn(() => online && reload())
+  usePolling(reload, online && id !== undefined, POLL_MS)
 
   const { me } = useWorkspace()
   const { canRun } = useStageAccess()

@@ -77,6 +77,25 @@ describe('two people edit the same template', () => {
     expect(page.getByText(CONFLICT).elements()).toEqual([])
   })
 
+  test('and nobody is taken for somebody else, when only the answer was lost', async () => {
+    await open()
+    const { 'templates:update': update } = shelf.answers
+    answer({
+      'templates:update': (...args) => {
+        update!(...args)
+        return refused('Couldn’t reach the Pipeline API.', 'network_error')
+      },
+    })
+    await field('Description').fill('Mine')
+    await button('Save changes').click()
+    await expect.element(page.getByText('Couldn’t reach the Pipeline API.')).toBeVisible()
+    await connection(false)
+    await connection(true)
+    await expect.element(page.getByText(/^Saved\. New projects get these stages/)).toBeVisible()
+    await expect.element(button('Save changes')).toBeDisabled()
+    await expect.element(field('Description')).toHaveValue('Mine')
+  })
+
   test('only the version on show is published', async () => {
     await open()
     await entry(/^Client brand first/).click()

@@ -36,6 +36,11 @@ interface Work {
 const SAVED_DRAFT = 'Saved as a draft. Publish it to use it for new projects.'
 const SAVED = 'Saved. New projects get these stages; existing ones can resync from their Pipeline.'
 
+const savedNotice = ({ status }: PipelineTemplate): Notice => ({
+  tone: 'success',
+  text: status === 'draft' ? SAVED_DRAFT : SAVED,
+})
+
 const bridge = () => window.plovin!.templates
 
 export function useEditing(
@@ -59,18 +64,24 @@ export function useEditing(
   if (last !== picked) setPicked(last)
   const selectedId = own ? own.draft.id : last
   const base = stored(selectedId)
-  const dirty = own !== null && isDirty(own.draft, own.from)
+  const changed = own !== null && isDirty(own.draft, own.from)
+  const newer = base && own?.from && base.version > own.from.version
+  // Only the answer was lost: what is stored by now is what was typed here.
+  const arrived = changed && newer && !busy && !isDirty(own.draft, base)
+  const dirty = changed && !arrived
   // What has no changes gives way to a newer version.
   const work = dirty || own?.from?.version === base?.version ? own : null
   const untouched = useMemo(() => base && draftOf(base), [base])
   const draft = work?.draft ?? untouched
 
-  const overtaken = dirty && base && own.from && base.version > own.from.version
   const newest = base ? `${base.id}:${base.version}` : ''
-  if (overtaken && newest !== warnedOf && !reloading && !busy) {
+  if (changed && newer && newest !== warnedOf && !reloading && !busy) {
     setWarnedOf(newest)
-    setNotice(CONFLICT)
+    setNotice(arrived ? savedNotice(base) : CONFLICT)
   }
+  useEffect(() => {
+    if (arrived) setWork(null)
+  }, [arrived, setWork])
 
   // The changes go only once there is something in their place.
   useEffect(() => {
@@ -104,7 +115,7 @@ export function useEditing(
     // What was typed meanwhile isn't stored yet.
     const more = work && work.draft !== sent
     setWork(more ? { draft: { ...work.draft, id: template.id }, from: template } : null)
-    say({ tone: 'success', text: template.status === 'draft' ? SAVED_DRAFT : SAVED })
+    say(savedNotice(template))
   })
 
   async function save(): Promise<PipelineTemplate | null> {

@@ -3,7 +3,7 @@ import { useMemo, useState } from 'react'
 import type { Result } from '../../../../main/core/result'
 import type { PipelineTemplate } from '../../../../main/session/records'
 import { BUILT_IN_STANDARD } from '../../../projects/template-model'
-import { useApi, useStable } from '../../../ui/data'
+import { useApi, useOnReturn, useStable } from '../../../ui/data'
 
 interface Shelf {
   /** Whether the service stores templates at all. */
@@ -33,6 +33,7 @@ export function withSaved(templates: readonly PipelineTemplate[], saved: Pipelin
 
 export function useTemplates() {
   const { data, reload, ...rest } = useApi('templates.shelf', loadTemplates)
+  useOnReturn(reload)
   /** Holds until the service has answered anew. */
   const [changed, setChanged] = useState<{ since: Shelf | null; templates: PipelineTemplate[] } | null>(null)
   const own = changed && changed.since === data ? changed.templates : null
