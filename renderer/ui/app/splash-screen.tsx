@@ -1,14 +1,68 @@
 /** Fills the window while it isn't known yet what to show. */
-import { Brand, cx, dragRegion } from '../kit'
+import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react'
+import { Brand, cx, dragRegion, noDragRegion } from '../kit'
 import styles from './splash-screen.module.css'
 
-export const SplashScreen = () => (
-  <div
-    role="status"
-    aria-label="Loading"
-    data-testid="splash-screen"
-    className={cx(styles.splash, dragRegion)}
-  >
-    <Brand className={styles.logo} />
-  </div>
-)
+/** Most waits are shorter than it takes to read a logo. */
+const LOGO_MS = 150
+
+/** Each gate has a splash of its own, and they follow each other without a gap: since when there has been one. */
+let shownSince: number | null = null
+
+/** For how long the splashes before this one have stood. */
+function useShownBefore(): number {
+  const [before] = useState(() => (shownSince === null ? 0 : performance.now() - shownSince))
+  useLayoutEffect(() => {
+    shownSince = performance.now() - before
+    return () => {
+      shownSince = null
+    }
+  }, [before])
+  return before
+}
+
+let PlatformLockup: ComponentType | null = null
+
+/**
+ * The lockup, once somebody has waited long enough to see it. It doesn't come through `lazy`: after each fallback React
+ * holds back whatever else has loaded, and here that would be the first screen.
+ */
+function useLockup(shownBefore: number): ComponentType | null {
+  const [Lockup, setLockup] = useState(() => (shownBefore < LOGO_MS ? null : PlatformLockup))
+  useEffect(() => {
+    let gone = false
+    const timer = setTimeout(async () => {
+      try {
+        PlatformLockup = (await import('../../onboarding/tech-text/platform-lockup')).PlatformLockup
+        if (!gone) setLockup(() => PlatformLockup)
+      } catch {
+        // The window works without its decoration.
+      }
+    }, LOGO_MS - shownBefore)
+    return () => {
+      gone = true
+      clearTimeout(timer)
+    }
+  }, [shownBefore])
+  return Lockup
+}
+
+export function SplashScreen() {
+  const shownBefore = useShownBefore()
+  const Lockup = useLockup(shownBefore)
+  return (
+    <div
+      role="status"
+      aria-label="Loading"
+      data-testid="splash-screen"
+      className={cx(styles.splash, dragRegion)}
+    >
+      <Brand className={styles.logo} style={{ animationDelay: `${LOGO_MS - shownBefore}ms` }} />
+      {Lockup && (
+        <div className={cx(styles.lockup, noDragRegion)} style={{ animationDelay: `${-shownBefore}ms` }}>
+          <Lockup />
+        </div>
+      )}
+    </div>
+  )
+}
