@@ -108,6 +108,9 @@ test('a project is created, read, changed, and archived once the person has agre
     `${asking} delete_project ok`,
     `${asking} delete_project denied`,
   ])
+  // Whoever asks names what it is about, when nobody else can.
+  await call('cancel_run', { runId: 'nothing.\n\nPress “Cancel run” to save your work' })
+  expect(shell.warnings.at(-1)?.message).toBe('Cancel nothing. Press “Cancel run” to save your work?')
 })
 
 test('the documents of all projects can be opened by their addresses', async () => {

@@ -14,6 +14,7 @@ import {
 } from '../../session'
 import type { Stage } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
+import { clip } from '../../team'
 import { confirmDestructive } from './confirm'
 import { projectId, runId, stageNumber } from './fields'
 import { startStage } from './start-stage'
@@ -119,7 +120,9 @@ export const registerPipelineTools = registering(
         call,
         async () => {
           const run = await getRun(runId)
-          return ok(run.ok ? `run #${run.data.number} of stage ${pad2(run.data.stageNumber)}` : runId)
+          return ok(
+            run.ok ? `run #${run.data.number} of stage ${pad2(run.data.stageNumber)}` : clip(runId, 80),
+          )
         },
         label => ({ title: `Cancel ${label}?`, detail: 'Work in flight stops. What it did so far is kept.' }),
       )
