@@ -3,8 +3,11 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { DEFAULT_MCP_PREFS } from '../../core/bridge/mcp-server'
 import type { Env } from '../../core/platform'
 import { run, which } from '../../core/process'
+import { settingsFile } from '../../core/settings-file'
+import type { McpServerPrefs } from '../../mcp-support/records'
 
 const STATUS_MS = 15_000
 
@@ -26,8 +29,15 @@ export async function configuredModel(env: Env): Promise<string | null> {
   return /^\s*model\s*=\s*"([^"]*)"/m.exec(top)?.[1] || null
 }
 
-/** As the user has connected it: under the name that the settings page gives it, or by its own program. */
-const OWN_SERVER = /^mcp_servers\."?plovin-sdlc\b|\bmcp-bridge\.mjs\b/
+/** As the user has connected it: under the name that the settings page gives it, by its own program, or where it listens. */
+function isOwnServer(table: string): boolean {
+  const { port = DEFAULT_MCP_PREFS.port } = settingsFile<McpServerPrefs>('mcp-server.json').read()
+  const [, address] = /^\s*url\s*=\s*["'](.+?)["']/m.exec(table) ?? []
+  return (
+    /^mcp_servers\."?plovin-sdlc\b|\bmcp-bridge\b/.test(table) ||
+    [`http://127.0.0.1:${port}/mcp`, `http://localhost:${port}/mcp`].includes(address ?? '')
+  )
+}
 
 /**
  * The user's Codex may drive the application from outside. An agent that the application itself has started must not: it would
@@ -37,6 +47,6 @@ export async function withoutOwnServer(env: Env): Promise<string[]> {
   const [, ...tables] = await configuration(env)
   return tables.flatMap(table => {
     const [, name] = /^mcp_servers\."?([\w-]+)"?\]/.exec(table) ?? []
-    return name && OWN_SERVER.test(table) ? ['--config', `mcp_servers.${name}.enabled=false`] : []
+    return name && isOwnServer(table) ? ['--config', `mcp_servers.${name}.enabled=false`] : []
   })
 }

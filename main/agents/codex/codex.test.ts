@@ -57,9 +57,15 @@ url = "http://127.0.0.1:3845/mcp"
 args = ["/opt/plovin/bridge-tool/mcp-bridge.mjs"]
 [mcp_servers.shop.env]
 HOME = "/mcp-bridge.mjs"
+[mcp_servers.installed]
+args = ["mcp-bridge"]
+[mcp_servers.work]
+url = "http://localhost:47821/mcp"
 `)
   expect(await withoutOwnServer(agents.env)).toEqual([
     ...['--config', 'mcp_servers.plovin-sdlc.enabled=false'],
     ...['--config', 'mcp_servers.shop.enabled=false'],
+    ...['--config', 'mcp_servers.installed.enabled=false'],
+    ...['--config', 'mcp_servers.work.enabled=false'],
   ])
 })
