@@ -44,6 +44,8 @@ export interface DiagnosticsQuery {
   level?: string
   kind?: string
   search?: string
+  /** What of a text may be searched, when whoever asks doesn't see all of it. */
+  searchable?: (text: string) => string
   /** `nextCursor` of the page before: pages go back in time. */
   cursor?: string
   limit?: number
@@ -175,11 +177,13 @@ function page(entries: Entry[], query: DiagnosticsQuery): DiagnosticsPage {
   const since = Date.parse(query.since ?? '')
   const rank = LEVEL_RANK[query.level ?? ''] ?? 0
   const search = query.search?.trim().toLowerCase()
+  const { searchable = text => text } = query
+  const has = (text = '') => !search || text.toLowerCase().includes(search)
   const matching = entries.filter(({ event }) => {
     if (Date.parse(event.ts) < since || (query.kind && event.kind !== query.kind)) return false
     if ((LEVEL_RANK[event.level] ?? 0) < rank) return false
     const texts = [event.message, event.url, event.bin, event.args?.join(' ')]
-    return !search || texts.some(text => text?.toLowerCase().includes(search))
+    return !search || texts.some(text => has(text) && has(searchable(text ?? '')))
   })
   const cursor = /^\d+$/.test(query.cursor ?? '') ? Number(query.cursor) : Number.POSITIVE_INFINITY
   const before = matching.filter(entry => entry.seq < cursor)

@@ -15,7 +15,16 @@ export { endLeftovers, OWN_MARKS } from './leftovers'
 export { ownSecrets, takeOwnSecrets } from './own-secrets'
 export { delimiter, fallbackBinDirs, joinPath, pathDirs, pathKeys, pathValue, withPath } from './path'
 export { isAlive, listProcesses, type RunningProcess, stopProcesses } from './processes'
-export { exact, MIN_SECRET_LENGTH, masker, redact, redactBytes, remember, withoutSecrets } from './redact'
+export {
+  exact,
+  MIN_SECRET_LENGTH,
+  masker,
+  redact,
+  redactBytes,
+  redactLines,
+  remember,
+  withoutSecrets,
+} from './redact'
 export { type ChildRunResult, type RunOptions, run } from './run'
 export { getShellEnv, invalidateShellEnv } from './shell-env'
 export { shellQuoted } from './shell-quoted'

@@ -19,15 +19,20 @@ export function remember(name: string, value: string): void {
   }
 }
 
-/** A key of several lines also turns up with other line ends, and escaped in the JSON that agents print. */
+/** A key of several lines also turns up with other line ends, in patches, and escaped in the JSON that agents print. */
 function writtenForms(value: string): Set<string> {
   const bare = value.replace(/^[\r\n]+/, '').replace(/[\r\n]+$/, '')
   const unix = bare.replace(/\r\n?/g, '\n')
-  const forms = [bare, unix, unix.replaceAll('\n', '\r\n')]
+  const inPatches = ['+', '-', ' '].map(sign => unix.replaceAll('\n', `\n${sign}`))
+  const forms = [bare, unix, unix.replaceAll('\n', '\r\n'), ...inPatches]
   return new Set([...forms, ...forms.map(form => JSON.stringify(form).slice(1, -1))])
 }
 
 export const redact = (text: string): string => replaced(text, secretsIn(text), markOf)
+
+/** For a text whose lines are counted: each line of a value gets the mark. */
+export const redactLines = (text: string): string =>
+  replaced(text, secretsIn(text), value => value.replace(/[^\r\n]+/g, markOf(value)))
 
 function replaced(
   text: string,

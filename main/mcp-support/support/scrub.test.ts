@@ -33,10 +33,13 @@ describe('credentials by their shape', () => {
     ],
     ['-----BEGIN CERTIFICATE-----\nMIIEvQIBADAN', '-----BEGIN CERTIFICATE-----\nMIIEvQIBADAN'],
     ['postgres://ines:s3cret@db.local:5432/x', 'postgres://[redacted]@db.local:5432/x'],
+    ['redis://:s3cret@cache:6379', 'redis://[redacted]@cache:6379'],
     ['https://example.com:8080/a@b', 'https://example.com:8080/a@b'],
     [`x-${JWT} y`, 'x-[redacted jwt] y'],
     [`${JWT},${JWT}`, '[redacted jwt],[redacted jwt]'],
     ['authorization: bearer \t abcdefgh.12345678==', 'authorization: bearer [redacted]'],
+    ['> Authorization: Basic aW5lczpzM2NyZXQ=', '> Authorization: Basic [redacted]'],
+    ['{"authorization":"Basic aW5lczpzM2NyZXQ="}', '{"authorization":"Basic [redacted]"}'],
     ['bearer of bad news', 'bearer of bad news'],
     [
       `ghp_${'a1'.repeat(10)} github_pat_${'a_'.repeat(10)}`,

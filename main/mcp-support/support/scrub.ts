@@ -39,6 +39,12 @@ export function scrub(text: string): string {
   return SHAPES.reduce((clean, hide) => hide(clean), redact(hideKnown(text)))
 }
 
+/**
+ * What a search may go by. If it went by what is hidden as well, whether something is found would tell a secret, one character
+ * after the other.
+ */
+export const searchable = (text: string): string => scrub(text).replace(/\[redacted[^\]]*\]/g, '\0')
+
 export const scrubContent = (content: readonly SupportBlock[]): SupportBlock[] =>
   content.map(block => (block.type === 'text' ? { ...block, text: scrub(block.text) } : block))
 
@@ -76,9 +82,13 @@ const by =
 const SHAPES: readonly ((text: string) => string)[] = [
   hideKeyBlocks,
   // Bounded, and read backwards from "://": else a long run of such characters would be read once for each of them.
-  by(/(?<=\b[a-z][a-z0-9+.-]{0,31}:\/\/)[^\s:@/?#"'`]{1,256}:[^\s@/?#"'`]{1,1024}@/gi, '[redacted]@'),
+  by(/(?<=\b[a-z][a-z0-9+.-]{0,31}:\/\/)[^\s:@/?#"'`]{0,256}:[^\s@/?#"'`]{1,1024}@/gi, '[redacted]@'),
   hideWebTokens,
   by(/\b(bearer)[ \t]+[a-z0-9._~+/-]{16,}=*/gi, '$1 [redacted]'),
+  by(
+    /\b(authorization(?:\\*["'])?[ \t]*[:=][ \t]*(?:\\*["'])?basic)[ \t]+[a-z0-9+/]{6,}=*/gi,
+    '$1 [redacted]',
+  ),
   by(/\b(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,})/g, '[redacted github token]'),
   by(/\b(?:[sr]k_(?:live|test)_[A-Za-z0-9]{10,}|whsec_[A-Za-z0-9]{16,})/g, '[redacted api key]'),
   text => text.replace(/\bsk-[\w-]{20,}/g, key => (/\d/.test(key) ? '[redacted api key]' : key)),

@@ -3,6 +3,7 @@
 import { appendFileSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { remember } from '../../../core/process'
 import { cleanRelative } from './confine'
 import { blockedReason } from './never-shared'
 import { fileHasPrivateKey } from './private-key'
@@ -289,4 +290,40 @@ test('a search says what it left out', async () => {
   )
   expect(await shop.ask('search', { query: '--FLAG', ignoreCase: true })).toContain('b.txt:5: --flag')
   expect(await shop.ask('search', { query: 'nowhere to be found' })).toMatch(/^0 hits for /)
+})
+
+test('whether a search finds anything tells nothing of what is hidden', async () => {
+  const shop = sharedProject()
+  shop.write('keys.txt', `key sk_live_${'a1'.repeat(8)}\nno key\n`)
+  shop.write('notes.txt', keyWith('PartOfTheKey'))
+  const found = async (query: string, args = {}) =>
+    (await shop.ask('search', { query, ...args })).replace(`“${query}”`, '')
+  const guesses = [
+    ['sk_live_a1', 'sk_live_b1', {}],
+    ['SK_LIVE_a1', 'SK_LIVE_b1', { ignoreCase: true }],
+    ['sk_live_a|^key', 'sk_live_b|^key', { regex: true }],
+    ['sk_live_a|no', 'sk_live_b|no', { regex: true, maxResults: 1 }],
+    ['PartOfTheKey', 'PartOfNoKey', {}],
+  ] as const
+  for (const [right, wrong, args] of guesses) expect(await found(right, args)).toBe(await found(wrong, args))
+  expect(await found('key')).toContain('keys.txt:1: key [redacted api key]\nkeys.txt:2: no key')
+})
+
+test('a secret of several lines is hidden between line numbers and in patches as well', async () => {
+  const shop = sharedProject()
+  const settings = 'host: db.example\nword: harbour light\nuser: ines'
+  remember('DB_SETTINGS', settings)
+  shop.write('README.md', `A shop\n${settings}\nThe end\n`)
+  const mark = '[redacted DB_SETTINGS]'
+  expect(await shop.ask('read_file', { path: 'README.md' })).toContain(
+    `1│ A shop\n2│ ${mark}\n3│ ${mark}\n4│ ${mark}\n5│ The end`,
+  )
+  expect(await shop.ask('git_diff')).toContain(` A shop\n+${mark}\n+The end`)
+})
+
+test('only the folder that the user has allowed is read', async () => {
+  const shop = sharedProject()
+  shop.repositories.findCheckout = async () => ({ path: shop.path, display: '~/Private' })
+  expect(await shop.ask('read_file', { path: 'README.md' })).toMatch(/^permission_off: .+ another folder now/)
+  expect(await shop.json('roots')).toMatchObject({ projects: [{ root: '~/Plovin/shop', checkout: false }] })
 })

@@ -1,6 +1,7 @@
 // Reads lines of a text file of a checkout.
 
 import type { FileHandle } from 'node:fs/promises'
+import { redactLines } from '../../../core/process'
 import {
   type SupportArgs,
   type SupportCall,
@@ -54,7 +55,8 @@ async function readText(place: ConfinedPath): Promise<{ text: string; bytes: num
     const text = decode(content)
     if (text === null) throw refuse('binary_file', 'isn’t UTF-8 text.')
     if (hasPrivateKey(text)) throw refuse('blocked_path', 'holds a private key: it is never shared.')
-    return { text, bytes: content.length }
+    // A secret of several lines is known only as a whole, and not between the numbers.
+    return { text: redactLines(text), bytes: content.length }
   } finally {
     await file.close().catch(() => {})
   }

@@ -25,7 +25,7 @@ export async function rootOf(args: SupportArgs, call: SupportCall): Promise<Chec
 
 export async function resolveRoot(
   projectId: string,
-  { isProjectAllowed }: Pick<SupportCall, 'isProjectAllowed'>,
+  { isProjectAllowed, allowedProjects }: Pick<SupportCall, 'isProjectAllowed' | 'allowedProjects'>,
 ): Promise<CheckoutRoot> {
   if (!isProjectAllowed(projectId))
     throw new SupportToolError(
@@ -34,6 +34,12 @@ export async function resolveRoot(
     )
   const checkout = await checkoutOf(projectId)
   if (!checkout) throw new SupportToolError('not_found', 'This project has no checkout on this computer.')
+  const allowed = allowedProjects().find(project => project.projectId === projectId)
+  if (allowed?.root !== checkout.display)
+    throw new SupportToolError(
+      'permission_off',
+      'The project is in another folder now than the one that the person allowed. Ask them to allow it again in Settings › Support.',
+    )
   const root = await realpath(checkout.path).catch(() => {
     throw new SupportToolError('not_found', 'The project’s checkout folder isn’t there any more.')
   })

@@ -1,12 +1,13 @@
 // Searches the text files of a checkout. What git finds counts only once the file may be shown.
 
+import { searchable } from '../scrub'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
 import { argBool, argInt, argString, bad, checkAborted } from '../tools/arguments'
 import { cut, textBlocks } from '../tools/results'
 import { confine, pathspecs } from './confine'
 import { blockedReason } from './never-shared'
-import { fileHasPrivateKey } from './private-key'
-import { failed, type GitResult, gitRo, type ReadGit, whyFailed } from './read-git'
+import { fileHasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
+import { entriesOf, failed, type GitResult, gitRo, type ReadGit, whyFailed } from './read-git'
 import { rootOf } from './root'
 
 const MAX_RESULTS = 300
@@ -30,32 +31,37 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
   const scope = path ? (await confine(root, path)).rel : ''
 
   const git = await gitRo(root, call.signal)
-  const result = await grep(git, maxResults, [
-    ...(ignoreCase ? ['-i'] : []),
-    ...[regex ? '-E' : '-F', '-e', query, '--', ...pathspecs(scope)],
-  ])
+  const keyFiles = await filesWithKeys(git, scope)
+  const asked = [...(ignoreCase ? ['-i'] : []), regex ? '-E' : '-F', '-e', query]
+  const result = await git('grep', '-n', ...OPTIONS, ...asked, '--', ...pathspecs(scope))
   if (result.code > 1) throw searchFailed(result)
+  const mayTell = (line: string) => {
+    const shown = searchable(line)
+    if (shown === line) return true
+    // What an expression has found there, nobody can tell without looking at the secret.
+    if (regex) return false
+    return ignoreCase ? shown.toLowerCase().includes(query.toLowerCase()) : shown.includes(query)
+  }
 
   const mayShow = new Map<string, boolean>()
   const hits: Hit[] = []
   let isCut = result.truncated
   for (const hit of parseGrep(result.stdout)) {
     checkAborted(call.signal)
-    const known = mayShow.get(hit.path) ?? (await isShared(root, hit.path))
+    const known = mayShow.get(hit.path) ?? (!keyFiles.has(hit.path) && (await isShared(root, hit.path)))
     mayShow.set(hit.path, known)
-    if (!known) continue
+    if (!known || !mayTell(hit.text)) continue
     if (hits.length === maxResults) {
       isCut = true
       break
     }
     hits.push(hit)
   }
-  const withheld = [...mayShow.values()].filter(shown => !shown).length
   const head = [
     `${hits.length} ${hits.length === 1 ? 'hit' : 'hits'} for ${regex ? 'regex' : 'text'} “${query}”`,
     scope && ` in ${scope}`,
     isCut && ' (more not shown: narrow the query or path)',
-    withheld > 0 && ` · ${withheld} file(s) withheld (blocked or holding a private key)`,
+    keyFiles.size > 0 && ` · ${keyFiles.size} file(s) withheld (blocked or holding a private key)`,
   ]
   const lines = hits.map(
     ({ path: file, line, text }) => `${file}:${line}: ${cut(text, HIT_CHARS, () => '…')}`,
@@ -63,16 +69,18 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
   return textBlocks([head.filter(Boolean).join(''), ...lines].join('\n'), 'narrow the query or the path')
 }
 
+/** Without a limit for each file: hits that aren't shown would take the place of others, and so tell of themselves. */
 const OPTIONS = [
-  ...['-n', '-I', '-z', '--no-color', '--no-textconv', '--untracked', '--full-name'],
+  ...['-I', '-z', '--no-color', '--no-textconv', '--untracked', '--full-name'],
   ...['--no-column', '--no-recurse-submodules'],
 ]
 
-async function grep(git: ReadGit, maxResults: number, query: string[]): Promise<GitResult> {
-  const result = await git('grep', ...OPTIONS, '--max-count', `${maxResults}`, ...query)
-  // Git before 2.38 has no such limit.
-  const isUnknown = result.code === 129 && result.stderr.includes('max-count')
-  return isUnknown ? git('grep', ...OPTIONS, ...query) : result
+/** All there are, whatever is searched for: a number that goes by the query would tell what stands in them. */
+async function filesWithKeys(git: ReadGit, scope: string): Promise<Set<string>> {
+  const pattern = ['-E', '-e', PRIVATE_KEY_PATTERN]
+  const result = await git('grep', '-l', ...OPTIONS, ...pattern, '--', ...pathspecs(scope))
+  if (result.code > 1) throw failed('grep', result)
+  return new Set(entriesOf(result.stdout))
 }
 
 const ABOUT_PATTERN = /-e option|regex|regular expression|unmatched|not balanced|invalid/i

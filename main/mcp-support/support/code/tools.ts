@@ -66,7 +66,7 @@ const TOOLS: CodeTool[] = [
   },
   {
     name: 'code_search',
-    description: `Searches the checkout's text files (tracked and untracked, not git-ignored ones) with git grep: each hit's path, line number and line (cut at 400 characters). query is a fixed string, or an extended regular expression with regex: true; ignoreCase optional; path narrows to a folder or file. At most maxResults hits (default 100, up to 300). Hits in blocked files or in files holding a private key are left out (counted in "withheld"). ${BLOCKED_NOTE}`,
+    description: `Searches the checkout's text files (tracked and untracked, not git-ignored ones) with git grep: each hit's path, line number and line (cut at 400 characters). query is a fixed string, or an extended regular expression with regex: true; ignoreCase optional; path narrows to a folder or file. At most maxResults hits (default 100, up to 300). Hits in blocked files or in files holding a private key are left out (counted in "withheld"); of a line with a secret, only a fixed string finds what is shown. ${BLOCKED_NOTE}`,
     inputSchema: schema(
       {
         projectId,
@@ -133,7 +133,7 @@ async function listRoots(_: SupportArgs, { signal, allowedProjects }: SupportCal
   for (const { projectId, name, root } of allowedProjects()) {
     checkAborted(signal)
     const checkout = await checkoutOf(projectId)
-    projects.push({ projectId, name, root: checkout?.display ?? root, checkout: checkout !== null })
+    projects.push({ projectId, name, root, checkout: checkout?.display === root })
   }
   return jsonBlocks({ projects, note: BLOCKED_NOTE })
 }

@@ -3,6 +3,7 @@
 import { type DiagnosticsPage, readEntries } from '../../../core/diagnostics'
 import { liveChildren } from '../../../core/process'
 import { shell } from '../../../core/shell'
+import { searchable } from '../scrub'
 import type { SupportArgs, SupportTool, TextBlock } from '../tool'
 import { appInfo, megabytes } from './app-info'
 import { argEnum, argInt, argString, bad } from './arguments'
@@ -83,6 +84,7 @@ export function logsTail(args: SupportArgs): TextBlock[] {
     level: argEnum(args, 'level', LEVELS),
     kind: argEnum(args, 'kind', KINDS),
     search: argString(args, 'search', { max: 200 }),
+    searchable,
   }
   const asked = argInt(args, 'limit', { min: 1, max: MOST_EVENTS, def: 100 })
   for (let limit = asked; ; limit = Math.max(Math.floor(limit / 2), 1)) {

@@ -126,6 +126,13 @@ test('the log comes in pages that fit', async () => {
   expect(newest.events.at(-1).message).toMatch(/^299 /)
   const before = await page({ limit: 10, level: 'warn', cursor: newest.head.nextCursor })
   expect(before.events.map(event => Number.parseInt(event.message, 10)).at(-1)).toBe(199)
+  // Else a search would spell out what the answer hides.
+  record({ level: 'info', kind: 'cli', message: `Paid with sk_live_${'a1'.repeat(8)}` })
+  for (const [search, total] of [
+    ['paid WITH', 1],
+    ['sk_live_a1', 0],
+  ] as const)
+    expect((await page({ search })).head).toMatchObject({ total })
   expect(await ask('logs_tail', { since: 'yesterday' })).toBe('invalid_args: since must be an ISO time.')
   expect(await ask('logs_tail', { cursor: '1a' })).toBe('invalid_args: cursor has an unexpected format.')
 })
