@@ -85,8 +85,13 @@ function newComputer(): string {
 
 export const PASSWORD = 'correct horse battery'
 
-/** Whoever names a workspace creates it. */
 export async function signIn(page: Page, email: string, workspace?: string): Promise<void> {
+  await signInToWelcome(page, email, workspace)
+  await skipWelcome(page)
+}
+
+/** Whoever names a workspace creates it. */
+export async function signInToWelcome(page: Page, email: string, workspace?: string): Promise<void> {
   await page.getByLabel('Email').fill(email)
   await page.getByLabel('Password', { exact: true }).fill(PASSWORD)
   await page.keyboard.press('Enter')
@@ -94,7 +99,6 @@ export async function signIn(page: Page, email: string, workspace?: string): Pro
     await page.getByLabel('Workspace name').fill(workspace)
     await page.keyboard.press('Enter')
   }
-  await skipWelcome(page)
 }
 
 /** It is there only for who signs in here for the first time. */

@@ -56,11 +56,15 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
       ? selected !== null && !pipeline.loading && !used.some(other => sameRepository(other, selected.name))
       : repository.available && Boolean(premise.trim()))
 
-  function once(repository: string, create: () => Promise<Result<Project>>) {
-    const again = isTried(repository)
-    const current = again ? attempt! : { repository, before: (projects.data ?? []).map(({ id }) => id) }
-    setAttempt(current)
-    return madeOnce(current, again, create)
+  async function once(repository: string, create: () => Promise<Result<Project>>): Promise<Result<Project>> {
+    if (attempt && isTried(repository)) return madeOnce(attempt, true, create)
+    const before = projects.data
+      ? { ok: true as const, data: projects.data }
+      : await ask(() => window.plovin!.pipeline.listProjects(), NO_ANSWER)
+    if (!before.ok) return before
+    const first = { repository, before: before.data.map(({ id }) => id) }
+    setAttempt(first)
+    return madeOnce(first, false, create)
   }
 
   /** Gives what went wrong, if anything did. */

@@ -10,7 +10,7 @@ import { ErrorBanner, Note, OptionCard, WizardFooter, WizardStep } from '../fram
 import { CUSTOM, LEAN } from './presets'
 import { StageGrid } from './stage-grid'
 import styles from './template.module.css'
-import { useTemplateChoice } from './template-choice'
+import { useTemplateStep } from './template-step'
 import { isStandard, NOT_LOADED, templateSummary } from './wizard-templates'
 
 export interface StepTemplateProps {
@@ -24,7 +24,7 @@ export interface StepTemplateProps {
 
 export function StepTemplate({ templateId, permissions, role, onNext, onBack, onSkip }: StepTemplateProps) {
   const canManage = permissions?.canManageTemplates ?? role !== 'reviewer'
-  const step = useTemplateChoice(templateId, canManage, onNext)
+  const step = useTemplateStep(templateId, canManage, onNext)
   const { published, supported, loading, error, reload } = step.templates
   const { choice, choose, stages, pick, pause, asDefault } = step
   return (

@@ -21,7 +21,7 @@ export type TemplateChoice = { kind: 'template'; id: string } | { kind: Preset }
 const NO_ANSWER = 'Something went wrong talking to the app.'
 const NONE: TemplateStage[] = []
 
-export function useTemplateChoice(
+export function useTemplateStep(
   templateId: string | null,
   canManage: boolean,
   onNext: (templateId: string | null) => void,
