@@ -1,20 +1,19 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Project } from '../../../main/session/records'
 import { BUILT_IN_STANDARD } from '../../projects/template-model'
+import { githubOf, reposOf, SERVER, SIGNED_OUT } from '../../settings/testing'
 import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, resetBridge } from '../../testing/fake-bridge'
-import { card, me, SIGNED_IN } from '../../testing/people'
+import { answer, callsOf } from '../../testing/fake-bridge'
+import { card, me } from '../../testing/people'
+import { ok, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
+import { openWelcome } from '../testing'
 import { titleCase } from './first-project'
 
-const ok = <T,>(data: T) => ({ ok: true, data }) as const
-const fail = (message: string, code = 'internal_error') => ({ ok: false, error: { code, message } }) as const
-const github = { connected: true, valid: true, login: 'ines', orgs: ['halden'] }
-const cloneFolder = { path: '/home/ines/Code', display: '~/Code', freeBytes: null }
 const repository = (name: string) => ({
   ...{ id: `id of ${name}`, name, url: `https://github.com/${name}`, defaultBranch: 'develop' },
   ...{ private: true, description: null, language: 'TypeScript', lastPushedAt: null },
@@ -25,28 +24,19 @@ const project = (name: string, branch = 'main') =>
     stages: [{ number: 1, kind: 'premise' }],
   }) as Project
 
-beforeEach(() => {
-  localStorage.clear()
-  resetBridge({
-    'auth:bootstrap': () => SIGNED_IN,
-    'workspace:resolve': () => ok({ status: 'ready', me: me() }),
+const github = githubOf({ login: 'ines', orgs: ['halden'] })
+const open = (answers: Parameters<typeof openWelcome>[1] = {}) =>
+  openWelcome('project', {
     'pipeline:list-projects': () => ok([card('Tidewatch')]),
-    'onboarding:get': () => ({
-      ...{ step: 'project', steps: { template: 'done' }, templateId: null },
-      ...{ startedAt: '2026-03-01T10:00:00.000Z', finishedAt: null },
-    }),
-    'onboarding:save': (_, state) => state as never,
-    'onboarding:device': () => ({ model: 'Workbook 14', os: 'Debian 13' }),
-    'repos:status': () =>
-      ok({ github, defaults: { provider: 'github', owner: 'halden' }, cloneFolder }) as never,
+    'repos:status': () => ok(reposOf({ github })),
     'repos:check-name': () => ok({ available: true, reason: null }),
     'templates:list': () => ok([BUILT_IN_STANDARD]),
     'mcp:list-repositories': () => ok(['Halden/Tidewatch', 'halden/field-ops.app'].map(repository)),
     'pipeline:repository-pipeline-file': () => ok({ status: 'none' }),
     'pipeline:create-project': ({ name }) => ok(project(name)),
     'pipeline:update-project': (_, { branch }) => ok(project('Field Ops App', branch)),
+    ...answers,
   })
-})
 afterEach(async () => {
   localStorage.clear()
   await router.navigate('/')
@@ -66,14 +56,13 @@ test.each([
 ])('%s is called %s', (name, title) => expect(titleCase(name)).toBe(title))
 
 test('an imported repository begins its first stage on its own branch, which can take two tries', async () => {
-  answer({ 'pipeline:update-project': () => fail('Not now.') })
-  await render(<App />)
+  await open({ 'pipeline:update-project': () => refused('Not now.') })
   await expect.element(button(/^Halden\/Tidewatch.*Already a project/)).toBeDisabled()
   await expect.element(finish).toBeDisabled()
   await button(/^halden\/field-ops\.app/).click()
   await expect.element(field('Project name')).toHaveValue('Field Ops App')
-  await expect.element(page.getByText(/^Clones into ~\/Code\/field-ops\.app on this device/)).toBeVisible()
-  await expect.element(page.getByText('From step 2')).toBeVisible()
+  await expect.element(page.getByText(/^Clones into ~\/Plovin\/field-ops\.app on this device/)).toBeVisible()
+  await expect.element(page.getByText('Workspace default')).toBeVisible()
   await expectAccessible()
   await finish.click()
   await expect.element(page.getByText(/couldn’t be set to develop: Not now\.$/)).toBeVisible()
@@ -93,17 +82,16 @@ test('an imported repository begins its first stage on its own branch, which can
 
 test('a project whose answer was lost is not made twice, nor is its repository', async () => {
   let isThere = false
-  answer({
+  await open({
     'repos:create-repository': ({ owner, name }) =>
       ok({ fullName: `${owner}/${name}`, htmlUrl: '', defaultBranch: 'main' }) as never,
     'pipeline:create-project': () => {
       isThere = true
-      return fail('The connection broke.')
+      return refused('The connection broke.')
     },
-    'pipeline:list-projects': () => (isThere ? fail('Offline.') : ok([card('Tidewatch')])),
-    'pipeline:get-project': id => (id === 'prj_menus' ? ok(project('Menus')) : fail('Which?')),
+    'pipeline:list-projects': () => (isThere ? refused('Offline.') : ok([card('Tidewatch')])),
+    'pipeline:get-project': id => (id === 'prj_menus' ? ok(project('Menus')) : refused('Which?')),
   })
-  await render(<App />)
   await page.getByRole('radio', { name: 'Create a new project' }).click()
   await field('Project name').fill('Menus')
   await field('Premise').fill('Guests read the menu.')
@@ -116,9 +104,11 @@ test('a project whose answer was lost is not made twice, nor is its repository',
   await finish.click()
   await expect
     .element(page.getByRole('alert'))
-    .toHaveTextContent(/^halden\/menus was created on GitHub, but the project wasn’t: The connection broke\./)
+    .toHaveTextContent(/^ines\/menus was created on GitHub, but the project wasn’t: The connection broke\./)
 
-  answer({ 'pipeline:list-projects': () => ok([card('Tidewatch'), card('Menus')]) })
+  answer({
+    'pipeline:list-projects': () => ok([card('Tidewatch'), card('Menus', [], { repository: 'Ines/menus' })]),
+  })
   await finish.click()
   await expectPath('/pipeline/stage/1')
   expect(callsOf('pipeline:create-project')).toHaveLength(1)
@@ -126,11 +116,7 @@ test('a project whose answer was lost is not made twice, nor is its repository',
 })
 
 test('without GitHub there is a way to it, and a word for who has another Git server', async () => {
-  answer({
-    'repos:status': () =>
-      ok({ github: { ...github, connected: false, valid: false }, defaults: {} }) as never,
-  })
-  await render(<App />)
+  await open({ 'repos:status': () => ok(reposOf({ github: SIGNED_OUT, ssh: SERVER })) })
   await expect
     .element(page.getByText(/^Connect GitHub so Plovin can list your repositories\. Any other Git address/))
     .toBeVisible()
@@ -142,8 +128,7 @@ test('without GitHub there is a way to it, and a word for who has another Git se
 test('a reviewer finishes without a project', async () => {
   const rights = me()
   rights.permissions = { ...rights.permissions!, canApproveDocuments: false, canDeploy: false }
-  answer({ 'workspace:resolve': () => ok({ status: 'ready', me: rights }) })
-  await render(<App />)
+  await open({ 'workspace:resolve': () => ok({ status: 'ready', me: rights }) })
   await expect.element(page.getByText(/^As a reviewer you review/)).toBeVisible()
   expect(button('Skip this step').elements()).toEqual([])
   await button('Finish setup').click()

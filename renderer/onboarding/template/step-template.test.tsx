@@ -1,17 +1,13 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { PipelineTemplate, TemplateInput } from '../../../main/session/records'
 import { BUILT_IN_STANDARD } from '../../projects/template-model'
 import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, resetBridge } from '../../testing/fake-bridge'
-import { card, me, SIGNED_IN } from '../../testing/people'
-import { App } from '../../ui/app/app'
-import { router } from '../../ui/app/router'
-
-const ok = <T,>(data: T) => ({ ok: true, data }) as const
-const fail = (message: string, code = 'internal_error') => ({ ok: false, error: { code, message } }) as const
+import { answer, callsOf } from '../../testing/fake-bridge'
+import { card } from '../../testing/people'
+import { ok, refused } from '../../testing/project-screen'
+import { openWelcome } from '../testing'
 
 const STANDARD = { ...BUILT_IN_STANDARD, id: 'tpl_standard', version: 3 }
 const short = (more: Partial<PipelineTemplate> = {}): PipelineTemplate => ({
@@ -30,18 +26,12 @@ const store = (id: string, change: Partial<PipelineTemplate>) => {
 }
 
 beforeEach(() => {
-  localStorage.clear()
   stored = [short(), STANDARD]
-  resetBridge({
-    'auth:bootstrap': () => SIGNED_IN,
-    'workspace:resolve': () => ok({ status: 'ready', me: me() }),
+})
+
+const open = (answers: Parameters<typeof openWelcome>[1] = {}) =>
+  openWelcome('template', {
     'pipeline:list-projects': () => ok([card('Tidewatch')]),
-    'onboarding:get': () => ({
-      ...{ step: 'template', steps: {}, templateId: null },
-      ...{ startedAt: '2026-03-01T10:00:00.000Z', finishedAt: null },
-    }),
-    'onboarding:save': (_, state) => state as never,
-    'onboarding:device': () => ({ model: 'Workbook 14', os: 'Debian 13' }),
     'templates:list': () => ok(stored),
     'templates:create': input => {
       const made = { ...short(), ...input, id: `tpl_${stored.length}`, version: 1, status: 'draft' as const }
@@ -52,13 +42,9 @@ beforeEach(() => {
     'templates:update': (id, version, input) =>
       stored.find(template => template.id === id)?.version === version
         ? store(id, { ...input, version: version + 1 })
-        : fail('It was saved by someone else meanwhile.', 'precondition_failed'),
+        : refused('It was saved by someone else meanwhile.', 'precondition_failed'),
+    ...answers,
   })
-})
-afterEach(async () => {
-  localStorage.clear()
-  await router.navigate('/')
-})
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const option = (name: RegExp) => page.getByRole('radio', { name })
@@ -70,7 +56,7 @@ const goOn = async () => {
 }
 
 test('the recommended template is there to be taken as it is', async () => {
-  await render(<App />)
+  await open()
   await expect.element(option(/^Standard MVP · 10 stages Recommended/)).toBeChecked()
   await expect.element(page.getByText('10 stages · 12 tools')).toBeVisible()
   await expect.element(toggle(/^Use as the default/)).toBeDisabled()
@@ -84,8 +70,7 @@ test.each([
   ['stays as it is while others work here', [card('Tidewatch')], []],
   ['becomes the one that is chosen before there is a project', [], ['tpl_short']],
 ])('the workspace’s default %s', async (_, projects, changed) => {
-  answer({ 'pipeline:list-projects': () => ok(projects) })
-  await render(<App />)
+  await open({ 'pipeline:list-projects': () => ok(projects) })
   await option(/^Short way/).click()
   await expect.element(toggle(/^Use as the default/)).toHaveAttribute('aria-checked', `${changed.length > 0}`)
   await goOn()
@@ -94,11 +79,7 @@ test.each([
 
 test('picked stages keep their order, and a second try goes on with the first one’s draft', async () => {
   stored = [...stored, short({ id: 'tpl_c', name: ' custom ', status: 'draft' })]
-  const { 'templates:publish': publish } = {
-    'templates:publish': (id: string) => store(id, { status: 'published' }),
-  }
-  answer({ 'templates:publish': () => fail('Not now.') })
-  await render(<App />)
+  await open({ 'templates:publish': () => refused('Not now.') })
   await option(/^Custom/).click()
   await expect.element(button('Continue')).toBeDisabled()
   await button(/Testing/).click()
@@ -112,7 +93,7 @@ test('picked stages keep their order, and a second try goes on with the first on
     .element(page.getByText('Custom 2 was saved as a draft but couldn’t be published: Not now.'))
     .toBeVisible()
 
-  answer({ 'templates:publish': publish })
+  answer({ 'templates:publish': id => store(id, { status: 'published' }) })
   await goOn()
   expect(callsOf('templates:create')).toHaveLength(1)
   const made = stored.find(({ name }) => name === 'Custom 2')!
@@ -125,7 +106,7 @@ test('picked stages keep their order, and a second try goes on with the first on
 })
 
 test('what a colleague has saved meanwhile is read, and the choice stays', async () => {
-  await render(<App />)
+  await open()
   await option(/^Short way/).click()
   await toggle(/^Pause for approval/).click()
   stored = [short({ version: 6, stages: STANDARD.stages.slice(0, 3) }), STANDARD]
@@ -138,10 +119,9 @@ test('what a colleague has saved meanwhile is read, and the choice stays', async
 })
 
 test('a service without templates has the built-in one, and one that is away can be asked again', async () => {
-  answer({ 'templates:list': () => fail('The service is resting.') })
-  await render(<App />)
+  await open({ 'templates:list': () => refused('The service is resting.') })
   await expect.element(page.getByText('Couldn’t load the templates: The service is resting.')).toBeVisible()
-  answer({ 'templates:list': () => fail('Not yet.', 'templates_unsupported') })
+  answer({ 'templates:list': () => refused('Not yet.', 'templates_unsupported') })
   await button('Try again').click()
   await expect.element(option(/^Standard MVP/)).toBeChecked()
   await expect.element(page.getByText(/^This workspace runs every project on/)).toBeVisible()
