@@ -2,6 +2,7 @@
 import { lazy, Suspense, useEffect } from 'react'
 import { RouterProvider } from 'react-router/dom'
 import { useOnboarding } from '../../onboarding/frame/use-onboarding'
+import { EggHost } from '../../projects/celebration/egg-host'
 import { InviteLinkProvider, useCatalogRoute } from '../data'
 import { AuthProvider, forgetSelectedProject, useAuth, useWorkspace, WorkspaceProvider } from '../session'
 import { InviteLinkNotice } from '../sign-in/invite-notice'
@@ -27,6 +28,10 @@ const WelcomeWizard = lazy(async () => ({
   default: (await import('../../onboarding/frame/welcome-wizard')).WelcomeWizard,
 }))
 
+const CelebrationOverlay = lazy(async () => ({
+  default: (await import('../../catalog/celebration/overlay')).CelebrationOverlay,
+}))
+
 export function App() {
   const catalog = useCatalogRoute()
   if (catalog === 'checking') return <SplashScreen />
@@ -43,6 +48,7 @@ export function App() {
       <InviteLinkProvider>
         <AuthGate />
       </InviteLinkProvider>
+      <EggHost overlay={CelebrationOverlay} />
     </AuthProvider>
   )
 }

@@ -1,0 +1,44 @@
+/** The camera shakes when something lands. */
+import { random } from '../player/random'
+
+export interface Shake {
+  x: number
+  y: number
+  /** In degrees. */
+  rot: number
+}
+
+const KNOT = 4
+const NO_SHAKE: Shake = { x: 0, y: 0, rot: 0 }
+
+/** From -1 to 1, smooth in between. */
+export function smoothNoise(seed: string, t: number): number {
+  const knot = Math.floor(t / KNOT)
+  const value = (k: number) => 2 * random(`${seed}-${k}`) - 1
+  const weight = (1 - Math.cos(Math.PI * (t / KNOT - knot))) / 2
+  return value(knot) * (1 - weight) + value(knot + 1) * weight
+}
+
+interface ShakeSettings {
+  start?: number
+  decay: number
+  amplitude: number
+  seed: string
+}
+
+export function shakeAt(frame: number, { start = 0, decay, amplitude, seed }: ShakeSettings): Shake {
+  const t = frame - start
+  if (t < 0 || t >= decay || amplitude === 0) return NO_SHAKE
+  const strength = amplitude * (1 - t / decay) ** 2
+  return {
+    x: smoothNoise(`${seed}-x`, t) * strength,
+    y: smoothNoise(`${seed}-y`, t) * strength,
+    rot: smoothNoise(`${seed}-r`, t) * strength * 0.06,
+  }
+}
+
+export const sumShakes = (...shakes: Shake[]): Shake =>
+  shakes.reduce((a, b) => ({ x: a.x + b.x, y: a.y + b.y, rot: a.rot + b.rot }))
+
+export const shakeTransform = ({ x, y, rot }: Shake) =>
+  `translate(${x.toFixed(2)}px, ${y.toFixed(2)}px) rotate(${rot.toFixed(3)}deg)`
