@@ -127,6 +127,12 @@ test('a version that a colleague saved meanwhile is replaced only by somebody wh
   const upload = (replaces: number) => ask('pipeline:upload-artifact-version', notes.id, { file, replaces })
   expect(await upload(1)).toMatchObject({ error: { code: 'conflict', data: { currentVersion: 2 } } })
   expect(must(await upload(2)).currentVersion).toBe(3)
+
+  const again = must(await picks('notes.md', 'mine'))!
+  await artifact('notes.md', 'text/markdown', 'made anew')
+  expect(await ask('pipeline:upload-artifact-version', notes.id, { file: again.token })).toMatchObject({
+    error: { code: 'invalid_state', message: expect.stringContaining('has made a new notes.md') },
+  })
 })
 
 test.each([

@@ -61,7 +61,10 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   if (!pick) return fail('invalid_file', 'Choose the file again.')
   const artifact = await getArtifact(id)
   if (!artifact.ok) return artifact
-  const { fileName, stageNumber, currentVersion } = artifact.data
+  const { fileName, stageNumber, currentVersion, approval } = artifact.data
+  if (approval === 'superseded') {
+    return fail('invalid_state', `The stage has made a new ${fileName} meanwhile. Open this dialog again.`)
+  }
   const extension = extensionOf(fileName)
   if (extensionOf(pick.name) !== extension) {
     const wanted = extension ? `a ${extension} file` : 'a file of the same type'

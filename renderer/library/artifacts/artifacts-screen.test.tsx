@@ -6,7 +6,7 @@ import type { Artifact, Stage } from '../../../main/session/records'
 import { projectOf, stagesOf } from '../../projects/pipeline/testing'
 import { ownLogo } from '../../stage-screens/identity/testing'
 import { review } from '../../stage-screens/implementation/testing'
-import { artifactOf, commentOf, runOf, view01 } from '../../stage-screens/testing'
+import { ago, artifactOf, commentOf, runOf, view01 } from '../../stage-screens/testing'
 import { expectAccessible } from '../../testing/accessibility'
 import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { me } from '../../testing/people'
@@ -14,7 +14,7 @@ import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { sendTo } from '../comments'
-import { ARTIFACTS, openArtifacts, versionsUpTo } from './testing'
+import { ARTIFACTS, BUILDING, openArtifacts, versionsUpTo } from './testing'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const item = (name: string | RegExp) => page.getByRole('menuitem', { name, exact: true })
@@ -175,6 +175,13 @@ describe('a file', () => {
     })
     await dialog.getByRole('button', { name: 'Choose another…' }).click()
     await dialog.getByLabelText('What changed').fill(' Fixed a price ')
+    // The list behind the dialog is read again when the user comes back from picking the file.
+    answer({
+      'pipeline:get-project': () => ok({ ...BUILDING, lastActivity: ago(0) }),
+      'pipeline:get-artifacts': () => ok(ARTIFACTS.map(each => ({ ...each, currentVersion: current }))),
+    })
+    window.dispatchEvent(new Event('focus'))
+    await expect.poll(() => detail('Version')).toMatch(/^v5/)
     await userEvent.keyboard('{Enter}')
     await expect
       .element(dialog.getByRole('alert'))

@@ -144,7 +144,7 @@ function Overview({ project, artifacts, current, onReload }: OverviewProps) {
             Upload artifact
           </Button>
           <Button
-            variant="primary"
+            variant={row?.status === 'needs_review' ? 'secondary' : 'primary'}
             icon={Download}
             loading={actions.busy === 'all'}
             disabled={downloadUnavailable !== null}

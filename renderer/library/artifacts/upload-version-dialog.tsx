@@ -27,14 +27,15 @@ export function UploadVersionDialog({
   onClose,
   onUploaded,
 }: UploadVersionDialogProps) {
-  const choices = artifacts.toSorted(
-    (a, b) => a.stageNumber - b.stageNumber || a.fileName.localeCompare(b.fileName),
+  // As it was when the dialog opened: what colleagues save meanwhile is told before it is replaced.
+  const [choices] = useState(() =>
+    artifacts.toSorted((a, b) => a.stageNumber - b.stageNumber || a.fileName.localeCompare(b.fileName)),
   )
   const [chosenId, setChosenId] = useState(initialId)
   const artifact = choices.find(({ id }) => id === chosenId) ?? choices[0]
   const [file, setFile] = useState<ArtifactUploadPick | null>(null)
   const [note, setNote] = useState('')
-  /** Newer than the list’s, as an upload was told. */
+  /** The newer ones that an upload was told of. */
   const [newer, setNewer] = useState<Record<string, number>>({})
   const { busy, error, run, clear } = useAction<'pick' | 'upload'>()
   const group = useId()
