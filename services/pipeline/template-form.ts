@@ -8,15 +8,21 @@ import { modeOf, STAGE_KINDS, STAGE_MODES } from './rules/pipeline-form'
 export const isTool = (id: string) => Object.hasOwn(TOOL_NAMES, id)
 
 const Id = z.string().min(1).max(80)
+const text = (letters: number) => z.string().max(letters, `Keep it under ${letters} characters.`)
+const MOST_STAGES = 50
+const unknownKind = ({ input }: { input?: unknown }) =>
+  `There is no kind of stage “${input}”. There are ${STAGE_KINDS.join(', ')}.`
 const Attempts = z.int().min(1).max(5)
 
 export const TemplateStage = z
   .object({
     id: Id,
-    kind: z.enum(STAGE_KINDS),
-    name: z.string().max(200).default(''),
-    artifactName: z.string().max(300).default(''),
-    tools: z.array(z.string().refine(isTool, 'This tool isn’t known.')).default([]),
+    kind: z.enum(STAGE_KINDS, { error: unknownKind }),
+    name: text(200).default(''),
+    artifactName: text(300).default(''),
+    tools: z
+      .array(z.string().refine(isTool, { error: ({ input }) => `There is no tool “${input}”.` }))
+      .default([]),
     gate: z.enum(['approval', 'auto', 'pause_on_failure']).default('approval'),
     maxAttempts: z.int().min(1).max(3).default(1),
     mode: z.enum(STAGE_MODES).nullable().default(null).catch(null),
@@ -32,7 +38,7 @@ export const TemplateLoop = z.object({
     .array(
       z.object({
         id: Id,
-        name: z.string().max(200).default(''),
+        name: text(200).default(''),
         stageIds: z.array(z.string()).default([]),
         onFailure: z
           .object({
@@ -48,12 +54,15 @@ export const TemplateLoop = z.object({
 
 export const Template = z
   .object({
-    name: z.string().trim().min(1, 'Give the template a name.').max(200),
-    description: z.string().trim().max(2000).default(''),
+    name: text(200).trim().min(1, 'Give the template a name.'),
+    description: text(2000).trim().default(''),
     isDefault: z.boolean().default(false),
     kind: z.enum(['linear', 'loop']).default('linear'),
     loop: TemplateLoop.nullable().default(null),
-    stages: z.array(TemplateStage).max(50).default([]),
+    stages: z
+      .array(TemplateStage)
+      .max(MOST_STAGES, `A template has at most ${MOST_STAGES} stages.`)
+      .default([]),
   })
   .transform(template => (template.kind === 'loop' ? template : { ...template, loop: null }))
   .superRefine((template, check) => {

@@ -126,6 +126,26 @@ test('project and pipeline file follow each other, and both changing is a confli
   })
 })
 
+test('what a template can’t have is told in words', async () => {
+  const { builder } = await testProject()
+  const [premise] = STANDARD
+  const refused = async (input: object) =>
+    (await builder('POST', '/templates', { name: 'Lean', ...input })).error?.data?.issues
+  expect(await refused({ name: 'N'.repeat(201), stages: [{ ...premise, tools: ['gone'] }] })).toEqual([
+    { field: 'name', issue: 'Keep it under 200 characters.' },
+    { field: 'stages.0.tools.0', issue: 'There is no tool “gone”.' },
+  ])
+  expect(await refused({ stages: [{ ...premise, kind: 'review' }] })).toMatchObject([
+    {
+      field: 'stages.0.kind',
+      issue: expect.stringMatching(/^There is no kind of stage “review”\. There are premise, /),
+    },
+  ])
+  expect(await refused({ stages: Array(51).fill(premise) })).toMatchObject([
+    { field: 'stages', issue: 'A template has at most 50 stages.' },
+  ])
+})
+
 test('a template travels as a file', async () => {
   const { builder } = await testProject()
   const [standard] = (await builder('GET', '/templates')).data

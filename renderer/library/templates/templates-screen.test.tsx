@@ -189,6 +189,15 @@ test('a new template is saved as a draft, published, and then can be the default
 
   // What is published is what is on show: the changes are saved first.
   await field('Name').fill('Trials only')
+  const issues = [{ field: 'stages.0.tools.1', issue: 'There is no tool “gone”.' }]
+  answer({
+    'templates:update': () => ({
+      ok: false,
+      error: { code: 'validation_failed', message: '', data: { issues } },
+    }),
+  })
+  await button('Save changes').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Stage 01: There is no tool “gone”.')
   answer({ 'templates:update': () => refused('The service is full.', 'internal_error') })
   await button('Publish').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('The service is full.')

@@ -3,6 +3,7 @@
  * reload and a crash, and they keep the version that they were made from, so that nobody else's are overwritten.
  */
 import { useEffect, useMemo, useState } from 'react'
+import type { Failure } from '../../../../main/core/result'
 import type { PipelineTemplate } from '../../../../main/session/records'
 import {
   draftOf,
@@ -13,6 +14,7 @@ import {
 } from '../../../projects/template-model'
 import { ask, useDraft, useSaving, useStable } from '../../../ui/data'
 import type { useTemplates } from './templates'
+import { refusalWords } from './words'
 
 export interface Notice {
   tone: 'success' | 'warning' | 'danger'
@@ -95,8 +97,8 @@ export function useEditing(
     exporting.setNotice(null)
     setNotice(next)
   }
-  const failed = ({ code, message }: { code: string; message: string }) =>
-    say(code === 'precondition_failed' ? CONFLICT : { tone: 'danger', text: message })
+  const failed = (failure: Failure) =>
+    say(failure.code === 'precondition_failed' ? CONFLICT : { tone: 'danger', text: refusalWords(failure) })
 
   const change = useStable((next: TemplateDraft) => setWork({ draft: next, from: work ? work.from : base }))
 

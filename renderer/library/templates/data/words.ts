@@ -1,7 +1,8 @@
 /** What is said about the template in the editor. */
+import type { Failure } from '../../../../main/core/result'
 import type { PipelineTemplate } from '../../../../main/session/records'
 import { approvalCount, loopMeta, type TemplateDraft, usageNames } from '../../../projects/template-model'
-import { counted, formatDate } from '../../../ui/format'
+import { capitalized, counted, formatDate, pad2 } from '../../../ui/format'
 
 export const nameOf = ({ name }: Pick<TemplateDraft, 'name'>) => name.trim() || 'Untitled template'
 
@@ -38,4 +39,13 @@ function kindWords(draft: TemplateDraft, base: PipelineTemplate | null, supporte
   if (!supported && base.builtIn) return 'Built-in template'
   if (base.status === 'draft') return 'Draft template'
   return loop ? 'Loop template' : 'Template'
+}
+
+/** The service names a part by its place in the record. */
+export function refusalWords({ message, data }: Failure): string {
+  const [first] = (data?.issues ?? []) as { field: string; issue: string }[]
+  if (!first) return message
+  const [part, at] = first.field.split('.')
+  if (part === 'stages') return at ? `Stage ${pad2(Number(at) + 1)}: ${first.issue}` : first.issue
+  return part === 'name' || part === 'description' ? `${capitalized(part)}: ${first.issue}` : first.issue
 }
