@@ -4,7 +4,7 @@ import type { Result } from '../core/result'
 import { forgetNewRepository, keepLogin } from '../git'
 import * as service from '../session'
 import type { NewProjectInput, Project, Run, StageKind } from '../session/records'
-import { haltStages } from './stage-drivers'
+import { driverOf, haltStages } from './stage-drivers'
 
 const text = (value: unknown) => String(value ?? '')
 
@@ -32,8 +32,11 @@ export async function deleteProject(id: string): Promise<Result<null>> {
 export async function cancelRun(id: string): Promise<Result<Run>> {
   const canceled = await service.cancelRun(text(id))
   if (!canceled.ok) return canceled
+  const { projectId, id: runId } = canceled.data
   const kind = await kindOfRun(canceled.data)
-  if (kind) await haltStages(canceled.data.projectId, kind)
+  const newest = kind && driverOf(kind)?.peek(projectId)?.run
+  // One that waits for its review may have been followed by another, whose work goes on.
+  if (kind && (!newest || newest.id === runId)) await haltStages(projectId, kind)
   return canceled
 }
 

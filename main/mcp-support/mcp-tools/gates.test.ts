@@ -8,6 +8,7 @@ import {
   getArtifacts,
   getProject,
   listPhases,
+  listStageRuns,
   startIteration,
 } from '../../session'
 import type { StageKind } from '../../session/records'
@@ -97,6 +98,16 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   await on('send_stage_message', { stage: 1, text: 'Mention the host' })
   await t.idle('premise')
   expect(driverOf('premise')?.peek(t.id)).toMatchObject({ phase: 'spec_review' })
+
+  // Whoever cancels the run before this one stops nothing of this one.
+  const [older, newest] = must(await listStageRuns(t.id, 1))
+  t.planTurn(/Mention the guest/, [{ wait: 1500 }, { say: 'It does already.' }])
+  await on('send_stage_message', { stage: 1, text: 'Mention the guest' })
+  shell.answers.push(1)
+  expect(await on('cancel_run', { runId: older?.id })).toMatchObject({ status: 'canceled' })
+  expect(shell.warnings.pop()?.message).toBe('Cancel run #1 of stage 01?')
+  expect(driverOf('premise')?.peek(t.id)).toMatchObject({ run: { number: newest!.number + 1 }, working: {} })
+  await t.idle('premise')
   expect(await on('get_stages')).toMatchObject({ stages: { 0: { pendingGate: true } } })
 
   setPrefs({ allowApprovals: false })
