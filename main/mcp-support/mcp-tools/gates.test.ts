@@ -101,7 +101,8 @@ test('stage 01 goes its way, and only the person’s click approves just what th
 
   // Whoever cancels the run before this one stops nothing of this one.
   const [older, newest] = must(await listStageRuns(t.id, 1))
-  t.planTurn(/Mention the guest/, [{ wait: 1500 }, { say: 'It does already.' }])
+  const forGuests = { write: '.vask/specs/SPEC.md', content: '# For guests\n' }
+  t.planTurn(/Mention the guest/, [{ wait: 1500 }, forGuests, { say: 'It does now.' }])
   await on('send_stage_message', { stage: 1, text: 'Mention the guest' })
   shell.answers.push(1)
   expect(await on('cancel_run', { runId: older?.id })).toMatchObject({ status: 'canceled' })
