@@ -13,7 +13,6 @@ import {
   startRelay,
   turnTarget,
 } from './connectors'
-import { answerUnbuiltChannels } from './core/bridge/unbuilt'
 import { registerDiagnosticsHandlers, stopDiagnostics } from './core/diagnostics'
 import { clearAccountData, setupEcosystemState } from './core/ecosystem'
 import { shell } from './core/shell'
@@ -115,7 +114,6 @@ function start(window: WindowSetup, build: string, update: BegunUpdate): void {
   registerMcpSupport(join(build, '../../bridge-tool/mcp-bridge.mjs'))
   registerDiagnosticsHandlers()
   registerAppHandlers()
-  answerUnbuiltChannels()
 
   startMonitor()
   createWindow(window)

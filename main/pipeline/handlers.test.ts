@@ -1,5 +1,4 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { answerUnbuiltChannels } from '../core/bridge/unbuilt'
 import type { Result } from '../core/result'
 import { workInFlight } from '../core/work-guard'
 import { startRun } from '../session'
@@ -106,10 +105,8 @@ test('a driver that has handed itself in answers for its stage, works under guar
     forget: id => void calls.push(['forget', id]),
     leave: () => void calls.push(['leave']),
   }
-  const { ask, shell, pushed } = await testScreens(
-    registerPipelineHandlers,
-    () => registerStage('screen_flow', driver),
-    answerUnbuiltChannels,
+  const { ask, shell, pushed } = await testScreens(registerPipelineHandlers, () =>
+    registerStage('screen_flow', driver),
   )
   expect(await ask('pipeline:stage04-state', 'prj_1', 1 as unknown as boolean)).toEqual(view)
   await ask('pipeline:stage04-approve', 'prj_1', true, 'mark')
@@ -129,7 +126,6 @@ test('a driver that has handed itself in answers for its stage, works under guar
   expect(workInFlight()).toMatchObject([{ stage: 4, activity: 'Drawing' }])
   must(await ask('pipeline:delete-project', (await shop(ask)).id))
   expect(calls.at(-1)?.[0]).toBe('halt')
-  expect(await ask('pipeline:stage05-state', 'prj_1')).toMatchObject({ error: { code: 'not_available' } })
   shell.app.quit()
   expect(calls.at(-1)).toEqual(['cancelAll'])
 })

@@ -3,10 +3,9 @@ import { fail } from '../result'
 import { setShell } from '../shell'
 import { fakeShell } from '../testing/fake-shell'
 import { handle, listen, push, pushTo } from './handlers'
-import { answerUnbuiltChannels } from './unbuilt'
 import { VaultChannels } from './vault'
 
-test('a request is answered by its area, one that throws fails alone, and areas that are missing say so', async () => {
+test('a request is answered by its area, and one that throws fails alone', async () => {
   const shell = fakeShell('/nowhere')
   setShell(shell)
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -19,15 +18,12 @@ test('a request is answered by its area, one that throws fails alone, and areas 
     heard.push(args)
     throw new Error('No more.')
   })
-  answerUnbuiltChannels()
 
   expect(await shell.ask('vault:remove', 'sec_1')).toEqual(fail('not_found', 'sec_1 for window 1'))
   await expect(shell.ask('vault:list')).rejects.toThrow('upside down')
   shell.tell('metrics:activity', 'prj_1', 3, 60, null)
   expect(heard).toEqual([['prj_1', 3, 60, null]])
   expect(logged).toHaveBeenCalledWith('[plovin] vault:list failed:', expect.any(Error))
-  expect(await shell.ask('vault:create', {})).toMatchObject({ ok: false, error: { code: 'not_available' } })
-  await expect(shell.ask('updates:snapshot')).rejects.toThrow('isn’t available yet')
 })
 
 test('a push reaches every window, or the one it belongs to', () => {

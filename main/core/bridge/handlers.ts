@@ -7,10 +7,6 @@ import type { OneWay, Pushes, Requests } from './channels'
 
 type Answer<C extends keyof Requests> = ReturnType<Requests[C]> | Promise<Awaited<ReturnType<Requests[C]>>>
 
-const taken = new Set<string>()
-
-export const isTaken = (channel: string): boolean => taken.has(channel)
-
 let askedYet = false
 let uponFirst: (() => void)[] = []
 
@@ -36,7 +32,6 @@ export function handle<C extends keyof Requests>(
   channel: C,
   answer: (from: ShellWindow, ...args: Parameters<Requests[C]>) => Answer<C>,
 ): void {
-  taken.add(channel)
   shell().bridge.handle(channel, logged(channel, answer))
 }
 
@@ -45,7 +40,6 @@ export function listen<C extends keyof OneWay>(
   channel: C,
   run: (from: ShellWindow, ...args: Parameters<OneWay[C]>) => void,
 ): void {
-  taken.add(channel)
   const hear = logged(channel, run)
   shell().bridge.listen(channel, (from, ...args) => void hear(from, ...args).catch(() => {}))
 }
