@@ -156,6 +156,7 @@ async function approved(stage: Stage, seed: ReturnType<typeof workTree>): Promis
 
 const NOBODY = {
   catchUp: async () => {},
+  followBase: async () => {},
   mirrorConnected: async () => {},
   mirrorDisconnected: async () => {},
 }

@@ -174,3 +174,38 @@ test('one phase is merged while the next one is being built', async () => {
   })
   expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'a.ts'])
 })
+
+test('a stage that tests the product has what reached the base branch after its own first work', async () => {
+  const shop = gitProject()
+  await hold(shop.stage(7), {}, async () => {})
+  await commitFiles(shop.stage(7), { subject: 'docs: what was found' }, [
+    { path: 'result.md', content: 'red\n' },
+  ])
+  await commitFiles(shop.stage(6), { subject: 'fix: greet' }, [{ path: 'greet.js', content: 'welcome\n' }])
+  shop.approve(6)
+  await mergeStage(shop.stage(6))
+
+  await hold(shop.stage(7), {}, async tree => {
+    await tree.followBase()
+    expect([shop.read('greet.js'), shop.read('result.md'), shop.branch()]).toEqual([
+      'welcome\n',
+      'red\n',
+      tree.branch,
+    ])
+    const before = await tree.head()
+    await tree.followBase()
+    expect(await tree.head()).toBe(before)
+  })
+
+  const other = shop.colleague()
+  await commitFiles(shop.stage(7), { subject: 'fix: greet here' }, [{ path: 'greet.js', content: 'hello\n' }])
+  other.commit('greet.js', 'olá\n')
+  other.git('push', '--quiet', 'origin', 'HEAD:main')
+  await hold(shop.stage(7), {}, async tree => {
+    await tree.catchUp()
+    await expect(tree.followBase()).rejects.toThrow(
+      /^What has reached main since conflicts .* in greet\.js\./,
+    )
+    expect([shop.read('greet.js'), shop.status()]).toEqual(['hello\n', ''])
+  })
+})

@@ -11,6 +11,7 @@ import { showCommit } from '../commands/show-commit'
 import { enterPhase } from '../phase-branches/enter'
 import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
+import { followBase } from '../stage-branches/follow-base'
 import { joinRemote } from '../stage-branches/join-remote'
 import type { StageTarget } from '../stage-branches/records'
 import { type Guarded, guard, stashFiles, type Writes } from './guard'
@@ -33,6 +34,8 @@ export interface Tree {
   guard<T>(label: string, work: () => Promise<T>, writes?: Writes): Promise<Guarded<T>>
   /** Brings what others have pushed to the branch into it. Throws when the two don't go together. */
   catchUp(): Promise<void>
+  /** Brings what has reached the base branch since into this one. Throws when the two don't go together. */
+  followBase(): Promise<void>
   /** What others have pushed of a file that was changed here as well: for files that git can't merge. */
   rival(path: string): Promise<RivalVersion | null>
   /** Goes on from what others have pushed, in place of the branch's own commits. */
@@ -85,6 +88,10 @@ export async function hold<T>(
         inFolder(async handle => {
           await fetch(handle)
           await joinRemote(handle, target, branch)
+        }),
+      followBase: () =>
+        inFolder(async handle => {
+          if (!('phase' in target)) await followBase(handle, target, branch)
         }),
       rival: path => inFolder(handle => rivalVersion(handle, target, branch, path)),
       takeTheirs: () => inFolder(handle => takeRemote(handle, branch)),

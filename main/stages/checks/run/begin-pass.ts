@@ -27,6 +27,8 @@ export async function beginPass(
   try {
     await inCheckout(store, r, drive, async tree => {
       await tree.catchUp()
+      // Fixes of what an earlier pass has found are there, too.
+      await tree.followBase()
       await prepare(r, drive, tree)
       const files = (await left?.(tree)) ?? []
       if (files.length) log(r, run, { type: 'left', files })
