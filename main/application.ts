@@ -53,23 +53,24 @@ import {
 } from './session'
 import { exportDocumentsWith, registerStages, setTraceWorker } from './stages'
 import { registerTeam } from './team'
-import { type BegunUpdate, registerUpdates, returnFromUpdate } from './updates'
+import { beginUpdate, registerUpdates, type Start } from './updates'
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
   const data = ownData()
-  const notStarted = returnFromUpdate(data.file)
-  await embedServices()
+  const update = beginUpdate(data)
+  // The version before can open it, and takes over at once.
+  const opened = await embedServices(process.env, update.onTrial ? () => shell().app.exit(1) : undefined)
   setupEcosystemState()
   onSessionChange(clearAccountData)
   const { app } = shell()
-  app.on('ready', () => start(window, build, { notStarted, copy: data.copy }))
+  app.on('ready', () => start(window, build, { ...update, data, ...opened }))
   app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit())
   app.on('will-quit', endRemoteSupport)
   app.on('will-quit', stopDiagnostics)
 }
 
-function start(window: WindowSetup, build: string, update: BegunUpdate): void {
+function start(window: WindowSetup, build: string, update: Start): void {
   const { app } = shell()
   void initInterruptions(app.path('userData'), { send, inWorkspace, activeWorkspaceId, tellEnd }).catch(
     () => {},

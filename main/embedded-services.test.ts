@@ -8,13 +8,17 @@ import { fakeShell } from './core/testing/fake-shell'
 import { embedServices } from './embedded-services'
 import { registerAuthHandlers } from './session'
 
-async function application(env: Record<string, string>, files: Record<string, string> = {}) {
+async function application(
+  env: Record<string, string>,
+  files: Record<string, string> = {},
+  failed?: () => void,
+) {
   const folder = mkdtempSync(join(tmpdir(), 'embedded-'))
   mkdirSync(join(folder, 'services'))
   for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, 'services', name), text)
   const shell = fakeShell(folder)
   setShell(shell)
-  await embedServices(env)
+  await embedServices(env, failed)
   onTestFinished(() => {
     shell.app.quit()
     rmSync(folder, { recursive: true, force: true })
@@ -38,6 +42,16 @@ test('a blank address leaves the embedded services in charge, from the first sig
   expect(await reset()).toMatchObject({ ok: true })
   expect(shell.done).toEqual([expect.stringContaining('/account/password/')])
   expect(config().docsUrl).toBe('https://docs.example/')
+})
+
+test('a version that is new leaves data that it can’t open to the one before, and asks nobody', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  const failed = vi.fn()
+  const shell = await application({}, { 'data.db': 'damaged '.repeat(1000) }, failed)
+  await expect.poll(() => failed.mock.calls).toEqual([[expect.stringContaining('not a database')]])
+  shell.emit('ready')
+  expect(shell.warnings).toEqual([])
 })
 
 test.each([

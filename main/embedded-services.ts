@@ -19,9 +19,19 @@ export function ownData() {
 
 const dataFolder = () => join(shell().app.path('userData'), 'services')
 
-export async function embedServices(env: Env = process.env): Promise<void> {
-  if (env.PLOVIN_ENV === 'test' || ELSEWHERE.some(name => env[name]?.trim())) return
+/** `failed` sees to it when the data can't be opened, and `opened` is false then. */
+export async function embedServices(
+  env: Env = process.env,
+  failed: (reason: string) => void = tellAndQuit,
+): Promise<{ opened: Promise<boolean> }> {
+  if (env.PLOVIN_ENV === 'test' || ELSEWHERE.some(name => env[name]?.trim()))
+    return { opened: Promise.resolve(true) }
   const { app, system } = shell()
+  function unavailable(error: unknown): boolean {
+    console.error(`[plovin] The services on ${app.name}’s own computer could not start:`, error)
+    failed(error instanceof Error ? error.message : String(error))
+    return false
+  }
   try {
     const services = await beginServices({
       folder: dataFolder(),
@@ -36,19 +46,17 @@ export async function embedServices(env: Env = process.env): Promise<void> {
     setConfig(loadConfig({ ...env, ...Object.fromEntries(unset) }))
     remember('sign-in address', new URL(services.addresses.PLOVIN_FIREBASE_IDENTITY_URL).pathname)
     app.on('will-quit', () => void services.close())
-    services.ready.catch(unavailable)
+    return { opened: services.ready.then(() => true, unavailable) }
   } catch (error) {
-    unavailable(error)
+    return { opened: Promise.resolve(unavailable(error)) }
   }
 }
 
 /** Nothing works without them, and the sign-in alone would blame the connection. */
-function unavailable(error: unknown): void {
+function tellAndQuit(reason: string): void {
   const { app, dialogs, windows } = shell()
-  console.error(`[plovin] The services on ${app.name}’s own computer could not start:`, error)
   app.on('ready', async () => {
     await null // the window is made by another listener
-    const reason = error instanceof Error ? error.message : String(error)
     const detail = `${reason}\n\nYour data lies in ${dataFolder()}.`
     const message = `${app.name} can’t open your data`
     await dialogs.warn({ message, detail, buttons: ['Quit'], cancel: 0 }, windows.all()[0]).catch(() => {})

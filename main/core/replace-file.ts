@@ -3,12 +3,18 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs'
 
 /** Throws when the folder is missing or the disk is full; the old file is still there then. */
-export function replaceFile(path: string, content: string | Uint8Array, mode = 0o666): void {
+export function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  mode = 0o666,
+  /** The new content is there after a power cut too. That takes a disk its time. */
+  flush = false,
+): void {
   const fresh = `${path}.${process.pid}.tmp`
   try {
     // In a repository, a link of this name could lead anywhere.
     rmSync(fresh, { force: true })
-    writeFileSync(fresh, content, { mode, flag: 'wx' })
+    writeFileSync(fresh, content, { mode, flag: 'wx', flush })
     renameSync(fresh, path)
   } catch (error) {
     rmSync(fresh, { force: true })

@@ -9,7 +9,8 @@ import { shell } from '../core/shell'
 import { installationFolder, loadUpdateConfig, type UpdateConfig } from './config'
 import { asFailure, toError } from './failures'
 import { sleep, type UpdateLog } from './http'
-import { keepVersion, returnFromUpdate as settle } from './install/settle'
+import type { OwnData } from './install/data'
+import { type BegunUpdate, keepVersion, type Running, returnFromUpdate } from './install/settle'
 import type { UpdateService } from './service'
 
 const log: UpdateLog = {
@@ -31,29 +32,29 @@ function updateConfig(): UpdateConfig {
   })
 }
 
-export interface BegunUpdate {
-  /** The version that showed no window, when this one is back for it. */
-  notStarted: string | null
-  /** Where the services keep the user's data as it was before a newer version changed it. */
-  copy: string
+function running(): Running {
+  const { isPackaged, exePath, version, path } = shell().app
+  return { root: isPackaged ? installationFolder(exePath) : null, version, userData: path('userData') }
 }
 
-/** Before anybody opens the user's data. Gives the version that didn't start, when this one is back for it. */
-export function returnFromUpdate(data: string): string | null {
-  const { isPackaged, exePath, version } = shell().app
-  return isPackaged ? settle(installationFolder(exePath), version, data) : null
+/** Before anybody opens the user's data, which may have to come back first. */
+export const beginUpdate = (data: OwnData): BegunUpdate => returnFromUpdate(running(), data)
+
+export interface Start extends BegunUpdate {
+  data: OwnData
+  /** Whether the data could be opened. */
+  opened: Promise<boolean>
 }
 
 /** Once, at start-up. */
-export function registerUpdates(begun: BegunUpdate, settings: UpdateConfig = updateConfig()): void {
+export function registerUpdates(begun: Start, settings: UpdateConfig = updateConfig()): void {
   let made: Promise<UpdateService> | null = null
   const service = () => {
     made ??= makeService(settings, begun)
     return made
   }
   onFirstRequest(() => {
-    const { isPackaged, exePath, version } = shell().app
-    if (isPackaged) keepVersion(installationFolder(exePath), version)
+    void begun.opened.then(isOpen => isOpen && keep(begun))
     service()
       .then(updates => updates.start())
       .catch(error => log.error(`couldn't start: ${error.message}`))
@@ -67,6 +68,17 @@ export function registerUpdates(begun: BegunUpdate, settings: UpdateConfig = upd
   handle(UpdatesChannels.install, () => answer(async () => (await service()).install()))
 }
 
+function keep({ data, onTrial }: Start): void {
+  const now = running()
+  try {
+    if (now.root) keepVersion(now.root, now, data)
+  } catch (error) {
+    log.error(`couldn't make ${now.version} the one in use: ${(error as Error).message}`)
+    // The version before comes back, and better now than in the middle of somebody's work.
+    if (onTrial) shell().app.exit(1)
+  }
+}
+
 /** What fails is told with all that the dialog needs to know of it. */
 async function answer<T>(request: () => Promise<T>): Promise<Result<T>> {
   try {
@@ -77,10 +89,7 @@ async function answer<T>(request: () => Promise<T>): Promise<Result<T>> {
   }
 }
 
-async function makeService(
-  settings: UpdateConfig,
-  { notStarted, copy }: BegunUpdate,
-): Promise<UpdateService> {
+async function makeService(settings: UpdateConfig, { notStarted }: BegunUpdate): Promise<UpdateService> {
   const [{ UpdateService }, { fileStore }, { createReleaseSource }, { applyInstall, whyNotInstallable }] =
     await Promise.all([import('./service'), import('./state-file'), import('./sources'), import('./install')])
   const { app, power } = shell()
@@ -91,7 +100,7 @@ async function makeService(
     store: fileStore(settings.stateFile, log),
     http,
     mayInstall: () => whyNotInstallable(settings.install.appPath),
-    apply: plan => applyInstall(plan, copy),
+    apply: plan => applyInstall(plan, app.path('userData')),
     notStarted,
     quit: () => app.quit(),
   })

@@ -317,7 +317,9 @@ export class UpdateService {
       this.#persist({ download: null })
       return
     }
-    this.#dispatch({ type: 'restore', install: plan })
+    const { currentVersion: fromVersion, install } = this.#with.config
+    // It may have been downloaded by another installation on the same data.
+    this.#dispatch({ type: 'restore', install: { ...plan, fromVersion, targetAppPath: install.appPath } })
     log.info(`restored: ${plan.version} installer ready at ${plan.artifactPath}`)
   }
 

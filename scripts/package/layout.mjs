@@ -22,6 +22,17 @@ else set -- "$version/main/index.js" "$@"; fi
 exec "$version/node" "$@"
 `
 
+/** Without quotes Node.js would cut an address at its "#", and a value of two lines would be two settings. */
+export function settingsText(settings) {
+  const quoted = value => {
+    const mark = ["'", '`', '"'].find(mark => !value.includes(mark)) ?? ''
+    return mark + value + mark
+  }
+  return Object.entries(settings)
+    .map(([name, value]) => `${name}=${quoted(value)}\n`)
+    .join('')
+}
+
 /** Into `folder`/plovin-arbenza. `build` is a folder as `ensureBuild` gives it. */
 export function layOut(folder, { version, build, settings }) {
   const base = join(folder, 'plovin-arbenza')
@@ -37,8 +48,7 @@ export function layOut(folder, { version, build, settings }) {
     cpSync(join(root, 'node_modules', name), join(place, 'node_modules', name), { recursive: true })
   }
   writeFileSync(join(base, 'current'), `${version}\n`)
-  const lines = Object.entries(settings).map(([name, value]) => `${name}=${value}\n`)
-  writeFileSync(join(base, 'settings.env'), lines.join(''))
+  writeFileSync(join(base, 'settings.env'), settingsText(settings))
   writeFileSync(join(base, 'plovin-arbenza'), LAUNCHER)
   chmodSync(join(base, 'plovin-arbenza'), 0o755)
   return base

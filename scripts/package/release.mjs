@@ -20,12 +20,24 @@ export function signingKey(file) {
   return { key, publicKey }
 }
 
+const numbers = version => version.split(/[-+]/)[0].split('.').map(Number)
+
+function isOlder(version, other) {
+  const [ours, theirs] = [numbers(version), numbers(other)]
+  const at = ours.findIndex((number, place) => number !== theirs[place])
+  return at >= 0 && ours[at] < theirs[at]
+}
+
 /** Gives the file its name, and only then its place in the list. */
 export function addRelease(folder, { version, fileName, unfinished, key, arch = process.arch }) {
   const data = readFileSync(unfinished)
   const sha256 = createHash('sha256').update(data).digest('hex')
   const list = join(folder, 'latest.json')
   const before = existsSync(list) ? JSON.parse(readFileSync(list, 'utf8')) : null
+  if (before && isOlder(version, before.version)) {
+    rmSync(unfinished)
+    return { added: false, message: `${before.version} is released already, and ${version} is older.` }
+  }
   const same = before?.version === version ? before : null
   const isThis = entry => entry.platform === 'linux' && entry.arch === arch
   const there = same?.artifacts.find(isThis)

@@ -1,6 +1,6 @@
 // Keeps the data as it was before a newer version changes its tables, so that the older one can have it back.
 
-import { chmodSync, renameSync, rmSync } from 'node:fs'
+import { chmodSync, closeSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
 import { sql } from 'kysely'
 import type { Database } from './database'
 
@@ -13,5 +13,9 @@ export async function keepCopy(database: Database, file: string): Promise<void> 
   rmSync(unfinished, { force: true })
   await sql`vacuum into ${unfinished}`.execute(database)
   chmodSync(unfinished, 0o600)
+  // SQLite leaves that to us here, and a power cut may be what the copy is needed after.
+  const written = openSync(unfinished, 'r+')
+  fsyncSync(written)
+  closeSync(written)
   renameSync(unfinished, copy)
 }

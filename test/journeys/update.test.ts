@@ -70,7 +70,7 @@ test('an installation becomes the next version, and comes back from one that doe
     '0.2.0',
     'my projects',
   ])
-  expect(existsSync(join(root, 'update.json'))).toBe(false)
+  expect(existsSync(join(world.folder, 'data', 'update.json'))).toBe(false)
   await back.close()
   await expect.poll(() => processesOf(world.folder), { timeout: 15_000 }).toEqual([])
 }, 120_000)

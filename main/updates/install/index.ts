@@ -10,17 +10,19 @@ import { shell } from '../../core/shell'
 import { askToQuit } from '../../core/work-guard'
 import { UpdateFailure } from '../failures'
 import type { InstallPlan } from '../releases'
-import { isInstallation, writeUnfinished } from './layout'
+import { isNewerVersion } from '../versions'
+import { isInstallation, readCurrent } from './layout'
+import { forgetUnfinished, unfinishedFile, writeUnfinished } from './unfinished'
 import { mayWrite, unpack } from './unpack'
 
 type Outcome = 'ready' | 'kept'
 
 const failed = (message: string) => new UpdateFailure('install_failed', message)
 
-/** `copy` is where the services keep the user's data as it was. "kept": the user goes on with this version. */
+/** "kept": the user goes on with this version. */
 export async function applyInstall(
   plan: InstallPlan,
-  copy: string,
+  userData: string,
   platform: string = process.platform,
 ): Promise<Outcome> {
   const { targetAppPath: target, kind } = plan
@@ -44,7 +46,7 @@ export async function applyInstall(
   }
   if (kind === 'dmg') throw failed('Linux can’t install a disk image.')
   if (kind !== 'zip') throw failed(`Linux can’t install a .${kind}.`)
-  return installBeside(target, plan, copy)
+  return installBeside(target, plan, userData)
 }
 
 /** Says why before anything is downloaded. */
@@ -58,15 +60,23 @@ export async function whyNotInstallable(target: string | null): Promise<UpdateFa
   return new UpdateFailure('unavailable', message)
 }
 
-async function installBeside(root: string, plan: InstallPlan, copy: string): Promise<Outcome> {
+async function installBeside(root: string, plan: InstallPlan, userData: string): Promise<Outcome> {
   const problem = await whyNotInstallable(root)
   if (problem) throw problem
-  await unpack(root, plan)
-  const { fromVersion: from, version: to } = plan
-  return whenFree(() => {
-    writeUnfinished(root, { from, to, startedAt: new Date().toISOString(), copy })
+  const from = plan.fromVersion
+  const current = readCurrent(root)
+  // Whoever shares the installation may have been quicker, and runs from what is there.
+  const isThere = current !== null && isNewerVersion(current, from) && !isNewerVersion(plan.version, current)
+  const to = isThere ? current : plan.version
+  if (!isThere) await unpack(root, plan)
+  return whenFree(async () => {
+    writeUnfinished(userData, { root, from, to, startedAt: new Date().toISOString() })
     const script = join(root, from, 'switch.mjs')
-    return startDetached(process.execPath, [script, root, from, to, String(process.pid)])
+    const facts = [root, from, to, String(process.pid), unfinishedFile(userData)]
+    await startDetached(process.execPath, [script, ...facts]).catch(error => {
+      forgetUnfinished(userData)
+      throw error
+    })
   })
 }
 

@@ -4,7 +4,6 @@
 //   settings.env     what a team shares, such as its server's addresses
 //   current          "0.1.0"
 //   0.1.0/           the application, its libraries, and the Node.js that runs it
-//   update.json      only while a new version still has to prove that it starts
 
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
@@ -13,16 +12,7 @@ import { compareVersions, isVersion } from '../versions'
 
 const VERSIONS_KEPT = 3
 
-export interface Unfinished {
-  from: string
-  to: string
-  startedAt: string
-  /** The services' data as it was before the new version changed its tables. */
-  copy: string
-}
-
 const currentFile = (root: string) => join(root, 'current')
-const unfinishedFile = (root: string) => join(root, 'update.json')
 
 export const isInstallation = (root: string): boolean => existsSync(currentFile(root))
 
@@ -31,24 +21,9 @@ export function readCurrent(root: string): string | null {
   return isVersion(version) ? version : null
 }
 
+/** Nothing starts without it, so it is on the disk before anything counts on it. */
 export const writeCurrent = (root: string, version: string): void =>
-  replaceFile(currentFile(root), `${version}\n`)
-
-export function readUnfinished(root: string): Unfinished | null {
-  try {
-    const value = JSON.parse(readText(unfinishedFile(root)) ?? 'null')
-    return value && isVersion(value.from) && isVersion(value.to) && typeof value.copy === 'string'
-      ? value
-      : null
-  } catch {
-    return null
-  }
-}
-
-export const writeUnfinished = (root: string, update: Unfinished): void =>
-  replaceFile(unfinishedFile(root), `${JSON.stringify(update, null, 2)}\n`)
-
-export const forgetUnfinished = (root: string): void => rmSync(unfinishedFile(root), { force: true })
+  replaceFile(currentFile(root), `${version}\n`, 0o666, true)
 
 /** Someone may still work with the version before; what a killed unpacking has left goes. */
 export function removeOldVersions(root: string, current: string): void {

@@ -1,26 +1,48 @@
-// What an installation does about an update that has begun: the new version makes itself the one in use, or the old one
-// finds out that it is back.
+// What a start does about an update that has begun: the new version makes itself the one in use, or any other finds out
+// that the new one didn't start.
 
 import { rmSync } from 'node:fs'
-import { putBack } from './data'
-import { forgetUnfinished, readCurrent, readUnfinished, removeOldVersions, writeCurrent } from './layout'
+import { type OwnData, putBack } from './data'
+import { readCurrent, removeOldVersions, writeCurrent } from './layout'
+import { forgetUnfinished, readUnfinished } from './unfinished'
 
-/** Before anybody opens `data`, the services' file. Gives the version that didn't start, when this one is back for it. */
-export function returnFromUpdate(root: string, version: string, data: string): string | null {
-  const update = readUnfinished(root)
-  if (!update || update.to === version) return null
-  putBack(update, data)
-  forgetUnfinished(root)
-  return update.to
+/** What runs; `root` is the folder of its installation, and null for a checkout. */
+export interface Running {
+  root: string | null
+  version: string
+  userData: string
 }
 
-/** Once a window works. */
-export function keepVersion(root: string, version: string): void {
-  const update = readUnfinished(root)
-  if (update?.to === version) {
-    writeCurrent(root, version)
-    rmSync(update.copy, { force: true })
-    forgetUnfinished(root)
+export interface BegunUpdate {
+  /** The version that didn't start, when this one is back for it. */
+  notStarted: string | null
+  /** This version is new, and still has to show that it works. */
+  onTrial: boolean
+}
+
+/** Before anybody opens the data. Whoever opens it next puts it back, or their work would go when somebody later does. */
+export function returnFromUpdate({ root, version, userData }: Running, data: OwnData): BegunUpdate {
+  const update = readUnfinished(userData)
+  const isHere = update !== null && update.root === root
+  const onTrial = isHere && update.to === version
+  if (update && !onTrial) {
+    putBack(data, update.startedAt)
+    forgetUnfinished(userData)
   }
-  if (readCurrent(root) === version) removeOldVersions(root, version)
+  return { notStarted: isHere && !onTrial ? update.to : null, onTrial }
+}
+
+/** Once a window works, and the data is open. */
+export function keepVersion(root: string, { version, userData }: Running, { copy }: OwnData): void {
+  if (readUnfinished(userData)) {
+    writeCurrent(root, version)
+    rmSync(copy, { force: true })
+    forgetUnfinished(userData)
+  }
+  if (readCurrent(root) !== version) return
+  try {
+    removeOldVersions(root, version)
+  } catch {
+    // It belongs to somebody else, who cleans up when they start it.
+  }
 }

@@ -1,9 +1,9 @@
 // Changes from one version to the other while neither is needed: waits until the old one has ended, starts the new one,
 // and starts the old one again if the new one shows no window. Plain JavaScript on Node.js alone, run by the old
-// version's own: node switch.mjs FOLDER OLD NEW PROCESS
+// version's own: node switch.mjs FOLDER OLD NEW PROCESS FILE. The new version removes FILE when it works.
 
 import { spawn } from 'node:child_process'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
@@ -13,7 +13,7 @@ const END_MS = Number(process.env.PLOVIN_UPDATE_END_MS) || 60_000
 const WINDOW_MS = Number(process.env.PLOVIN_UPDATE_WINDOW_MS) || 120_000
 const KILL_MS = 5000
 
-const [root = '', from = '', to = '', pid = ''] = process.argv.slice(2)
+const [root = '', from = '', to = '', pid = '', unfinished = ''] = process.argv.slice(2)
 
 const isAlive = id => {
   try {
@@ -24,11 +24,11 @@ const isAlive = id => {
   }
 }
 
-/** False when the time is over. */
+/** False when the time is over, in which the computer's sleep doesn't count. */
 async function until(condition, ms) {
-  const end = Date.now() + ms
+  const end = performance.now() + ms
   while (!condition()) {
-    if (Date.now() > end) return false
+    if (performance.now() > end) return false
     await sleep(POLL_MS)
   }
   return true
@@ -58,13 +58,13 @@ async function end({ pid }) {
   }
 }
 
-const isInUse = () => readFileSync(join(root, 'current'), 'utf8').trim() === to
+const isSettled = () => !existsSync(unfinished)
 
 if (await until(() => !isAlive(Number(pid)), END_MS)) {
   const fresh = start(to)
-  await until(() => isInUse() || fresh.ended, WINDOW_MS)
-  if (!isInUse()) {
+  await until(() => isSettled() || fresh.ended, WINDOW_MS)
+  if (!isSettled()) {
     if (fresh.pid) await end(fresh)
     start(from)
   }
-} else rmSync(join(root, 'update.json'), { force: true })
+} else rmSync(unfinished, { force: true })

@@ -9,6 +9,7 @@ import { unpackingFolder } from './layout'
 
 const UNPACK_MS = 120_000
 const TRY_MS = 20_000
+const SYNC_MS = 20_000
 
 const failed = (message: string) => new UpdateFailure('install_failed', message)
 
@@ -33,6 +34,8 @@ export async function unpack(
     await chmod(node, 0o755)
     const tried = await run(node, ['--version'], { timeoutMs: TRY_MS })
     if (tried.code !== 0) throw failed(`${version} doesn’t run on this computer: ${tried.stderr.trim()}`)
+    // A power cut soon after would leave empty files in the version that is in use by then.
+    await run('sync', ['-f', fresh], { timeoutMs: SYNC_MS })
     const place = join(root, version)
     await rm(place, { recursive: true, force: true })
     await rename(fresh, place)

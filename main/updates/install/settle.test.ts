@@ -1,0 +1,63 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { readCurrent, writeCurrent } from './layout'
+import { keepVersion, returnFromUpdate } from './settle'
+import { readUnfinished, writeUnfinished } from './unfinished'
+
+/** 0.1.0 is in use, and 0.2.0 has begun to take over: it has changed the tables of one user's data. */
+function halfway() {
+  const folder = mkdtempSync(join(tmpdir(), 'settle-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const place = (name: string) => {
+    mkdirSync(join(folder, name))
+    return join(folder, name)
+  }
+  const [root, userData] = [place('installation'), place('data')]
+  for (const version of ['0.1.0', '0.2.0']) mkdirSync(join(root, version))
+  writeCurrent(root, '0.1.0')
+  writeUnfinished(userData, { root, from: '0.1.0', to: '0.2.0', startedAt: '2026-01-01T00:00:00Z' })
+  const data = { file: join(userData, 'data.db'), copy: join(userData, 'data.db.before-update') }
+  writeFileSync(data.file, 'new tables')
+  writeFileSync(data.copy, 'old tables')
+  return { root, userData, data, place, tables: () => readFileSync(data.file, 'utf8') }
+}
+
+test.each([
+  ['the version before', 'installation', '0.1.0', { notStarted: '0.2.0', onTrial: false }, 'old tables'],
+  ['another installation', 'elsewhere', '0.2.0', { notStarted: null, onTrial: false }, 'old tables'],
+  ['a checkout', null, '0.2.0', { notStarted: null, onTrial: false }, 'old tables'],
+  ['the new version', 'installation', '0.2.0', { notStarted: null, onTrial: true }, 'new tables'],
+])(
+  'the data that %s opens next is whole, and stays as it goes on there',
+  (_, name, version, begun, tables) => {
+    const half = halfway()
+    const root = name && join(half.root, '..', name)
+    const start = () => returnFromUpdate({ root, version, userData: half.userData }, half.data)
+    expect(start()).toEqual(begun)
+    expect(half.tables()).toBe(tables)
+    // Weeks later nothing of it comes back.
+    writeFileSync(half.data.file, 'weeks of work')
+    start()
+    expect(half.tables()).toBe('weeks of work')
+  },
+)
+
+test('who shares the installation and has data of their own isn’t part of somebody’s update', () => {
+  const { root, userData, data, place, tables } = halfway()
+  const other = place('other')
+  const theirs = { file: join(other, 'data.db'), copy: join(other, 'data.db.before-update') }
+  writeFileSync(theirs.file, 'their tables')
+  const running = { root, version: '0.1.0', userData: other }
+  expect(returnFromUpdate(running, theirs)).toEqual({ notStarted: null, onTrial: false })
+  keepVersion(root, running, theirs)
+  expect([readFileSync(theirs.file, 'utf8'), tables(), readCurrent(root)]).toEqual([
+    'their tables',
+    'new tables',
+    '0.1.0',
+  ])
+
+  keepVersion(root, { root, version: '0.2.0', userData }, data)
+  expect([readCurrent(root), readUnfinished(userData), existsSync(data.copy)]).toEqual(['0.2.0', null, false])
+})
