@@ -309,10 +309,7 @@ test('names of files and folders', () => {
   expect(slug('Café Ñandú!', 'project')).toBe('cafe-nandu')
   expect(slug('★★', 'project')).toBe('project')
   expect(slug(`${'a'.repeat(47)} b`, 'project')).toBe(`${'a'.repeat(47)}-`)
-  expect(['a\\b: c.md ', '..', 'dir/', '/'].map(name => safeName(name, 'artifact'))).toEqual([
-    'b- c.md',
-    'artifact',
-    'dir',
-    'artifact',
-  ])
+  expect(
+    ['a\\b: c.md ', 'Why? "<A>"\n.md', '..', 'dir/', '/'].map(name => safeName(name, 'artifact')),
+  ).toEqual(['b- c.md', 'Why- --A---.md', 'artifact', 'dir', 'artifact'])
 })

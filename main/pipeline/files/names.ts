@@ -14,8 +14,11 @@ export const slug = (name: string, fallback: string, longest = LONGEST_SLUG): st
     .replace(/^-|-$/g, '')
     .slice(0, longest) || fallback
 
+/** What no file's name may have on one of the systems. */
+const FORBIDDEN = /[<>:"|?*\p{Cc}]/gu
+
 /** The name alone: whatever folders stand before it, the file stays in the one that was chosen. */
 export function safeName(fileName: string, fallback: string): string {
-  const name = basename(fileName.replaceAll('\\', '/')).replace(/[:\0]/g, '-').trim()
+  const name = basename(fileName.replaceAll('\\', '/')).replace(FORBIDDEN, '-').trim()
   return name === '.' || name === '..' ? fallback : name || fallback
 }

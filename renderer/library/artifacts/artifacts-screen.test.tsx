@@ -226,6 +226,18 @@ describe('a comment', () => {
     await expect.element(about.getByText('Name the harbours.')).toBeVisible()
   })
 
+  test('is not said to be missing while nobody knows, and a colleague’s appears by itself', async () => {
+    await open({
+      ...first({ status: 'needs_review' }, inReview()),
+      'comments:list': () => refused('Couldn’t reach the Pipeline API.', 'network_error'),
+    })
+    await expect.element(page.getByText('Couldn’t reach the Pipeline API.')).toBeVisible()
+    await expect.element(page.getByText('No comments yet.')).not.toBeInTheDocument()
+    answer({ 'comments:list': () => ok([comment]) })
+    window.dispatchEvent(new Event('focus'))
+    await expect.element(page.getByText('Name the harbours.')).toBeVisible()
+  })
+
   test('goes to its stage as a request for a change, and a refusal is told', async () => {
     await open({
       ...first({ status: 'needs_review' }, inReview()),

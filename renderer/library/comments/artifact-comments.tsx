@@ -59,7 +59,7 @@ export function ArtifactComments({
       {comments.loading ? (
         <Loading>Loading comments…</Loading>
       ) : (
-        !visible.length && !composing && <p className={styles.none}>{emptyText}</p>
+        comments.known && !visible.length && !composing && <p className={styles.none}>{emptyText}</p>
       )}
       <CommentThreads
         threads={visible}

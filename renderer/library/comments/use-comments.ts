@@ -64,6 +64,8 @@ export function useComments(artifact: CommentedArtifact | null) {
     artifactId: id ?? null,
     comments: data ?? NONE,
     loading,
+    /** Else nobody knows whether there are any. */
+    known: data !== null,
     error: failure === undefined ? error : failure,
     /** "new" while a comment is added, else the id of the one that is changed. */
     busy,

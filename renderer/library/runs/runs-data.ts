@@ -2,7 +2,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { Project, Run } from '../../../main/session/records'
 import type { RunPage } from '../../../main/session/service/runs'
-import { apiCacheKey, ask, readApiCache, useCachedRequest } from '../../ui/data'
+import { apiCacheKey, ask, readApiCache, useCachedRequest, useOnReturn, usePolling } from '../../ui/data'
 import { STATUS_FILTER, type StatusChoice } from './run-words'
 
 export interface RunFilters {
@@ -15,6 +15,7 @@ export const isFiltered = ({ projectId, stage, status }: RunFilters) =>
   projectId !== null || stage !== null || status !== 'all'
 
 const PAGE = 50
+const LIVE_POLL_MS = 15_000
 
 /** What was loaded beyond the first page. It belongs to that page as it was, under the filters as they were. */
 interface More extends RunPage {
@@ -37,6 +38,13 @@ export function useRuns({ projectId, stage, status }: RunFilters) {
   const [more, setMore] = useState<More | null>(null)
   const after = `${key}:${data?.nextCursor}`
   const further = more?.after === after ? more : null
+
+  // Whoever has read on is not thrown back to the first page.
+  const { reload } = first
+  const live = data?.runs.some(run => run.status === 'running' || run.status === 'queued') ?? false
+  usePolling(reload, live && !further, LIVE_POLL_MS)
+  useOnReturn(() => !further && reload())
+
   const nextCursor = further ? further.nextCursor : (data?.nextCursor ?? null)
 
   async function loadMore() {

@@ -97,6 +97,23 @@ test('is narrowed by project, stage and status', async () => {
   await expect.element(page.getByText('No runs yet')).toBeVisible()
 })
 
+test('who comes back to the window sees how the runs stand now, and stays on the page they had read on to', async () => {
+  answer({
+    'pipeline:list-runs': ({ cursor } = {}) => pageOf([run(cursor ? 8 : 9, { status: 'running' })], 'on'),
+  })
+  await render(<App />)
+  await expect.element(row('Run #9')).toHaveTextContent(/Running/)
+  answer({ 'pipeline:list-runs': ({ cursor } = {}) => pageOf([run(cursor ? 8 : 9)], 'on') })
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(row('Run #9')).toHaveTextContent(/Done/)
+  await button('Load more').click()
+  await expect.element(row('Run #8')).toBeVisible()
+  answer({ 'pipeline:list-runs': () => pageOf([run(10)], 'another') })
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(row('Run #8')).toBeVisible()
+  expect(row('Run #10').elements()).toEqual([])
+})
+
 test('a page that comes after the filter has changed is dropped', async () => {
   const late = held()
   answer({
