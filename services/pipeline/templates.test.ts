@@ -126,6 +126,26 @@ test('project and pipeline file follow each other, and both changing is a confli
   })
 })
 
+test('there is one default, also when two people choose another one at the same moment', async () => {
+  const { builder } = await testProject()
+  const lean = { name: 'Lean', stages: STANDARD.slice(0, 2) }
+  const ids = await Promise.all(
+    Array.from({ length: 6 }, async () => {
+      const { data } = await builder('POST', '/templates', lean)
+      await builder('POST', `/templates/${data.id}/publish`)
+      return data.id
+    }),
+  )
+  for (let round = 0; round < 5; round++) {
+    const chosen = await Promise.all(
+      ids.map(id => builder('PUT', `/templates/${id}`, { ...lean, isDefault: true })),
+    )
+    expect(chosen.map(codeOf)).toEqual(ids.map(() => 200))
+    const { data } = await builder('GET', '/templates')
+    expect(data.filter((template: { isDefault: boolean }) => template.isDefault)).toHaveLength(1)
+  }
+})
+
 test('what a template can’t have is told in words', async () => {
   const { builder } = await testProject()
   const [premise] = STANDARD

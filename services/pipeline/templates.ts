@@ -78,6 +78,8 @@ export function templateRoutes(app: App, house: House): void {
     const id = c.req.param('id')
     const template = await readBody(c, Template)
     const saved = await db.transaction().execute(async tx => {
+      // Only one becomes the default at a time, so that there is never another one.
+      if (template.isDefault) await hold(tx, 'workspaces', caller.workspaceId)
       await hold(tx, 'templates', id)
       const row = await templateRow(tx, caller.workspaceId, id)
       checkVersion(row, c.req.header('if-match'))
