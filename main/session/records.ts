@@ -455,6 +455,14 @@ export interface TemplateInput {
   stages: TemplateStage[]
 }
 
+export interface TemplateChange extends TemplateInput {
+  /**
+   * False when the author left `isDefault` as it was. Another template may have become the default since, which makes no
+   * new version of this one.
+   */
+  changesDefault?: boolean
+}
+
 export interface PipelineTemplate extends TemplateInput {
   id: string
   version: number

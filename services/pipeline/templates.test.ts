@@ -146,6 +146,22 @@ test('there is one default, also when two people choose another one at the same 
   }
 })
 
+test('who edits a template that has stopped being the default doesn’t make it the default again', async () => {
+  const { builder } = await testProject()
+  const [standard] = (await builder('GET', '/templates')).data
+  const lean = { name: 'Lean', stages: STANDARD.slice(0, 2) }
+  const { id } = (await builder('POST', '/templates', lean)).data
+  await builder('POST', `/templates/${id}/publish`)
+  await builder('PUT', `/templates/${id}`, { ...lean, isDefault: true })
+  const save = async (more: object) => {
+    const seen = { 'if-match': `"${standard.id}:${standard.version++}"` }
+    const input = { name: 'Ours', stages: standard.stages, isDefault: true, ...more }
+    return (await builder('PUT', `/templates/${standard.id}`, input, seen)).data
+  }
+  expect(await save({ changesDefault: false })).toMatchObject({ name: 'Ours', isDefault: false })
+  expect(await save({ changesDefault: true })).toMatchObject({ isDefault: true })
+})
+
 test('what a template can’t have is told in words', async () => {
   const { builder } = await testProject()
   const [premise] = STANDARD

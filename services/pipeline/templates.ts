@@ -13,6 +13,8 @@ import type { Row } from './rows'
 import { Template } from './template-form'
 import { pipelineOfRow, templateRecord, templateRow, withStandardTemplate } from './template-store'
 
+/** Older applications send the default as they knew it, and mean it. */
+const Change = z.object({ changesDefault: z.boolean().default(true) })
 const Import = z.object({ content: z.string(), dryRun: z.literal(true) })
 
 export function templateRoutes(app: App, house: House): void {
@@ -76,13 +78,15 @@ export function templateRoutes(app: App, house: House): void {
   app.put('/templates/:id', allowed('canManageTemplates'), async c => {
     const caller = c.get('caller')
     const id = c.req.param('id')
-    const template = await readBody(c, Template)
+    const sent = await readBody(c, Template)
+    const { changesDefault } = await readBody(c, Change)
     const saved = await db.transaction().execute(async tx => {
       // Only one becomes the default at a time, so that there is never another one.
-      if (template.isDefault) await hold(tx, 'workspaces', caller.workspaceId)
+      if (sent.isDefault) await hold(tx, 'workspaces', caller.workspaceId)
       await hold(tx, 'templates', id)
       const row = await templateRow(tx, caller.workspaceId, id)
       checkVersion(row, c.req.header('if-match'))
+      const template = changesDefault ? sent : { ...sent, isDefault: row.is_default === 1 }
       if (template.isDefault && row.status !== 'published') throw notPublished()
       if (row.status === 'published' && !template.stages.length) throw withoutStages()
       await tx

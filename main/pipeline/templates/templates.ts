@@ -14,7 +14,7 @@ import {
   streamBytes,
   withModes,
 } from '../../session'
-import type { PipelineTemplate, TemplateInput } from '../../session/records'
+import type { PipelineTemplate, TemplateChange, TemplateInput } from '../../session/records'
 import type { ShellWindow } from '../../shell/types'
 import { slug } from '../files/names'
 import { saveAs } from '../files/save'
@@ -60,9 +60,11 @@ async function create(input: TemplateInput): Promise<Result<PipelineTemplate>> {
 }
 
 /** Refused when the template has a newer version than the one that was edited. */
-async function update(id: string, version: number, input: TemplateInput): Promise<Result<PipelineTemplate>> {
+async function update(id: string, version: number, input: TemplateChange): Promise<Result<PipelineTemplate>> {
   const template = clean(input)
-  return template.ok ? received(callOnce('PUT', at(id), template.data, seen(id, version))) : template
+  if (!template.ok) return template
+  const change = { ...template.data, changesDefault: input.changesDefault !== false }
+  return received(callOnce('PUT', at(id), change, seen(id, version)))
 }
 
 async function received(pending: Promise<Result<PipelineTemplate>>): Promise<Result<PipelineTemplate>> {

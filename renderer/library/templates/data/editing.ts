@@ -132,7 +132,13 @@ export function useEditing(
     const input = templateInputOf(draft)
     const from = work?.from ?? base
     const answer = await ask(
-      () => (from ? bridge().update(from.id, from.version, input) : bridge().create(input)),
+      () =>
+        from
+          ? bridge().update(from.id, from.version, {
+              ...input,
+              changesDefault: input.isDefault !== from.isDefault,
+            })
+          : bridge().create(input),
       'Couldn’t save the template.',
     )
     setBusy(null)
