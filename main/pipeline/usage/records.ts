@@ -51,7 +51,8 @@ function turnRecord(context: TurnContext, turn: FinishedTurn, finished: number):
     taskId: context.taskId ?? null,
     startedAt: new Date(startedAt).toISOString(),
     finishedAt: new Date(finished).toISOString(),
-    durationMs: result.durationMs || finished - startedAt,
+    // The clock may have been put back meanwhile.
+    durationMs: result.durationMs || Math.max(0, finished - startedAt),
     status: ok ? 'succeeded' : error === 'Stopped.' ? 'canceled' : 'failed',
     error: (!ok && error?.slice(0, LONGEST_ERROR)) || null,
     inputTokens: usage?.inputTokens ?? null,

@@ -98,6 +98,18 @@ test('the figures are those that one counts by hand', async () => {
   expect(delivery.stages[0].agentHours).toBeCloseTo(350 / 3600)
 })
 
+test('what a computer with a clock that is ahead reports counts from now on', async () => {
+  const { builder, path, run, clock } = await testDelivery()
+  const runId = await run(1)
+  const finishedAt = new Date(clock.now.getTime() + 30 * HOUR).toISOString()
+  const turn = { agent: 'gemini', finishedAt, durationMs: 1, status: 'succeeded' }
+  expect((await builder('POST', `/runs/${runId}/agent-turns`, turn)).status).toBe(204)
+  await builder('POST', `${path}/interventions`, { stageNumber: 1, kind: 'retry', at: finishedAt })
+  clock.now = new Date(clock.now.getTime() + 1000)
+  const { kpis } = (await builder('GET', `${path}/metrics?period=24h`)).data
+  expect(kpis).toMatchObject({ tasksCompleted: { value: 1 }, humanInterventions: { value: 1 } })
+})
+
 test('reports keep what they said when they were made', async () => {
   const { builder, path, clock } = await worked()
   const make = (kind: string, format: string) =>

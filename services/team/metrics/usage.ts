@@ -42,6 +42,11 @@ const Activity = z.object({
 
 export function usageRoutes(app: App, house: House): void {
   const { db } = house
+  /** A computer whose clock is ahead would report what no period has reached yet. */
+  const reached = (at: string) => {
+    const now = house.now().toISOString()
+    return at > now ? now : at
+  }
 
   app.post('/runs/:id/agent-turns', allowed('canApproveDocuments'), async c => {
     const run = await runFor(db, c.get('caller'), c.req.param('id'))
@@ -55,7 +60,7 @@ export function usageRoutes(app: App, house: House): void {
         agent: turn.agent,
         model: turn.model ?? null,
         task_id: turn.taskId ?? null,
-        finished_at: turn.finishedAt,
+        finished_at: reached(turn.finishedAt),
         duration_ms: turn.durationMs,
         status: turn.status,
         error: turn.error ?? null,
@@ -77,7 +82,7 @@ export function usageRoutes(app: App, house: House): void {
         run_id: runId ?? null,
         kind,
         note: note ?? null,
-        at,
+        at: reached(at),
       })
       .execute()
     return c.body(null, 204)
