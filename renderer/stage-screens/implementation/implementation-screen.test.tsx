@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
+import type { FindingView } from '../../../main/stages/checks/records'
 import type { PhaseDeploy } from '../../../main/stages/test-deploy/records'
 import { projectOf, stagesOf } from '../../projects/pipeline/testing'
 import { expectAccessible } from '../../testing/accessibility'
@@ -12,6 +13,7 @@ import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
+import { checkOf, findingOf, outputOf, view07 } from '../checks/testing'
 import { preview, unset } from '../test-deploy/testing'
 import { detailOf } from './tasks/detail'
 import { allMerged, approved, asking, blocked, building, failed, notStarted, review, view06 } from './testing'
@@ -231,6 +233,44 @@ test('a stage that can’t begin yet leads to the one that it waits for', async 
   await render(<App />)
   await button('Open stage 05').click()
   await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/5')
+})
+
+test('the testing stage is watched while it mends what it has found', async () => {
+  const fix = { status: 'running', taskId: 'tsk_1', commit: null, reason: null, costUsd: 0 } as const
+  const testing = (more: Partial<FindingView>, lines = outputOf(['cmd', '● Edit src/nurse/note.tsx'])) =>
+    view07({
+      checks: [
+        checkOf('lint', {
+          status: 'failed',
+          findings: [findingOf('A var', { id: 'fnd_1', fix, ...more })],
+        }),
+      ],
+      live: more.fix ? null : { key: 'fix:fnd_1', title: 'claude-code · fix · lint', lines },
+    })
+  const task = (id: string, name: string) => ({
+    ...{ id, name: `Fix: ${name}`, status: 'pending', commit: null, reason: null },
+    findingId: id.replace('tsk', 'fnd'),
+  })
+  const fixes = { id: 'phs_9', number: 9, name: 'Fixes', status: 'pending', testingStage: 7 }
+  shows({
+    ...approved,
+    fixes: { ...fixes, tasks: [task('tsk_1', 'A var'), task('tsk_2', 'A let')] },
+  } as Stage06View)
+  answer({
+    'pipeline:stage06-task-log': () => ok([]),
+    'stage07:state': () => ok(testing({})),
+    'stage07:check-log': (_, key) => ok(outputOf(['ok', `Read again: ${key}`])),
+  })
+  await render(<App />)
+  await expect.element(page.getByRole('heading', { name: 'Fixing A var' })).toBeVisible()
+  await expect.element(page.getByText('● Edit src/nurse/note.tsx')).toBeVisible()
+  await expectAccessible()
+
+  const commit = '8c1d2e4f90ab37c5d6e7f8091a2b3c4d5e6f7a8b'
+  push('stage07:event', testing({ fix: { ...fix, status: 'done', commit } }))
+  await button(/A var/).click()
+  await expect.element(page.getByText('fixed in 8c1d2e4')).toBeVisible()
+  await expect.element(page.getByText('Read again: fix:fnd_1')).toBeVisible()
 })
 
 describe('a merged phase', () => {

@@ -8,6 +8,7 @@ import { ApprovePhaseDialog } from './approval/approve-phase-dialog'
 import { SkipTaskDialog } from './approval/skip-task-dialog'
 import { FixRound, FixWork } from './fixes/fix-work'
 import { FixesPhase } from './fixes/fixes-phase'
+import { useTestingFixes } from './fixes/testing-fixes'
 import { Header06 } from './header'
 import { Notices06 } from './notices'
 import { PhaseWork } from './phase-work'
@@ -51,9 +52,10 @@ function Loaded({
   deployStage,
 }: Stage06ScreenProps & { s: LoadedStage06 }) {
   const { state } = s
-  const { phases, phase: standing, working, fixes, repositoryUrl } = state
+  const { phases, phase: standing, working, repositoryUrl } = state
   const { canRun } = useStageAccess()
-  const viewed = useViewed(state)
+  const { round: fixes, live } = useTestingFixes(state)
+  const viewed = useViewed(state, fixes)
   const { phase, home, homeMerged, fixTask } = viewed
   const [question, setQuestion] = useState<Question | null>(null)
   const report = useReport(s, question !== null)
@@ -115,7 +117,7 @@ function Loaded({
         {viewed.onRound ? (
           <FixRound s={s} onSkip={skip} />
         ) : fixes && fixTask ? (
-          <FixWork s={s} fixes={fixes} task={fixTask} />
+          <FixWork s={s} fixes={fixes} task={fixTask} live={live} />
         ) : begun && phase ? (
           <>
             <BuildError s={s} onSkip={skip} className={styles.error} />

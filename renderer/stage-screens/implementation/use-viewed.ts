@@ -1,6 +1,6 @@
 /** What the user looks at. Until they pick something, the screen follows the agent. */
 import { useCallback, useState } from 'react'
-import type { ReturnFixTask, Stage06View } from '../../../main/stages/build/phases/records'
+import type { ReturnFixRound, ReturnFixTask, Stage06View } from '../../../main/stages/build/phases/records'
 import { focusFix } from './fixes/focus'
 import { NOTHING_PICKED, type Picked, type Viewed, viewedOf } from './viewed'
 import { phaseNumbered } from './words'
@@ -21,15 +21,17 @@ export interface Viewing extends Viewed {
   goBack: () => void
 }
 
-export function useViewed(state: Stage06View): Viewing {
-  const { working, fixes, phase: standing } = state
+/** `fixes` as they stand now. */
+export function useViewed(state: Stage06View, fixes: ReturnFixRound | null): Viewing {
+  const { working, phase: standing } = state
   const [picked, setPicked] = useState<Picked>(NOTHING_PICKED)
   const [followsFixes, setFollowsFixes] = useState(true)
   const [pickedFix, setPickedFix] = useState<string | null>(null)
 
   const viewed = viewedOf(state, picked)
   const { home } = viewed
-  const homeMerged = phaseNumbered(state, home)?.status === 'merged'
+  // Nothing is left to be built where the stage was approved without any phase.
+  const homeMerged = home === null ? standing === 'approved' : phaseNumbered(state, home)?.status === 'merged'
   const returned = standing === 'returned'
   const onFixes = followsFixes && homeMerged && picked.phase === null
   const atWork = working?.phase === viewed.phase?.number ? (working?.task ?? null) : null

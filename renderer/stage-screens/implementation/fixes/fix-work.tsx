@@ -1,13 +1,14 @@
 /** The fixes of what a later stage has found: the round at work, and each one’s output afterwards. */
-import type { ReturnFixRound, ReturnFixTask } from '../../../../main/stages/build/phases/records'
+import type { ReturnFixRound, ReturnFixTask, TrackerLine } from '../../../../main/stages/build/phases/records'
 import { pad2 } from '../../../ui/format'
-import { Pane, Panes } from '../../common'
-import { useCli, useOutput } from '../output'
+import { Pane, Panes, useStoredLines } from '../../common'
+import { useCli } from '../output'
 import { BuildError, type BuildErrorProps } from '../start/build-error'
 import { CurrentFixTask } from '../tasks/current-fix'
 import { Terminal } from '../terminal/terminal'
 import type { LoadedStage06 } from '../use-stage06'
 import styles from './fixes.module.css'
+import { type FollowedFixes, fixKey, testingLog } from './testing-fixes'
 
 export function FixRound({ s, onSkip }: Pick<BuildErrorProps, 's' | 'onSkip'>) {
   const { terminal, working, loopReturn } = s.state
@@ -31,23 +32,32 @@ export interface FixWorkProps {
   s: LoadedStage06
   fixes: ReturnFixRound
   task: ReturnFixTask
+  /** What the testing stage’s agent writes now. */
+  live: FollowedFixes['live']
 }
 
-export function FixWork({ s, fixes, task }: FixWorkProps) {
+export function FixWork({ s, fixes, task, live }: FixWorkProps) {
   const { number, tasks, testingStage } = fixes
   const n = tasks.indexOf(task) + 1
-  const { lines, loading } = useOutput(s, { phase: number, task: task.id, status: task.status })
+  const key = fixKey(task)
+  const here = live && live.key === key ? live : null
+  const stored = useStoredLines<TrackerLine>(here ? null : `${task.id}:${task.status}`, async () => {
+    // What the build itself has mended was mended last.
+    const own = await s.taskLog(number, task.id)
+    return own.length || !key ? own : testingLog(s.state.projectId, key)
+  })
+  const isLive = here !== null || task.status === 'in_progress'
   return (
     <Panes>
       <Pane aria-label="Fix">
-        <CurrentFixTask task={task} n={n} live={false} testingStage={testingStage} />
+        <CurrentFixTask task={task} n={n} live={isLive} testingStage={testingStage} />
         <Terminal
           key={task.id}
-          lines={lines}
-          loading={loading}
+          lines={here?.lines ?? stored.lines}
+          loading={stored.loading}
           title={`${useCli()} · fix ${n} · ${testingStage === null ? 'Testing' : `stage ${pad2(testingStage)}`}`}
           meta={null}
-          live={task.status === 'in_progress'}
+          live={isLive}
         />
       </Pane>
     </Panes>

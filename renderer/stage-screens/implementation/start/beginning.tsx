@@ -24,6 +24,15 @@ export function Beginning({ s, upstream, onSkip }: BeginningProps) {
   const { phase, unplanned, singlePhase, elsewhere, error } = s.state
   if (unplanned && phase === 'not_started') return <Unplanned {...unplanned} />
   if (phase === 'locked') return <Locked upstream={upstream} singlePhase={singlePhase} />
+  if (phase === 'approved') {
+    return (
+      <EmptyState
+        icon={Hammer}
+        title="Nothing was built here"
+        description="The stage was approved without any phase."
+      />
+    )
+  }
   return (
     <div className={styles.start}>
       <Plan state={s.state} />
