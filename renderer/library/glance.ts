@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { Result } from '../../main/core/result'
 import { resolved } from '../projects/pipeline/requests'
-import { reuse, useApi } from '../ui/data'
+import { ask, reuse, useApi } from '../ui/data'
 
 interface StageBridge<View> {
   state: (projectId: string) => Promise<Result<View>>
@@ -36,16 +36,26 @@ export function useGlance<View extends { projectId: string }, Seen extends objec
   const current = held.data === data ? held : { data, seen: reuse(held.seen, data) }
   if (current !== held) setHeld(current)
 
-  const take = useEffectEvent((view: View) => {
+  function show(view: View) {
     if (view.projectId !== projectId) return
     // Most of what a stage tells while it works is of no interest here.
     setHeld(last => {
       const seen = reuse(last.seen, look(view))
       return seen === last.seen ? last : { ...last, seen }
     })
-  })
+  }
+  const take = useEffectEvent(show)
   const follow = useEffectEvent(() => bridge().onState(view => take(view)))
   useEffect(() => (projectId ? follow() : undefined), [projectId])
 
-  return { seen: current.seen, ready: !loading }
+  return {
+    seen: current.seen,
+    ready: !loading,
+    /** For what other computers do, which nothing here tells. */
+    async lookAgain() {
+      if (!projectId) return
+      const answer = await ask(() => bridge().state(projectId))
+      if (answer.ok) show(answer.data)
+    },
+  }
 }

@@ -2,7 +2,6 @@
  * The fixes as the testing stage knows them. It has most of them made itself, and tells the build only how each has
  * ended.
  */
-import { useState } from 'react'
 import type {
   ReturnFixRound,
   ReturnFixTask,
@@ -39,18 +38,15 @@ export interface FollowedFixes {
 
 /** `round` is the build’s own, with what has become of its fixes since. */
 export function useTestingFixes({ projectId, fixes: round, phase, working }: Stage06View): FollowedFixes {
-  const [looks, setLooks] = useState(0)
   // What was sent back is mended by the build itself.
   const follows = Boolean(round?.tasks.length) && phase !== 'returned' && !working
-  const { seen } = useGlance('stage07.fixes', () => window.plovin!.stage07, {
+  const { seen, lookAgain } = useGlance('stage07.fixes', () => window.plovin!.stage07, {
     projectId: follows ? projectId : null,
     look: lookAt,
-    asOf: String(looks),
   })
   const tasks = round?.tasks.map(task => withLive(task, seen?.fixes[task.findingId ?? ''])) ?? []
   const isUnderWay = tasks.some(({ status }) => status === 'pending' || status === 'in_progress')
-  // Another computer may be at work.
-  usePolling(() => setLooks(last => last + 1), follows && isUnderWay, ASK_MS)
+  usePolling(lookAgain, follows && isUnderWay, ASK_MS)
   return { round: round && { ...round, tasks }, live: seen?.live ?? null }
 }
 
