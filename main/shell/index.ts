@@ -5,6 +5,7 @@ import { createBridgeDesk } from './bridge'
 import { createBrowser, ORIGIN } from './browser/browser'
 import { findBrowser } from './browser/find'
 import { createDialogs } from './dialogs'
+import { tellWithoutWindow } from './dialogs/last-words'
 import { createFocus } from './focus'
 import { defaultUserData, downloads, launcherFolder } from './folders'
 import { createInstanceLock } from './instance'
@@ -53,7 +54,9 @@ export function createShell(options: ShellOptions): Shell {
     bridgeScript: options.bridgeScript,
     outside: openOutside,
     failed(error) {
-      process.stderr.write(`${error instanceof Error ? error.message : error}\n`)
+      const reason = error instanceof Error ? error.message : String(error)
+      process.stderr.write(`${reason}\n`)
+      if (options.packaged) tellWithoutWindow(name, reason)
       process.exitCode = 1
       setImmediate(app.quit) // the window that could not open is gone by then, and asks nobody
     },

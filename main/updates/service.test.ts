@@ -1,5 +1,14 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -144,6 +153,17 @@ test('a download that stalls is begun again, and one that is canceled is gone', 
   )
   updates.cancelDownload()
   expect([await download, left()]).toEqual([{ status: 'idle' }, ['state.json']])
+})
+
+test.skipIf(!existsSync('/dev/full'))('a full disk is said to be one, and not tried again', async () => {
+  const { start, server, folder, left } = await testUpdates()
+  const updates = start()
+  await updates.check()
+  mkdirSync(join(folder, '1.4.0'))
+  symlinkSync('/dev/full', join(folder, '1.4.0', '1.4.0.zip.part'))
+  const error = { code: 'storage', message: "Couldn't save the installer: the disk is full." }
+  expect(await updates.download()).toMatchObject({ status: 'failed', error })
+  expect([server.asked, left()]).toEqual([['latest.json', '1.4.0.zip'], ['state.json']])
 })
 
 test('only what was verified is installed, and whoever keeps working can install later', async () => {

@@ -4,6 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { chmodSync, copyFileSync, cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { root } from '../prepare.mjs'
+import { licences } from './licences.mjs'
 
 /** Libraries with binaries of their own, which the build can't hold. */
 const WITH_BINARIES = ['libsql', '@napi-rs/keyring', 'sharp']
@@ -47,6 +48,7 @@ export function layOut(folder, { version, build, settings }) {
   for (const name of librariesUnder(WITH_BINARIES)) {
     cpSync(join(root, 'node_modules', name), join(place, 'node_modules', name), { recursive: true })
   }
+  writeFileSync(join(place, 'licences.txt'), licences())
   writeFileSync(join(base, 'current'), `${version}\n`)
   writeFileSync(join(base, 'settings.env'), settingsText(settings))
   writeFileSync(join(base, 'plovin-arbenza'), LAUNCHER)

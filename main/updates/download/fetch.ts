@@ -56,7 +56,8 @@ export async function fetchArtifact(
   } catch (thrown) {
     await rm(partPath, { force: true }).catch(() => {})
     if (isFileError(thrown) && !own.signal.aborted) {
-      const message = `Couldn't save the installer: ${thrown.message}`
+      const reason = thrown.code === 'ENOSPC' ? 'the disk is full.' : thrown.message
+      const message = `Couldn't save the installer: ${reason}`
       throw new UpdateFailure('storage', message, { retryable: false, cause: thrown })
     }
     throw thrownFailure(thrown, own.signal)
@@ -139,5 +140,8 @@ function declaredSize({ headers }: Response): number | null {
   return (isPlain && Number(headers.get('content-length'))) || null
 }
 
+/** Whoever writes to an open file isn't told its path. What fails on the network has other errors around it. */
 const isFileError = (thrown: unknown): thrown is NodeJS.ErrnoException =>
-  thrown instanceof Error && 'syscall' in thrown && 'path' in thrown
+  thrown instanceof Error &&
+  'syscall' in thrown &&
+  ('path' in thrown || thrown.syscall === 'write' || thrown.syscall === 'fsync')

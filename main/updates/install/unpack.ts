@@ -10,6 +10,7 @@ import { unpackingFolder } from './layout'
 const UNPACK_MS = 120_000
 const TRY_MS = 20_000
 const SYNC_MS = 20_000
+const UNZIP_DISK_FULL = 50
 
 const failed = (message: string) => new UpdateFailure('install_failed', message)
 
@@ -22,6 +23,8 @@ export async function unpack(
   await rm(folder, { recursive: true, force: true })
   try {
     const { code, stderr } = await extract(artifactPath, folder)
+    if (code === UNZIP_DISK_FULL || /No space left/.test(stderr))
+      throw failed(`There isn’t enough room for ${version} in ${root}.`)
     if (code !== 0)
       throw failed(`Couldn’t unpack ${version}: ${stderr.trim() || 'the archive can’t be read'}`)
     const fresh = join(folder, appBundleName, version)
