@@ -99,7 +99,6 @@ async function deployFacts(
 const suggestedCompose = ({ compose }: RepoFacts, service: ComposeService | null): DeployFacts['compose'] =>
   compose && service ? { file: compose.file, service: service.name } : null
 
-/** Beside the name of the proxy, which is one of the user's own. */
 /** A test address beside the proxy manager's own. */
 export function suggestedHost(
   { name, facts }: Pick<BriefProject, 'name' | 'facts'>,
