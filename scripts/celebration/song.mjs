@@ -235,16 +235,17 @@ march(4, BEAT, 'C = = = F = G = C = F = G =')
 melody(4, BEAT, `${THEME} G5:0.5 F5:0.5 D5:0.5 B4:0.5`, 0, (at, length, frequency) =>
   brass(at, length, frequency, 0.24),
 )
-for (const beat of [2, 10]) wobbo(4 + beat * BEAT, pitch('C4'), 0.34, 0.1)
+wobbo(4 + 2 * BEAT, pitch('G4'), 0.34, 0.1)
+wobbo(4 + 10 * BEAT, pitch('C4'), 0.34, 0.1)
 
 // The project's name.
 const impact = 10.4
 slam(impact, 1.1)
-march(impact, BEAT, 'C = F = C = G =')
+march(impact, BEAT, 'C = F = C = G E')
 melody(
   impact,
   BEAT,
-  'C5:1.5 E5:0.5 A5:1.5 F5:0.5 G5:1 E5:0.5 C5:0.5 D5:0.5 E5:0.5 F5:0.5 G#5:0.5',
+  'C5:1.5 E5:0.5 A5:1.5 F5:0.5 G5:1 E5:0.5 C5:0.5 D5:0.5 B4:0.5 E5:0.5 G#5:0.5',
   0,
   (at, length, frequency) => {
     brass(at, length, frequency, 0.2)
@@ -266,7 +267,8 @@ melody(
     chop(at, [frequency * 2], 0.12, 0.2)
   },
 )
-for (const beat of [2, 10]) wobbo(13.6 + beat * BEAT, pitch('A3'), 0.34, 0.11)
+wobbo(13.6 + 2 * BEAT, pitch('E4'), 0.34, 0.11)
+wobbo(13.6 + 10 * BEAT, pitch('A3'), 0.34, 0.11)
 
 // Three, two, one.
 for (const [i, note] of ['G3', 'A3', 'B3'].entries()) {
@@ -287,7 +289,7 @@ melody(23, LAST, THEME, 2, (at, length, frequency) => {
   brass(at, length, frequency * 0.75, 0.1)
 })
 slam(23 + 58 * FRAME, 0.7)
-wobbo(23 + 2 * LAST, pitch('D4'), 0.3, 0.1)
+wobbo(23 + 2 * LAST, pitch('A4'), 0.3, 0.1)
 
 // The end, with not a drop spilled.
 const end = 27.5 + 4 * FRAME
