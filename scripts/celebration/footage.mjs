@@ -1,6 +1,7 @@
 // Draws the celebration's picture: Mr. Wobbo, a pudding of good manners, takes his tea at 100 km/h.
 // node scripts/celebration/footage.mjs
 
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 
@@ -337,15 +338,47 @@ function frame(index) {
     ${vehicle(him)}${cherry(him)}${body(him)}${face(him)}${arms(him)}${snail(t)}</svg>`
 }
 
+const chunk = (name, ...parts) => {
+  const body = Buffer.concat(parts)
+  const head = Buffer.alloc(8)
+  head.write(name)
+  head.writeUInt32LE(body.length, 4)
+  return Buffer.concat([head, body, Buffer.alloc(body.length % 2)])
+}
+const int24 = (...values) => {
+  const bytes = Buffer.alloc(values.length * 3)
+  values.forEach((value, i) => {
+    bytes.writeUIntLE(value, i * 3, 3)
+  })
+  return bytes
+}
+
+/** Each picture stands alone: a slow machine that leaves some out need not decode them. */
+function animation(pictures) {
+  const size = int24(WIDTH - 1, HEIGHT - 1)
+  const animated = Buffer.from([2, 0, 0, 0])
+  const replaces = Buffer.from([2])
+  // The chunk with the picture begins after the file's own twelve bytes.
+  const frames = pictures.map(picture =>
+    chunk('ANMF', int24(0, 0), size, int24(FRAME_MS), replaces, picture.subarray(12)),
+  )
+  return chunk(
+    'RIFF',
+    Buffer.from('WEBP'),
+    chunk('VP8X', animated, size),
+    chunk('ANIM', Buffer.alloc(6)),
+    ...frames,
+  )
+}
+
 const pictures = await Promise.all(
   Array.from({ length: FRAMES }, (_, i) =>
     sharp(Buffer.from(frame(i)))
-      .png({ compressionLevel: 1 })
+      .removeAlpha()
+      .webp({ quality: 18, effort: 6, preset: 'photo' })
       .toBuffer(),
   ),
 )
-const file = join(import.meta.dirname, '../../renderer/catalog/celebration/footage.webp')
-const { size } = await sharp(pictures, { join: { animated: true } })
-  .webp({ quality: 24, effort: 6, preset: 'photo', loop: 0, delay: pictures.map(() => FRAME_MS) })
-  .toFile(file)
-console.log(`${FRAMES} frames, ${Math.round(size / 1000)} kB`)
+const file = animation(pictures)
+await writeFile(join(import.meta.dirname, '../../renderer/catalog/celebration/footage.webp'), file)
+console.log(`${FRAMES} frames, ${Math.round(file.length / 1000)} kB`)

@@ -31,7 +31,6 @@ export function Gif({ scale = 1, mirror = false, position = 'center', filter, st
         objectFit: 'cover',
         objectPosition: position,
         transform: `scale(${mirror ? -scale : scale}, ${scale})`,
-        willChange: 'transform',
         filter,
         ...style,
       }}
