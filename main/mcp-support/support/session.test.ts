@@ -252,6 +252,12 @@ test('a session lasts as long as the server says, also when that is longer than 
   expect(await status()).toMatchObject({ phase: 'waiting', expiresAt: '2199-01-01T00:00:00.000Z' })
 })
 
+test('a computer whose clock is far ahead gets a session all the same', async () => {
+  await begun(new Date(Date.now() - 3_600_000).toISOString())
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(await status()).toMatchObject({ phase: 'waiting', expiresAt: null })
+})
+
 test('what the user switches is announced, and screenshots stay as they were chosen', async () => {
   catalog.tools = [tool('screenshot', 'screenshot', () => [])]
   const { connection } = await begun()

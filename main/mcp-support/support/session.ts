@@ -230,7 +230,8 @@ function onFrame(session: Session, frame: ReceivedFrame): void {
 
 function onReady(session: Session, frame: Extract<ReceivedFrame, { t: 'ready' }>): void {
   const endsAt = Date.parse(String(frame.expiresAt))
-  if (!Number.isNaN(endsAt)) {
+  // The server has just said that it goes on: only a clock that is wrong would have it over.
+  if (endsAt > Date.now()) {
     session.endsAt = endsAt
     changeStatus({ expiresAt: new Date(endsAt).toISOString() })
   }
