@@ -44,8 +44,8 @@ export interface DiagnosticsQuery {
   level?: string
   kind?: string
   search?: string
-  /** What of a text may be searched, when whoever asks doesn't see all of it. */
-  searchable?: (text: string) => string
+  /** What of each text may be searched, when whoever asks doesn't see all of it. */
+  searchable?: (texts: string[]) => string[]
   /** `nextCursor` of the page before: pages go back in time. */
   cursor?: string
   limit?: number
@@ -173,18 +173,22 @@ function newest(entries: Entry[]): Entry[] {
   return entries.slice(first)
 }
 
+/** One that is searched for lies in none of the gaps between them. */
+const textOf = ({ message, url, bin, args }: DiagnosticsEvent) =>
+  [message, url, bin, args?.join(' ')].filter(Boolean).join('\n\0')
+
 function page(entries: Entry[], query: DiagnosticsQuery): DiagnosticsPage {
   const since = Date.parse(query.since ?? '')
   const rank = LEVEL_RANK[query.level ?? ''] ?? 0
   const search = query.search?.trim().toLowerCase()
-  const { searchable = text => text } = query
-  const has = (text = '') => !search || text.toLowerCase().includes(search)
-  const matching = entries.filter(({ event }) => {
+  const has = (text: string) => !search || text.toLowerCase().includes(search)
+  const found = entries.filter(({ event }) => {
     if (Date.parse(event.ts) < since || (query.kind && event.kind !== query.kind)) return false
     if ((LEVEL_RANK[event.level] ?? 0) < rank) return false
-    const texts = [event.message, event.url, event.bin, event.args?.join(' ')]
-    return !search || texts.some(text => has(text) && has(searchable(text ?? '')))
+    return has(textOf(event))
   })
+  const open = search ? query.searchable?.(found.map(({ event }) => textOf(event))) : null
+  const matching = open ? found.filter((_, at) => has(open[at] ?? '')) : found
   const cursor = /^\d+$/.test(query.cursor ?? '') ? Number(query.cursor) : Number.POSITIVE_INFINITY
   const before = matching.filter(entry => entry.seq < cursor)
   const limit = Math.min(Math.max(Math.floor(query.limit || READ_LIMIT), 1), READ_LIMIT_MAX)

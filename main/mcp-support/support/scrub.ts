@@ -39,11 +39,23 @@ export function scrub(text: string): string {
   return SHAPES.reduce((clean, hide) => hide(clean), redact(hideKnown(text)))
 }
 
+const BETWEEN = '\n\0\n'
+
 /**
- * What a search may go by. If it went by what is hidden as well, whether something is found would tell a secret, one character
- * after the other.
+ * What a search may go by in each text. If it went by what is hidden as well, whether something is found would tell a secret,
+ * one character after the other. Many texts take hardly longer than one.
  */
-export const searchable = (text: string): string => scrub(text).replace(/\[redacted[^\]]*\]/g, '\0')
+export function searchable(texts: readonly string[]): string[] {
+  const [only = '', ...others] = texts
+  if (!others.length) return texts.length ? [withoutMarks(scrub(only))] : []
+  const clean = scrub(texts.join(BETWEEN)).split(BETWEEN)
+  if (clean.length === texts.length) return clean.map(withoutMarks)
+  // What looks like a key began in one and ended in another.
+  const half = texts.length >> 1
+  return [...searchable(texts.slice(0, half)), ...searchable(texts.slice(half))]
+}
+
+const withoutMarks = (text: string) => text.replace(/\[redacted[^\]]*\]/g, '\0')
 
 export const scrubContent = (content: readonly SupportBlock[]): SupportBlock[] =>
   content.map(block => (block.type === 'text' ? { ...block, text: scrub(block.text) } : block))

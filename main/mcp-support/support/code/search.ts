@@ -1,5 +1,6 @@
 // Searches the text files of a checkout. What git finds counts only once the file may be shown.
 
+import { setImmediate } from 'node:timers/promises'
 import { searchable } from '../scrub'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
 import { argBool, argInt, argString, bad, checkAborted } from '../tools/arguments'
@@ -12,6 +13,7 @@ import { rootOf } from './root'
 
 const MAX_RESULTS = 300
 const HIT_CHARS = 400
+const AT_ONCE = 300
 
 interface Hit {
   path: string
@@ -35,8 +37,7 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
   const asked = [...(ignoreCase ? ['-i'] : []), regex ? '-E' : '-F', '-e', query]
   const result = await git('grep', '-n', ...OPTIONS, ...asked, '--', ...pathspecs(scope))
   if (result.code > 1) throw searchFailed(result)
-  const mayTell = (line: string) => {
-    const shown = searchable(line)
+  const mayTell = (line: string, shown = '') => {
     if (shown === line) return true
     // What an expression has found there, nobody can tell without looking at the secret.
     if (regex) return false
@@ -46,11 +47,18 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
   const mayShow = new Map<string, boolean>()
   const hits: Hit[] = []
   let isCut = result.truncated
-  for (const hit of parseGrep(result.stdout)) {
+  const found = parseGrep(result.stdout)
+  let shown: string[] = []
+  for (const [at, hit] of found.entries()) {
+    if (at % AT_ONCE === 0) {
+      // There may be very many, and others have work to do as well.
+      await setImmediate()
+      shown = searchable(found.slice(at, at + AT_ONCE).map(({ text }) => text))
+    }
     checkAborted(call.signal)
     const known = mayShow.get(hit.path) ?? (!keyFiles.has(hit.path) && (await isShared(root, hit.path)))
     mayShow.set(hit.path, known)
-    if (!known || !mayTell(hit.text)) continue
+    if (!known || !mayTell(hit.text, shown[at % AT_ONCE])) continue
     if (hits.length === maxResults) {
       isCut = true
       break
