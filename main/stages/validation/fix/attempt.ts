@@ -71,12 +71,16 @@ const LOOK_MS = 1000
 /** Gives the commit on the stage's branch. Null: there is none, and a note tells why. */
 async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<string | null> {
   const { id } = r.project
-  const [head, changed] = [await tree.head(), await tree.changed()]
+  const changed = await tree.changed()
   const left = leftBehind(id, tree, changed)
   const before = changed.filter(path => !left.includes(path))
   noteUsers(id, before)
-  const since = Date.now()
   try {
+    // What has failed was built from there.
+    await tree.catchUp()
+    await tree.followBase()
+    const head = await tree.head()
+    const since = Date.now()
     const result = await takeTurn(r, drive, tree, { open, left })
     if (head) await joinCommits(r, drive, tree, head)
     if (isStopped(drive)) return null
@@ -121,9 +125,16 @@ const notLive = (r: Stage09Memory, { env }: Drive): Promise<string | null> =>
     r.checkout as Checkout,
     async handle => {
       const live = r.target.version && (await plumbing.sha(handle, r.target.version))
-      const range = live ? ['--cherry-pick', '--right-only', `${live}...HEAD`] : ['HEAD']
-      const which = ['--no-merges', '--fixed-strings', `--grep=${FIXED}`, '--max-count=1']
-      return (await plumbing.must(handle, ['log', '--format=%H', ...which, ...range])).trim() || null
+      const fixesIn = async (...range: string[]) => {
+        const which = ['--no-merges', '--fixed-strings', `--grep=${FIXED}`]
+        const log = await plumbing.must(handle, ['log', '--format=%H %at %s', ...which, ...range, '--'])
+        return log.split('\n').filter(Boolean)
+      }
+      // Its copy on the base branch is another commit, of the same moment and with the same words.
+      const wordsOf = (line: string) => line.slice(line.indexOf(' '))
+      const known = new Set(live ? (await fixesIn(live)).map(wordsOf) : [])
+      const waiting = (await fixesIn('HEAD')).find(line => !known.has(wordsOf(line)))
+      return waiting?.split(' ', 1)[0] ?? null
     },
     { env, by: targetOf(r), inFolder: true },
   )

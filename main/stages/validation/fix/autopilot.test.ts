@@ -1,9 +1,10 @@
 // What a validation has found, fixed by an agent in a real checkout: on to the base branch, a deployment, and the next validation.
 
-import { utimesSync } from 'node:fs'
+import { existsSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { createDeployment, finishDeployment } from '../../../deploy/service'
 import { call, patchRun, startRun } from '../../../session'
 import type { Run } from '../../../session/records'
 import { must } from '../../../session/testing'
@@ -112,7 +113,11 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
   expect(await stage09.fix(t.id, '  ')).toMatchObject({
     error: { message: 'Write an answer for the agent.' },
   })
+  // The address shows this by now.
+  t.seed.commit('prices.js', 'show(prices)\n')
+  t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
   t.planTurn(/Are refunds sold too\?\nThe user answered: Yes/, [
+    { run: 'cp prices.js ~/read.js' },
     { write: 'buy.js', content: 'sell()\n' },
     // It isn't to do so.
     { run: 'git add buy.js && git -c user.name=a -c user.email=a@b commit --quiet --message one' },
@@ -137,6 +142,19 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
   expect(await stage09.fix(t.id)).toMatchObject({
     error: { message: 'There’s nothing failing to fix: run the validation first.' },
   })
+  expect(existsSync(join(t.home, 'read.js'))).toBe(true)
+
+  // It is live, and isn't deployed once more where the next agent has nothing to add.
+  const commit = t.remote.git('rev-parse', 'main')
+  const made = must(
+    await createDeployment(t.id, { environment: 'test', route: 'docker', imageTag: 'v2', commit }),
+  )
+  must(await finishDeployment(made.id, 'succeeded'))
+  validateAgain(t.r, 'Slow')
+  expect(await isIdle(t.r, LONG.timeout)).toBe(true)
+  t.planTurn(FIXER, [{ say: 'It works here.' }])
+  startFixing(t.r)
+  expect((await t.notes()).at(-1)).toBe('asked agent: Claude Code finished without changing any file')
 })
 
 test('it ends where the next attempt would be the same, and where only the user can go on', async () => {

@@ -108,8 +108,15 @@ test(
     expect(known.scenarios[2]?.error).toBe(`Couldn’t sign in as ana: ${failure}`)
     expect((await t.log(9)).join()).not.toContain('secret word')
 
-    t.planScenarios(planOf(['/', 'Tickets']))
+    // What the address shows is built from this by now.
+    t.seed.commit('prices.js', 'show(prices)\n')
+    t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+    t.planTurn(/as the planner of stage 09/, [
+      { run: 'cp prices.js ~/read.js' },
+      { say: `\`\`\`json\n${JSON.stringify(planOf(['/', 'Tickets']))}\n\`\`\`` },
+    ])
     expect(await t.validate({ replan: true })).toMatchObject({ phase: 'ready', planFrom: null })
+    expect(existsSync(join(t.home, 'read.js'))).toBe(true)
     expect(t.remote.git('ls-tree', '-r', '--name-only', BRANCH, `${FOLDER}/screenshots/`)).toBe(
       `${FOLDER}/screenshots/S-01.png`,
     )

@@ -7,6 +7,7 @@ import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
 import { bringCheckout, inCheckout } from '../../common/turn'
+import { messageOf } from '../../common/work'
 import { parseProductFeatures } from '../../definition'
 import type { ValidationBrowser } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
@@ -54,6 +55,7 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
   let plan: ValidationPlan
   try {
     const planned = await inCheckout(store, r, drive, async tree => {
+      await readNewest(r, drive, tree)
       const sha = await tree.head()
       if (sha) log(r, run, { type: 'commit', sha, branch: tree.branch })
       workOn(r, `Comparing ${features.label} with the last plan…`)
@@ -99,6 +101,18 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
   await mustBeSame(r, run)
   signal.throwIfAborted()
   await finish(store, r, run, { costUsd: r.costUsd, outputs: ownVersions(r.stage.number, [r.report]) })
+}
+
+/** What the address shows was built from the base branch, which has moved on since the stage's first run. */
+async function readNewest(r: Stage09Memory, { run, signal }: Drive, tree: Tree): Promise<void> {
+  try {
+    await tree.catchUp()
+    await tree.followBase()
+  } catch (error) {
+    signal.throwIfAborted()
+    // The browser sees what is live all the same.
+    tell(r, run, `The plan may know an older version of the code: ${messageOf(error)}`, 'error')
+  }
 }
 
 async function makePlan(
