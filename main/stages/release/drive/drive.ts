@@ -6,14 +6,14 @@ import { inDrive, path } from '../../../session'
 import { openRepository } from '../../common/deploying/commit'
 import { problemOf, stepsOf } from '../../common/deploying/journey'
 import { afterStop, isCanceledOnly, Overtaken } from '../../common/deploying/ours'
-import { pad2, workNow } from '../../common/record'
+import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
 import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
-import { returnedTo } from '../../starters'
 import { endValidation, unscheduleStop, validateRelease } from '../afterwards'
 import type { Stage10Memory } from '../memory'
 import { postReleaseNotes } from '../notes'
 import { putDeployment } from '../record/deployments'
+import { failureOf, wentBack } from '../record/failure'
 import { liveDeployment, rollbackTarget } from '../record/versions'
 import type { ReleaseImage, ReleaseMode, Stage10View, Stage10Working } from '../records'
 import { store } from '../store'
@@ -163,10 +163,9 @@ function whatFollows({ r, run, context }: Journey): void {
     if (runFullValidation) validateRelease(r, place)
     return
   }
-  const returned = mode === 'rollback' ? null : returnedTo(r.project, r.stage, run.run.id)
-  if (!returned) return
-  const { number, name } = returned
-  r.error = `The loop went back to ${pad2(number)} · ${name}: it runs again, then the release.`
+  if (mode === 'rollback' || !wentBack(r, run.run.id)) return
+  // The stage is locked until then, and shows nothing else of the release.
+  r.error = failureOf(r)
   store.emit(r)
 }
 

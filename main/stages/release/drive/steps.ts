@@ -37,12 +37,19 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
   run.tell({ type: 'step', deploymentId: id, key, status, detail })
 }
 
+const NOT_RUN = 'Not run: an earlier step failed'
+
 /** The step that failed, and those behind it that nobody will do. */
 export function failSteps(journey: Journey, problem: Problem): void {
   const { run, context, mask } = journey
   const { id: deploymentId } = context.deployment
-  const key = failAnySteps(journey, problem)
-  if (key) run.tell({ type: 'step', deploymentId, key, status: 'failed', detail: mask(problem.message) })
+  const open = stepsOf(journey).filter(step => !isDone(step))
+  const failed = failAnySteps(journey, problem)
+  for (const { key } of open) {
+    const isFailed = key === failed
+    const detail = isFailed ? mask(problem.message) : NOT_RUN
+    run.tell({ type: 'step', deploymentId, key, status: isFailed ? 'failed' : 'skipped', detail })
+  }
 }
 
 /** None has failed: the next try begins with the first. */

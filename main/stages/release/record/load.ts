@@ -23,6 +23,7 @@ import { readBegun } from '../setup/confirmed'
 import { resolveConfig } from '../setup/resolve'
 import { readSetup } from '../setup/store'
 import { runsOfDeployment } from './deployments'
+import { failureOf } from './failure'
 import { fold, lastEvent } from './fold'
 import { readIndex } from './index-file'
 import { readLive } from './live'
@@ -78,8 +79,7 @@ export async function load(r: Stage10Memory): Promise<Result<unknown>> {
   const [image] = await Promise.all([readImage(r, tested.ok ? tested.data : []), readEvents(r)])
   r.image = image
   r.local = lastChecks(r)
-  const run = newestRun(r)
-  if (run?.status === 'failed' && r.deployments[0]?.result === 'failed') r.error = run.error?.message ?? null
+  r.error = failureOf(r)
   return ok(null)
 }
 

@@ -23,9 +23,12 @@ export function stepsOf(r: Stage10Memory, phase: Stage10Phase): ReleaseStepView[
   return stepKeysOf(deployment, route).map(key => {
     const step = deployment?.steps.find(each => each.key === key)
     const told = deployment && stepEvent(r, deployment.id, key)
+    const status = step?.status ?? 'pending'
+    // One that is tried again hasn't come to another end yet.
+    const end = told?.status === status ? told.detail : null
     return {
-      ...{ key, label: stepLabel(r, route, key), ...stepTool(key), status: step?.status ?? 'pending' },
-      detail: told?.detail ?? plannedDetail(r, key, route),
+      ...{ key, label: stepLabel(r, route, key), ...stepTool(key), status },
+      detail: end ?? plannedDetail(r, key, route),
       durationMs: durationOf(step),
       ...{ error: step?.error ?? null, likelyCauses: step?.likelyCauses ?? [] },
     }

@@ -4,9 +4,11 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { setShell } from '../../../core/shell'
 import { fakeShell } from '../../../core/testing/fake-shell'
+import type { Run, Stage } from '../../../session/records'
 import type { newestRun } from '../../common/record'
 import { approves } from '../approves'
 import type { Stage10Memory } from '../memory'
+import { failureOf } from '../record/failure'
 import { redeployBlockers } from '../record/standing'
 import { appliedBy } from '../setup/fingerprint'
 import { setupForSteps } from '../setup/for-steps'
@@ -191,6 +193,38 @@ test('whoever cancels a release in the middle of its migrations hears that they 
     title: 'The release was canceled',
     body: 'Nothing new was exposed: v2 is still live. Its migrations may still run: the next release waits for them.',
   })
+})
+
+test('a step that is tried again says what it will do, and no longer how it ended', () => {
+  const again = release('v3', { at: 'configure_proxy', status: 'running' })
+  const { id: deploymentId } = again
+  const ended = (key: 'configure_proxy' | 'smoke_test', status: 'failed' | 'skipped', detail: string) =>
+    ({ type: 'step', deploymentId, key, status, detail }) as const
+  const events = logged(
+    ended('configure_proxy', 'failed', 'The proxy said no.'),
+    ended('smoke_test', 'skipped', 'Not run: an earlier step failed'),
+  )
+  const { steps } = view(memory({ deployments: [again, v2], events }))
+  expect(steps.slice(3).map(({ detail }) => detail)).toEqual([
+    'shop.example.com → the new container, only once it’s healthy',
+    'shop.example.com → proxy.example.com',
+    'GET / on shop.example.com · the home page in a browser',
+  ])
+})
+
+test('a failure that sends the work back in its loop says so, also after a restart', () => {
+  const r = memory({ deployments: [failed, v2] })
+  const from = { stageNumber: 10, runId: 'run_1' }
+  const build = { ...r.stage, number: 6, name: 'Build', status: 'queued' as const }
+  r.runs = [{ id: 'run_1', status: 'failed', error: { message: 'GET / answered 500' } } as Run]
+  expect(failureOf(r)).toBe('GET / answered 500')
+  r.project = {
+    ...r.project,
+    stages: [{ ...build, loopReturn: { from, attempts: 1, maxAttempts: 3 } } as unknown as Stage],
+  }
+  expect(failureOf(r)).toBe(
+    'GET / answered 500. The loop went back to 06 · Build (attempt 1 of 3): it runs again, then the release.',
+  )
 })
 
 test('what couldn’t be put back is told with the way to do it by hand', () => {
