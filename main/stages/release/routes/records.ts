@@ -11,8 +11,10 @@ export interface ReleaseContext extends StepContext {
   entry: ReleaseEntry
   /** What runs in the new version before it starts. */
   migrationCommand: string | null
-  /** How the test environment's variables were changed for production. */
+  /** How the test environment's variables were changed for production, in lines for the log. */
   notes: readonly string[]
+  /** Of the host, on which the test environment is reached. Empty: they are chosen automatically. */
+  testPorts: readonly number[]
 }
 
 export type ReleaseStep = (context: ReleaseContext) => Promise<StepResult>

@@ -5,17 +5,17 @@ import { type TestStep, testSetup, testStep } from '../../../deploy/steps/testin
 import type { ReleaseContext } from './records'
 
 type Given = Parameters<typeof testStep>[0] &
-  Partial<Pick<ReleaseContext, 'mode' | 'notes' | 'migrationCommand'>>
+  Partial<Pick<ReleaseContext, 'mode' | 'notes' | 'migrationCommand' | 'testPorts'>>
 
 export type TestRelease = ReleaseContext & TestStep
 
 export function releaseStep(all: Given): TestRelease {
-  const { mode = 'deploy', notes = [], migrationCommand = null, ...given } = all
+  const { mode = 'deploy', notes = [], migrationCommand = null, testPorts = [], ...given } = all
   const setup = testSetup({ hostname: 'shop.example.com', ...given.setup })
   const step = testStep({ ...given, setup, environment: 'production' })
   const { hostname, containerPort, smokePaths, ports = [], extraHosts = [] } = setup
   return Object.assign(step, {
-    ...{ environment: 'production' as const, mode, notes, migrationCommand },
+    ...{ environment: 'production' as const, mode, notes, migrationCommand, testPorts },
     entry: {
       ...{ plan: step.plan, applied: null, redeploy: mode === 'redeploy' },
       config: {

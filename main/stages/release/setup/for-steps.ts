@@ -80,5 +80,14 @@ export function setupForSteps(r: Stage10Memory, entry?: ReleaseEntry): DeploySet
   }
 }
 
-/** How the test environment's variables were changed for production. */
-export const variableNotes = (r: Stage10Memory): string[] => variablesFor(r, stageRoute(r)).changes
+/** For the log: how the test environment's variables were changed for production, and which of them don't go there. */
+export function variableNotes(r: Stage10Memory): string[] {
+  const { changes, left } = variablesFor(r, stageRoute(r))
+  return [
+    ...left.map(
+      name =>
+        `Left out ${name}: Plovin filled it for the Docker stack (it points at localhost). Set it in the test environment’s setup if the app needs it on Vercel.`,
+    ),
+    ...changes.map(change => `Production variables: ${change}`),
+  ]
+}

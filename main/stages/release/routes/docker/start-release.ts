@@ -11,7 +11,7 @@ import type { ReleaseContext } from '../records'
 export async function startRelease(context: ReleaseContext): Promise<StepResult> {
   const { plan, entry, mode, setup, notes, add } = context
   const isBack = mode === 'rollback'
-  for (const note of notes) add(`Production variables: ${note}`)
+  for (const note of notes) add(note)
   const result = await (isBack ? startEarlier(context) : startContainer(context))
   if (!isBack && setup) {
     entry.applied = appliedBy(setup, plan.hostPort)

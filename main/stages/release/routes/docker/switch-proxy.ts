@@ -83,15 +83,16 @@ async function checkRoute(context: ReleaseContext, secondMs: number): Promise<vo
   } else throw blocked(context, probe.status)
 }
 
-function blocked({ plan, entry }: ReleaseContext, status: number | null): StepError {
+function blocked({ plan, entry, testPorts }: ReleaseContext, status: number | null): StepError {
   const { forwardHost, hostPort } = plan
   const { ports, autoHostPorts } = entry.config
   const open = ports.length ? hostPort : autoHostPorts.join(' and ')
   const answer = status === null ? 'no answer through it in 15 s' : `it answers ${status}`
+  const reached = testPorts.length ? ` (the test environment uses ${testPorts.join(', ')})` : ''
   return new StepError(
     `Nginx Proxy Manager can’t reach ${forwardHost}:${hostPort} (${answer}).`,
     [
-      `Port ${hostPort} of ${forwardHost} isn’t open to the proxy (a firewall in front of the host, or the router’s port forwarding): open ${open} there, or set Ports in the production setup to a host port the proxy reaches.`,
+      `Port ${hostPort} of ${forwardHost} isn’t open to the proxy (a firewall in front of the host, or the router’s port forwarding): open ${open} there, or set Ports in the production setup to a host port the proxy reaches${reached}.`,
       `${forwardHost} is another machine where Nginx Proxy Manager runs (it resolves the name on its own).`,
     ],
     { toolId: 'nginx_proxy_manager' },

@@ -18,7 +18,7 @@ export async function prepareRelease(context: ReleaseContext, pace: Pace = {}): 
     return { skipped: true, detail: `${team} · ${project} · a rollback keeps its variables` }
   }
   await bringCommit(context)
-  for (const note of notes) add(`Production variables: ${note}`)
+  for (const note of notes) add(note)
   const result = await prepareProject(context, pace)
   if (setup) entry.applied = appliedBy(setup, null)
   await savePlan()
