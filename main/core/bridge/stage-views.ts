@@ -18,6 +18,8 @@ export interface Work {
   since: string
   /** One line: "Cloning acme/shop…" */
   activity: string
+  /** What it is as a whole, for the question at quit: the activity may only tell of a detail. */
+  whole?: string
   /** How long its stop may take when something must be put in order first. Without it, a few seconds. */
   windDownMs?: number
   /** Nothing is lost when the application ends meanwhile: nobody is asked because of it. */

@@ -367,7 +367,7 @@ const workOf = (r: StageRecord): WorkItem[] =>
       projectId: r.project.id,
       project: r.project.name,
       stage: r.stage.number,
-      activity: work.activity,
+      activity: work.whole ?? work.activity,
       windDownMs: work.windDownMs,
       ...(work === r.working && { runId: r.driving }),
       ...(r.workspaceId && { workspaceId: r.workspaceId }),

@@ -52,7 +52,10 @@ export function autopilot(r: Stage08Memory): void {
   start(
     store,
     r,
-    { ...workNow('Reading what failed…'), step: null },
+    {
+      ...workNow('Reading what failed…'),
+      ...{ step: null, whole: 'Fixing a failed deployment automatically…' },
+    },
     {
       async run(job) {
         next = await attempt(r, failed, alike > 0, job)

@@ -138,7 +138,7 @@ function begin(
   return start(
     store,
     r,
-    { ...workNow(FIRST), step: null },
+    { ...workNow(FIRST), step: null, whole: 'The agent is working on a deployment request…' },
     {
       async run(job) {
         whenQuitting(job.signal, () => over(null))

@@ -76,7 +76,7 @@ export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
     return start(
       store,
       r,
-      { ...workNow(FIRST), step: null },
+      { ...workNow(FIRST), step: null, whole: 'The agent is investigating a failed deployment…' },
       {
         run,
         failed: ({ message, stopped }) =>

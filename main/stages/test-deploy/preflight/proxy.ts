@@ -31,8 +31,10 @@ export async function checkProxy({
     return { rows: [row('proxy', 'ok', detail)], certificate: certificate ?? null }
   } catch (error) {
     if (!(error instanceof ProxyError)) throw error
-    const { message, network } = error
-    if (network) return { rows: [row('proxy', 'warn', `Didn’t answer (step 4 tries again): ${message}`)] }
+    const { message, network, status = 0 } = error
+    // One that is in trouble now may be well again when its step comes.
+    if (network || status >= 500)
+      return { rows: [row('proxy', 'warn', `Didn’t answer (step 4 tries again): ${message}`)] }
     return blocked('proxy', message, `Nginx Proxy Manager: ${message}`)
   }
 }
