@@ -60,7 +60,13 @@ export function iterationRoutes(app: App, house: House): void {
         .updateTable('backlog')
         .set({ status: 'scheduled', target_iteration: next.iteration })
         .where('project_id', '=', project.id)
-        .where('status', '=', 'open')
+        .where(row =>
+          row.or([
+            row('status', '=', 'open'),
+            // An iteration that ended without a release has left these.
+            row.and([row('status', '=', 'scheduled'), row('target_iteration', '<', next.iteration)]),
+          ]),
+        )
         .execute()
       return next
     })

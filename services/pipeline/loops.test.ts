@@ -161,6 +161,11 @@ test('an iteration ships what was chosen and hands the rest to the next one', as
   expect(await backlog()).toEqual(['Faster scheduled 2', 'GIFTS open null', 'SEARCH scheduled 2'])
   await finish(10, 5)
   expect(await backlog()).toEqual(['Faster done 2', 'GIFTS open null', 'SEARCH done 2'])
+
+  // What an iteration without a release was to bring goes on to the one after it.
+  await next()
+  await next(true)
+  expect(await backlog()).toEqual(['Faster done 2', 'GIFTS scheduled 4', 'SEARCH done 2'])
 })
 
 test('a new plan keeps what is built and being built, unless name and features are others', async () => {

@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
-import type { StageKind } from '../../main/session/records'
+import type { StageKind, TemplateLoop } from '../../main/session/records'
 import { startGitHub } from '../doubles/github'
 import { type ProgramDoubles, programDoubles } from '../doubles/programs'
 import {
@@ -24,6 +24,8 @@ export interface BegunProject {
   approved: Partial<Record<StageKind, [fileName: string, content: string]>>
   /** The stages that are still to come. */
   next: readonly [StageKind, ...StageKind[]]
+  /** How its pipeline begins anew after a release; stages go by their kinds. Without it, it runs once. */
+  loop?: TemplateLoop
   /** Of the repository's base branch. */
   files: Record<string, string>
   /** For the application, beside what it needs anyway. */
@@ -42,6 +44,7 @@ export interface BegunProject {
 export async function openBegunProject({
   approved,
   next,
+  loop,
   files,
   env,
   tools = {},
@@ -74,13 +77,18 @@ export async function openBegunProject({
     page,
     [...(Object.keys(approved) as StageKind[]), ...next],
     stageTools,
+    loop ?? null,
   )
   const project = await approveElsewhere(world, templateId, Object.values(approved))
   await page.getByRole('link', { name: 'Templates' }).click()
   await page.getByRole('link', { name: 'Projects' }).click()
   await page.getByRole('button', { name: 'Open', exact: true }).click()
-  const number = Object.keys(approved).length + 1
-  await page.getByTitle(`Open stage ${String(number).padStart(2, '0')}`).click()
+  const opens = `Open stage ${String(Object.keys(approved).length + 1).padStart(2, '0')}`
+  // In the list of stages, or beside a loop.
+  await page
+    .getByTitle(opens)
+    .or(page.getByRole('button', { name: opens }))
+    .click()
   return {
     ...{ world, repository, programs, start, application, project },
     /** Another member, with the same tools at a computer of their own. */
@@ -126,12 +134,14 @@ const publishTemplate = (
   page: Page,
   kinds: StageKind[],
   tools: NonNullable<BegunProject['stageTools']>,
+  loop: TemplateLoop | null,
 ): Promise<string> =>
   page.evaluate(
-    async ([kinds, tools]) => {
+    async ([kinds, tools, loop]) => {
       const { templates } = window.plovin!
       const created = await templates.create({
-        ...{ name: 'Straight to code', description: '', isDefault: false, kind: 'linear', loop: null },
+        ...{ name: 'Straight to code', description: '', isDefault: false },
+        ...{ kind: loop ? 'loop' : 'linear', loop },
         stages: kinds.map(kind => ({
           ...{
             id: kind,
@@ -146,7 +156,7 @@ const publishTemplate = (
       await templates.publish(created.data.id)
       return created.data.id
     },
-    [kinds, tools] as const,
+    [kinds, tools, loop] as const,
   )
 
 async function approveElsewhere(

@@ -14,7 +14,7 @@ export interface Header02Props {
 }
 
 export function Header02({ state, next, scope, premise }: Header02Props) {
-  const { stage, iteration, spec, product, checkout } = state
+  const { stage, phase, iteration, spec, product, checkout } = state
   return (
     <StageHead
       view={state}
@@ -27,7 +27,9 @@ export function Header02({ state, next, scope, premise }: Header02Props) {
           icon: FileInput,
           label: `Input: SPEC.md v${spec.currentVersion} (${spec.approval === 'approved' ? 'approved' : 'pending approval'})`,
         },
-        product && { icon: Clock, label: `Generated ${relativeTime(product.updatedAt)}` },
+        // Before an iteration has a list, the document is that of the one before.
+        product &&
+          phase !== 'not_started' && { icon: Clock, label: `Generated ${relativeTime(product.updatedAt)}` },
       ]}
       gate={context => gateOf(state, { ...context, premise, scope })}
     />

@@ -339,3 +339,32 @@ test('a failed step says why once, and is tried again', async () => {
   await button('Try again').click()
   await expect.element(page.getByText('Claude is thinking…')).toBeVisible()
 })
+
+test('the SPEC of an earlier iteration takes up what the backlog has for this one', async () => {
+  const item = (title: string, targetIteration: number | null) => ({
+    ...{ id: title, kind: 'incident' as const, title, description: 'Twice in May.' },
+    ...{ status: targetIteration ? ('scheduled' as const) : ('open' as const), targetIteration },
+    ...{ source: { type: 'manual' as const, id: null }, createdIteration: 2 },
+  })
+  const stage = stageOf(1, { ...APPROVED, carried: { fromIteration: 1 } })
+  answer({
+    'pipeline:get-project': () => ok(projectOf(stagesOf([]), { iteration: 3 })),
+    'pipeline:stage01-state': () => ok({ ...reviewing, stage, phase: 'approved' }),
+    'pipeline:stage01-request-changes': () => ok(thinking),
+    'pipeline:list-backlog': () => ok([item('Later', null)]),
+  })
+  await render(<App />)
+  await button('Regenerate with the backlog').click()
+  await expect.element(page.getByText(/Nothing in the backlog is scheduled for iteration 3/)).toBeVisible()
+
+  answer({ 'pipeline:list-backlog': () => ok([item('Later', null), item('Alarms get lost', 3)]) })
+  await button('Regenerate with the backlog').click()
+  await expect
+    .poll(() => callsOf('pipeline:stage01-request-changes'))
+    .toEqual([
+      [
+        'prj_tidewatch',
+        'Include the backlog items scheduled for iteration 3:\n- Alarms get lost (incident): Twice in May.',
+      ],
+    ])
+})

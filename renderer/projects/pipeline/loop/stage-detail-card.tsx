@@ -52,7 +52,8 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
       <KVList
         items={[
           { key: 'Agent', value: agentOf(stage, tools, statuses) },
-          { key: 'Started', value: stageWhen(stage) + attempt },
+          // An earlier iteration, or a run that was canceled, has left its time.
+          { key: 'Started', value: stage.status === 'not_started' ? '—' : stageWhen(stage) + attempt },
           { key: 'Gate', value: gateLabel(stage) },
           { key: 'Feeds', value: feeds(project, stage) },
         ]}

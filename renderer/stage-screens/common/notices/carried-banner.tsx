@@ -1,14 +1,49 @@
 /** The notice of a stage whose approved result comes from an earlier iteration. */
 import { Repeat } from 'lucide-react'
 import { useState } from 'react'
-import type { Stage } from '../../../../main/session/records'
+import type { Result } from '../../../../main/core/result'
+import type { BacklogItem, Stage } from '../../../../main/session/records'
+import { useAction } from '../../../ui/data'
 import { Button, InlineAlert } from '../../../ui/kit'
 
 /** The notices that the user has answered with “Keep”, for as long as the window is open. */
 const kept = new Set<string>()
 
-export const backlogFeedback = (iteration: number) =>
-  `Include the backlog items scheduled for iteration ${iteration}`
+/** Stages take no longer feedback. */
+const LONGEST = 4000
+
+/** The items are spelled out: an agent can't look into the backlog. */
+export function backlogFeedback(
+  iteration: number,
+  items: readonly Pick<BacklogItem, 'kind' | 'title' | 'description'>[],
+): string {
+  const list = (described: boolean) =>
+    [
+      `Include the backlog items scheduled for iteration ${iteration}:`,
+      ...items.map(({ kind, title, description }) =>
+        [`- ${title} (${kind})`, described && description].filter(Boolean).join(': '),
+      ),
+    ].join('\n')
+  const whole = list(true)
+  return whole.length > LONGEST ? list(false) : whole
+}
+
+async function askForBacklog(projectId: string): Promise<Result<string>> {
+  const { pipeline } = window.plovin!
+  const [project, backlog] = await Promise.all([
+    pipeline.getProject(projectId),
+    pipeline.listBacklog(projectId),
+  ])
+  if (!project.ok) return project
+  if (!backlog.ok) return backlog
+  const { iteration } = project.data
+  const items = backlog.data.filter(
+    ({ status, targetIteration }) => status === 'scheduled' && targetIteration === iteration,
+  )
+  if (items.length) return { ok: true, data: backlogFeedback(iteration, items) }
+  const message = `Nothing in the backlog is scheduled for iteration ${iteration}.`
+  return { ok: false, error: { code: 'nothing_scheduled', message } }
+}
 
 export interface CarriedBannerProps {
   stage: Pick<Stage, 'projectId' | 'number' | 'carried'>
@@ -20,9 +55,14 @@ export interface CarriedBannerProps {
 
 export function CarriedBanner({ stage, artifactName, busy = false, onRegenerate }: CarriedBannerProps) {
   const [, setAnswered] = useState(false)
+  const { busy: asking, error, run } = useAction<'backlog'>()
   const from = stage.carried?.fromIteration
   const key = [stage.projectId, stage.number, from].join(':')
   if (from === undefined || kept.has(key)) return null
+  const regenerate = async () => {
+    const feedback = await run('backlog', () => askForBacklog(stage.projectId), 'Couldn’t load the backlog.')
+    if (feedback.ok) onRegenerate?.(feedback.data)
+  }
   return (
     <InlineAlert
       tone="info"
@@ -30,7 +70,7 @@ export function CarriedBanner({ stage, artifactName, busy = false, onRegenerate 
       actions={
         <>
           {onRegenerate && (
-            <Button size="sm" disabled={busy} onClick={() => onRegenerate(backlogFeedback(from + 1))}>
+            <Button size="sm" disabled={busy} loading={asking !== null} onClick={regenerate}>
               Regenerate with the backlog
             </Button>
           )}
@@ -47,7 +87,7 @@ export function CarriedBanner({ stage, artifactName, busy = false, onRegenerate 
         </>
       }
     >
-      Carried over from iteration {from} · {artifactName} stays approved.
+      Carried over from iteration {from} · {artifactName} stays approved.{error && ` ${error}`}
     </InlineAlert>
   )
 }
