@@ -368,6 +368,22 @@ test('a service without templates shows the built-in one, which can’t be saved
   await expect.poll(() => router.state.location.pathname).toBe('/projects')
 })
 
+test('what is edited stays in sight in a long list', async () => {
+  const others = Array.from({ length: 40 }, (_, at) => ({
+    ...LANDING,
+    id: `tpl_${at}`,
+    name: `Landing ${at}`,
+  }))
+  shelf = exampleShelf([STANDARD, ...others])
+  await open()
+  await button('Start from scratch').click()
+  await expect.element(entry(/^Untitled template/)).toBeInViewport()
+  await button('Save template').click()
+  await expect.element(page.getByText(/^Saved as a draft/)).toBeVisible()
+  await expect.element(list.getByRole('listitem').last()).toHaveTextContent(/^Untitled template/)
+  await expect.element(entry(/^Untitled template/)).toBeInViewport()
+})
+
 test('the list finds templates by their words', async () => {
   await open()
   const search = page.getByRole('searchbox', { name: 'Search templates' })

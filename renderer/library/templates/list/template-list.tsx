@@ -89,12 +89,16 @@ interface EntryProps {
   onSelect: (id: string | null) => void
 }
 
+/** A new template goes to the end of the list when it is stored, and one may be open from the start. */
+const show = (entry: HTMLElement | null) => entry?.scrollIntoView({ block: 'nearest' })
+
 /** Not drawn again while another template is typed in. */
 const Entry = memo(function Entry({ item, selected, onSelect }: EntryProps) {
   const name = item.name.trim()
   return (
     <li>
       <button
+        ref={selected ? show : undefined}
         type="button"
         aria-current={selected || undefined}
         className={styles.entry}
