@@ -238,6 +238,27 @@ describe('a comment', () => {
     await expect.element(page.getByText('Name the harbours.')).toBeVisible()
   })
 
+  test('can be answered to the end, also when a colleague resolves it meanwhile', async () => {
+    let resolved = false
+    await open({
+      ...first({ status: 'needs_review' }, inReview()),
+      'comments:list': () => ok([{ ...comment, resolved }]),
+      'comments:create': (_, { text }) => ok(commentOf(text)),
+    })
+    await button('Reply').click()
+    await userEvent.keyboard('All of')
+    resolved = true
+    window.dispatchEvent(new Event('focus'))
+    await expect.element(page.getByText('Resolved', { exact: true })).toBeVisible()
+    await userEvent.keyboard(' them{Control>}{Enter}{/Control}')
+    await expect
+      .poll(() => callsOf('comments:create').at(-1))
+      .toMatchObject(['art_SPEC.md', { text: 'All of them' }])
+    await expect.element(page.getByText('Name the harbours.')).not.toBeInTheDocument()
+    await expect.element(button('Show 1 resolved')).toBeVisible()
+    await expect.element(page.getByText('No comments yet.')).not.toBeInTheDocument()
+  })
+
   test('goes to its stage as a request for a change, and a refusal is told', async () => {
     await open({
       ...first({ status: 'needs_review' }, inReview()),

@@ -59,7 +59,10 @@ export function ArtifactComments({
       {comments.loading ? (
         <Loading>Loading comments…</Loading>
       ) : (
-        comments.known && !visible.length && !composing && <p className={styles.none}>{emptyText}</p>
+        comments.known &&
+        !visible.length &&
+        !resolvedButton &&
+        !composing && <p className={styles.none}>{emptyText}</p>
       )}
       <CommentThreads
         threads={visible}

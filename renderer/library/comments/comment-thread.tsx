@@ -1,6 +1,5 @@
 /** A comment with its replies, and what can be done about it. */
 import { Check, CornerUpRight, Reply, RotateCcw } from 'lucide-react'
-import { useState } from 'react'
 import type { Comment } from '../../../main/pipeline/records'
 import { formatDateTime, relativeTime } from '../../ui/format'
 import { Avatar, Button, cx, Pill } from '../../ui/kit'
@@ -28,7 +27,8 @@ export function CommentThread({
 }: CommentThreadProps) {
   const { root, replies } = thread
   const { resolved, sentAsChangeRequest: sent } = root
-  const [replying, setReplying] = useState(false)
+  const replying = comments.answered.includes(root.id)
+  const setReplying = (writes: boolean) => comments.answer(root, writes)
   const busy = comments.busy === root.id
   const reply = async (text: string) => {
     const added = await comments.add({ text, anchor: root.anchor, parentId: root.id })

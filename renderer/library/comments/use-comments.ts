@@ -45,6 +45,7 @@ export function useComments(artifact: CommentedArtifact | null) {
   const { me } = useWorkspace()
   const { canRun } = useStageAccess()
   const [busy, setBusy] = useState<string | null>(null)
+  const [answered, setAnswered] = useState<readonly string[]>([])
   /** What was said of the last action; null: it was put away, and with it what was said of the loading. */
   const [failure, setFailure] = useState<string | null | undefined>()
 
@@ -73,6 +74,10 @@ export function useComments(artifact: CommentedArtifact | null) {
     canSend: canRun,
     canResolve: ({ authorId }: Pick<Comment, 'authorId'>) =>
       me?.membership?.role === 'admin' || (me?.membership != null && authorId === me.membership.id),
+    /** The comments that the reader writes a reply to. Their threads stay, whoever resolves them meanwhile. */
+    answered,
+    answer: ({ id: to }: Pick<Comment, 'id'>, writes: boolean) =>
+      setAnswered(last => [...last.filter(each => each !== to), ...(writes ? [to] : [])]),
     clearError: () => setFailure(null),
     reload,
     add: (input: Pick<NewComment, 'text' | 'anchor' | 'parentId'>) =>

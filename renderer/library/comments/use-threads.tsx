@@ -6,12 +6,15 @@ import type { Comments } from './use-comments'
 
 const everywhere = () => true
 
-export function useThreads({ comments }: Comments, isHere: (thread: Thread) => boolean = everywhere) {
+export function useThreads(
+  { comments, answered }: Comments,
+  isHere: (thread: Thread) => boolean = everywhere,
+) {
   const [showResolved, setShowResolved] = useState(false)
   const threads = useMemo(() => threadsOf(comments), [comments]).filter(isHere)
   const resolved = threads.filter(({ root }) => root.resolved).length
   return {
-    visible: threads.filter(({ root }) => showResolved || !root.resolved),
+    visible: threads.filter(({ root }) => showResolved || !root.resolved || answered.includes(root.id)),
     /** Null while nothing is resolved. */
     resolvedButton:
       resolved > 0 ? (
