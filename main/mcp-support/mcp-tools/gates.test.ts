@@ -102,11 +102,14 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   // Whoever cancels the run before this one stops nothing of this one.
   const [older, newest] = must(await listStageRuns(t.id, 1))
   const forGuests = { write: '.vask/specs/SPEC.md', content: '# For guests\n' }
-  t.planTurn(/Mention the guest/, [{ wait: 1500 }, forGuests, { say: 'It does now.' }])
+  t.planTurn(/Mention the guest/, [{ wait: 3000 }, forGuests, { say: 'It does now.' }])
   await on('send_stage_message', { stage: 1, text: 'Mention the guest' })
   shell.answers.push(1)
   expect(await on('cancel_run', { runId: older?.id })).toMatchObject({ status: 'canceled' })
   expect(shell.warnings.pop()?.message).toBe('Cancel run #1 of stage 01?')
+  shell.answers.push(0)
+  await on('approve_stage', { stage: 1 })
+  expect(shell.warnings.pop()?.detail).toContain('your approval. The agent that is changing it stops.')
   expect(driverOf('premise')?.peek(t.id)).toMatchObject({ run: { number: newest!.number + 1 }, working: {} })
   await t.idle('premise')
   expect(await on('get_stages')).toMatchObject({ stages: { 0: { pendingGate: true } } })

@@ -42,6 +42,8 @@ export interface UpForApproval {
   /** The same with its documents: "The feature list (PRODUCT.md v3)" */
   subject: string
   mark: string
+  /** An agent is changing it. */
+  stopsWork: boolean
   /** Of a stage that is approved phase by phase. */
   phase?: number
   /** Just this, or it answers that there is something newer. */
@@ -54,6 +56,13 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
   if (!approveShown || !view?.approves)
     return fail('invalid_state', `There is nothing to approve at stage ${pad2(stage.number)} right now.`)
   const { what, mark } = view.approves
+  // Only a SPEC can be approved over the work on it, which ends then.
+  const stopsWork = view.working !== null && 'phase' in view && view.phase === 'spec_review'
+  if (view.working && !stopsWork)
+    return fail(
+      'busy',
+      `Stage ${pad2(stage.number)} is being worked on. It can be approved when that is done.`,
+    )
   const phase = 'current' in view && typeof view.current === 'number' ? { phase: view.current } : {}
   return ok({
     projectName: clip(project.name, LONGEST_NAME),
@@ -62,6 +71,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     // Read behind the mark: a version that is newer than the mark is refused, and never approved under an older one's name.
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
+    stopsWork,
     ...phase,
     approve: said => approveShown(project.id, mark, { ...said, ...phase }),
   })
@@ -69,15 +79,16 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
 
 export const approvalQuestion = (
   { stage, kind }: StageAt,
-  { projectName, stageName, subject }: UpForApproval,
+  { projectName, stageName, subject, stopsWork }: UpForApproval,
   continueNext = true,
 ) => ({
   title: `Approve ${stageName} of “${projectName}”?`,
-  detail: `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.${followsOf(kind, continueNext)}`,
+  detail: `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.${stopsWork ? ' The agent that is changing it stops.' : ''}${followsOf(kind, continueNext)}`,
 })
 
 /** On its screen the user sees that, and may decide otherwise. */
 function followsOf(kind: StageKind, continueNext: boolean): string {
+  if (kind === 'testing') return ' Its code is merged, and goes to the test environment if that is set up.'
   if (kind !== 'implementation') return ''
   return continueNext
     ? ' Its code is merged, and the next phase begins if there is one.'
