@@ -153,6 +153,20 @@ describe('a file', () => {
     await expect.element(dialog.getByText('These versions can’t be compared line by line.')).toBeVisible()
   })
 
+  test('shows the changes of a huge file a part at a time', async () => {
+    const patch = `@@ -0,0 +1,5000 @@\n${Array.from({ length: 5000 }, (_, at) => `+line ${at}`).join('\n')}`
+    await open({ 'pipeline:get-artifact-diff': () => ok({ patch }) })
+    await row('SPEC.md').getByRole('button').first().click()
+    await button('Changes v3 → v4').click()
+    await expect.element(dialog.getByText('+5,000 −0 lines')).toBeVisible()
+    await expect.element(dialog.getByText('+line 2000', { exact: true })).not.toBeInTheDocument()
+    await dialog.getByRole('button', { name: /^Show more/ }).click()
+    await expect.element(dialog.getByText('+line 2000', { exact: true })).toBeInTheDocument()
+    await expect
+      .element(dialog.getByRole('button', { name: /^Show more/ }))
+      .toHaveTextContent(/1,001 lines left/)
+  })
+
   test('is replaced by a copy of the same type, also when a colleague was faster', async () => {
     const picked = (name: string) => ok({ token: `token-${name}`, name, sizeBytes: 5120 })
     await open({ 'pipeline:pick-artifact-file': () => picked('notes.txt') })

@@ -1,7 +1,8 @@
 /** The changes from one version of a document to the next. */
-import { type ComponentProps, useMemo } from 'react'
+import { type ComponentProps, useMemo, useState } from 'react'
 import type { Loaded } from '../../ui/data'
-import { cx, InlineAlert, Loading } from '../../ui/kit'
+import { counted } from '../../ui/format'
+import { Button, cx, InlineAlert, Loading } from '../../ui/kit'
 import styles from './diff-view.module.css'
 import { type PatchLine, patchLines } from './patch'
 
@@ -23,13 +24,26 @@ export interface DiffLinesProps extends ComponentProps<'pre'> {
   lines: readonly PatchLine[]
 }
 
-export const DiffLines = ({ lines, className, ...rest }: DiffLinesProps) => (
-  <pre className={cx(styles.lines, className)} {...rest}>
-    {lines.map(({ kind, text }, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place
-      <span key={index} className={styles[kind]}>
-        {text || ' '}
-      </span>
-    ))}
-  </pre>
-)
+/** A hundred thousand lines at once, or one as long, would hold the window up for many seconds. */
+const AT_ONCE = 2000
+const LONGEST_LINE = 5000
+
+export function DiffLines({ lines, className, ...rest }: DiffLinesProps) {
+  const [most, setMost] = useState(AT_ONCE)
+  const left = lines.length - most
+  return (
+    <pre className={cx(styles.lines, className)} {...rest}>
+      {lines.slice(0, most).map(({ kind, text }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place
+        <span key={index} className={styles[kind]}>
+          {text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}…` : text || ' '}
+        </span>
+      ))}
+      {left > 0 && (
+        <Button variant="link" className={styles.more} onClick={() => setMost(most + AT_ONCE)}>
+          Show more · {counted(left, 'line')} left
+        </Button>
+      )}
+    </pre>
+  )
+}
