@@ -3,8 +3,7 @@
 
 import { fail, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
-import { readMe } from '../../session'
-import { refusedReviewer } from '../../stages/common/may-deploy'
+import { refuseReviewer } from './reviewers'
 import type { Call } from './tool'
 
 export const COPY = {
@@ -23,8 +22,8 @@ export async function confirmDestructive<T>(
   read: () => Promise<Result<T>>,
   words: (about: T) => { title: string; detail: string },
 ): Promise<Result<T>> {
-  const me = await readMe()
-  if (me.ok && me.data.permissions?.canApproveDocuments === false) return refusedReviewer()
+  const refused = await refuseReviewer()
+  if (refused) return refused
   const { yes, no, denied } = COPY[kind]
   let about = TAKEN_BACK as Result<T>
   const answer = await askPerson(async () => {

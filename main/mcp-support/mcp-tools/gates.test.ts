@@ -150,6 +150,7 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   await t.signIn(ben.email)
   must(await joinWorkspace())
   expect(await on('approve_stage', { stage: 1 })).toMatch(/^forbidden: /)
+  expect(await on('send_stage_message', { stage: 1, text: 'Mention me' })).toMatch(/^forbidden: /)
   expect(t.asked()[0]).toBe(5)
   await t.signIn('ines@example.com')
 

@@ -8,6 +8,7 @@ import type { StageKind } from '../../session/records'
 import type { TaskMessageInput } from '../../stages/build/phases/records'
 import { stageIn } from '../../team'
 import { projectId, stageNumber, text } from './fields'
+import { refuseReviewer } from './reviewers'
 import { registering, tool } from './tool'
 
 type Say = (
@@ -60,7 +61,7 @@ export const registerStageTools = registering(
         .min(1),
     }),
     async run({ projectId, stage, answers }) {
-      const kind = await kindAt(projectId, stage)
+      const kind = (await refuseReviewer()) ?? (await kindAt(projectId, stage))
       if (!kind.ok) return kind
       const premise = kind.data === 'premise' && driverOf('premise')
       return premise
@@ -82,7 +83,8 @@ export const registerStageTools = registering(
       mode: z.enum(['change', 'comment', 'ask', 'answer']).optional(),
     }),
     async run({ projectId, stage, ...message }) {
-      const kind = await kindAt(projectId, stage)
+      const refused = message.mode !== 'comment' && (await refuseReviewer())
+      const kind = refused || (await kindAt(projectId, stage))
       if (!kind.ok) return kind
       return (await (kind.data && SAY[kind.data]?.(projectId, message))) || UNKNOWN
     },
