@@ -6,7 +6,7 @@ import type { ReleaseSchedule } from '../records'
 import { store } from '../store'
 import { watcher } from '../watch'
 import { beginNow } from './begin'
-import { allSchedules, isMissed } from './file'
+import { allSchedules, forgetSchedule, isMissed } from './file'
 
 /** By their ids: the user has been told that they were missed. */
 const missed = new Set<string>()
@@ -33,7 +33,11 @@ async function start(planned: ReleaseSchedule): Promise<void> {
 /** It waits until the user decides, and the screen says so from now on. */
 async function tellMissed(planned: ReleaseSchedule): Promise<void> {
   const found = await store.recordOf(planned.projectId)
-  if (!found.ok) return
+  if (!found.ok) {
+    // Its project was deleted: nobody could cancel it any more.
+    if (found.error.code === 'not_found') forgetSchedule(planned.projectId)
+    return
+  }
   missed.add(planned.id)
   store.emit(found.data)
   const { name } = found.data.project

@@ -47,8 +47,10 @@ export function keepSchedule(r: Stage10Memory, schedule: ReleaseSchedule): void 
   r.schedule = schedule
 }
 
+export const forgetSchedule = (projectId: string): void => fileOf(projectId).remove()
+
 /** It was canceled, or the release begins, by itself or by hand. */
 export function dropSchedule(r: Stage10Memory): void {
-  fileOf(r.project.id).remove()
+  forgetSchedule(r.project.id)
   r.schedule = null
 }

@@ -74,6 +74,15 @@ test('what was missed waits for its user, and nothing starts late', async () => 
   expect(await t.rest()).toMatchObject({ phase: 'live', schedule: null })
 })
 
+test('nothing waits for a project that was deleted', async () => {
+  const t = await shop()
+  must(await t.scheduleIn(MINUTE))
+  must(await call('DELETE', `/projects/${t.id}`))
+  store.driver.forget(t.id)
+  await lookAtSchedules(Date.now() + 5 * MINUTE)
+  expect(await allSchedules()).toEqual([])
+})
+
 test('only the version that was confirmed goes out, and a reason not to release is told', async () => {
   const t = await shop()
   must(await t.scheduleIn(MINUTE))
