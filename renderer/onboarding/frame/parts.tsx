@@ -1,6 +1,6 @@
 /** What the steps of the welcome are built from. */
 import { ArrowLeft, ArrowRight, SkipForward } from 'lucide-react'
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 import { Button, cx, Icon, InlineAlert, type KitIcon, RadioCard, reveal } from '../../ui/kit'
 import styles from './parts.module.css'
 
@@ -51,14 +51,20 @@ export function WizardFooter({ note, onBack, onSkip, primary }: WizardFooterProp
     <footer className={styles.footer}>
       <div className={cx(styles.column, styles.actions)}>
         {onBack ? (
-          <Button variant="ghost" icon={ArrowLeft} disabled={busy} onClick={onBack} className={styles.back}>
+          <Button
+            variant="ghost"
+            icon={ArrowLeft}
+            disabled={busy}
+            onClick={once(onBack)}
+            className={styles.back}
+          >
             Back
           </Button>
         ) : (
           <span className={styles.note}>{note}</span>
         )}
         {onSkip && (
-          <Button variant="ghost" icon={SkipForward} disabled={busy} onClick={onSkip}>
+          <Button variant="ghost" icon={SkipForward} disabled={busy} onClick={once(onSkip)}>
             Skip this step
           </Button>
         )}
@@ -67,13 +73,18 @@ export function WizardFooter({ note, onBack, onSkip, primary }: WizardFooterProp
           iconRight={busy ? undefined : icon}
           loading={busy}
           disabled={disabled}
-          onClick={onClick}
+          onClick={once(onClick)}
         >
           {label}
         </Button>
       </div>
     </footer>
   )
+}
+
+/** The second half of a double click lands on the next step, which nobody has seen yet. */
+const once = (run: () => void) => (click: MouseEvent) => {
+  if (click.detail < 2) run()
 }
 
 export interface OptionCardProps {

@@ -51,6 +51,13 @@ test('a person goes on where they stopped, and can go back to what they have see
   expect(saved().at(-1)).toEqual({ ...BEGUN, step: 'repository' })
 })
 
+test('a double click is one step', async () => {
+  await render(<App />)
+  await button('Skip this step').dblClick()
+  await expect.element(page.getByText('Step 2 of 4')).toBeVisible()
+  expect(saved()).toEqual([expect.objectContaining({ step: 'template', steps: { repository: 'skipped' } })])
+})
+
 test('all of it can be set aside, once for all', async () => {
   await render(<App />)
   await button('Skip setup for now').click()
