@@ -64,7 +64,7 @@ export async function migrate(
     const known = steps.at(-1)?.number ?? 0
     if (newest > known) {
       throw new Error(
-        `The data was written by a newer version of the services (step ${newest}, known are ${known}).`,
+        `The data was written by a newer version of the services (step ${newest}, known are ${known}). Start that version, or a newer one.`,
       )
     }
     for (const step of steps) {

@@ -32,9 +32,9 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
   const [submitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
-  // How far an earlier try has come: the next one goes on there.
-  const [attempt, setAttempt] = useState<Attempt | null>(null)
-  const [created, setCreated] = useState<CreatedRepository | null>(null)
+  // How far an earlier try has come: the next one goes on there, also after the application has ended in the middle.
+  const [attempt, setAttempt] = useDraft<Attempt | null>('welcome.attempt', null)
+  const [created, setCreated] = useDraft<CreatedRepository | null>('welcome.repository', null)
   const [imported, setImported] = useState<Project | null>(null)
 
   const isTried = (repository: string) => attempt !== null && sameRepository(attempt.repository, repository)
@@ -67,6 +67,12 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
     return madeOnce(first, false, create)
   }
 
+  function forgetTry() {
+    setTypedName('')
+    setAttempt(null)
+    setCreated(null)
+  }
+
   /** Gives what went wrong, if anything did. */
   async function importIt({ name: fullName, ...repository }: GitHubRepository): Promise<string | null> {
     const branch = repository.defaultBranch ?? ''
@@ -89,7 +95,7 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
       setImported(made.data)
       return placed.error
     }
-    setTypedName('')
+    forgetTry()
     onFinish(placed.project ?? made.data)
     return null
   }
@@ -124,11 +130,11 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
     )
     if (!made.ok)
       return `${fullName} was created on GitHub, but the project wasn’t: ${made.error.message} Import the repository instead.`
-    setTypedName('')
-    setPremise('')
-    repository.forget()
     // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
     const placed = await putOnBranch(made.data, defaultBranch)
+    forgetTry()
+    setPremise('')
+    repository.forget()
     onFinish(placed.ok ? placed.data : made.data)
     return null
   }

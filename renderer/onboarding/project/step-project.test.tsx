@@ -108,7 +108,11 @@ test('a project whose answer was lost is not made twice, nor is its repository',
 
   answer({
     'pipeline:list-projects': () => ok([card('Tidewatch'), card('Menus', [], { repository: 'Ines/menus' })]),
+    'repos:check-name': () => ok({ available: false, reason: 'It exists.' }),
   })
+  // It ends once more, and goes on with what there is by now.
+  await cleanup()
+  await render(<App />)
   await finish.click()
   await expectPath('/pipeline/stage/1')
   expect(callsOf('pipeline:create-project')).toHaveLength(1)
