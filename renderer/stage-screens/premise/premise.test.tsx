@@ -134,6 +134,17 @@ describe('the agent’s questions', () => {
     push('pipeline:stage01-event', { ...answering, phase: 'brainstorm_review', conversation: [] })
     await expect.element(field('Message to the agent')).toBeEnabled()
   })
+
+  test('wait for nobody once the SPEC is approved without an answer', async () => {
+    answer({
+      'pipeline:stage01-state': () =>
+        ok({ ...answering, phase: 'approved', stage: stageOf(1, APPROVED), spec: artifactOf('SPEC.md') }),
+    })
+    await render(<App />)
+    await expect.element(page.getByText('1. Who is called first?')).toBeVisible()
+    expect(page.getByText('Needs your input').elements()).toEqual([])
+    expect(field('Message to the agent').elements()).toEqual([])
+  })
 })
 
 test('a long conversation follows its end, and leaves the reader alone who has gone back', async () => {

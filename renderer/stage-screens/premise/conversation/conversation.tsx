@@ -40,17 +40,17 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
 
   /** Questions whose card the user has put away. They are known by what they say: their entry may get another id. */
   const [dismissed, setDismissed] = useState<string | null>(null)
-  const answerable = waiting !== null && canRun && !working
+  /** Without it there is nobody to write to: whoever approves the SPEC leaves the agent’s last questions open. */
+  const hint = canRun ? composerHint(phase, agent.name) : null
+  const answerable = waiting !== null && hint !== null && !working
   const waitingKey = waiting?.entry.kind === 'assistant' ? apiCacheKey(waiting.entry.text) : null
   const cardOpen = answerable && dismissed !== waitingKey
 
-  const placeholder = !canRun
-    ? null
-    : cardOpen
-      ? 'Or answer in your own words…'
-      : answerable
-        ? `Answer ${agent.name}’s questions in your own words…`
-        : composerHint(phase, agent.name)
+  const placeholder = cardOpen
+    ? 'Or answer in your own words…'
+    : answerable
+      ? `Answer ${agent.name}’s questions in your own words…`
+      : hint
 
   return (
     <Pane aria-label="Conversation">
