@@ -159,6 +159,12 @@ test('an iteration ships what was chosen and hands the rest to the next one', as
   })
   await approve(2, { featureSelection: [choice('search', true), choice('gifts', false)] })
   expect(await backlog()).toEqual(['Faster scheduled 2', 'GIFTS open null', 'SEARCH scheduled 2'])
+
+  // Another premise after all: the features were chosen from the old one. What was carried over stays as it is.
+  await review(1)
+  await approve(1)
+  const outdated = (await project()).stages.filter(({ stale }: { stale: boolean }) => stale)
+  expect(outdated.map(({ number }: { number: number }) => number)).toEqual([2])
   await finish(10, 5)
   expect(await backlog()).toEqual(['Faster done 2', 'GIFTS open null', 'SEARCH done 2'])
 

@@ -73,8 +73,11 @@ test('a release leads to the next iteration, which takes up what was left out an
   ])
   await button('Regenerate with the backlog').click()
   await button('Approve SPEC.md').and(page.locator(':enabled')).click()
-  await page.getByText('02 · Features').first().waitFor()
+  await page.getByText('SPEC.md changed after approval').waitFor()
   await picture(page, 'loop-after-spec')
+  await page.getByLabel('Feedback for the next run').fill('Follow the new SPEC.')
+  await button('Regenerate with feedback').click()
+  await approve.waitFor()
 
   // A colleague changes the pipeline in the repository.
   const file = await repository.git('show', `main:${PIPELINE_FILE}`)

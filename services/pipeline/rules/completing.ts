@@ -36,6 +36,10 @@ export function complete(
     completed_in: project.iteration,
   })
   if (stage.completed_in === project.iteration) next = outdateAfter(next, number)
+  else if (stage.completed_in !== null && stage.carried_from === null) {
+    // Carried over and then done anew: what this iteration has made from it before isn't up to date any more.
+    next = outdateAfter(next, number, ({ iteration }) => iteration === project.iteration)
+  }
 
   const todo: Todo[] = []
   if (stage.kind === 'implementation') {
@@ -82,9 +86,14 @@ export function afterAnotherVersion(project: ProjectState): ProjectState | null 
   return changeStages(project, isOutdated, () => ({ stale: 1 }))
 }
 
-const outdateAfter = (project: ProjectState, number: number) =>
+const outdateAfter = (
+  project: ProjectState,
+  number: number,
+  which: (stage: StageState) => boolean = () => true,
+) =>
   changeStages(
     project,
-    stage => stage.number > number && (stage.status === 'done' || stage.status === 'needs_review'),
+    stage =>
+      stage.number > number && (stage.status === 'done' || stage.status === 'needs_review') && which(stage),
     () => ({ stale: 1 }),
   )
