@@ -6,6 +6,7 @@ import { layOut, zipped } from '../../scripts/package/layout.mjs'
 import { addRelease, signingKey } from '../../scripts/package/release.mjs'
 import { ensureBuild } from '../../scripts/prepare.mjs'
 import { openWorld, processesOf, signIn, startApplication, type World } from './application'
+import { endlessAgent } from './endless-agent'
 
 /** Ends before it shows anything, but not before it has changed the user's data. */
 const BROKEN = `
@@ -51,12 +52,21 @@ test('an installation becomes the next version, and comes back from one that doe
   writeFileSync(data, 'my projects')
 
   publish(world, '0.2.0')
-  const application = await startApplication({ world, program: join(root, 'plovin-arbenza') })
-  await signIn(application.page, 'ines@halden.example', 'Halden Works')
-  expect(await version(application.page)).toBe('0.1.0')
-  await update(application.page, '0.2.0')
+  const agent = endlessAgent(world)
+  const program = join(root, 'plovin-arbenza')
+  const application = await startApplication({ world, program, env: agent.env })
+  const { page } = application
+  await signIn(page, 'ines@halden.example', 'Halden Works')
+  expect(await version(page)).toBe('0.1.0')
+  await agent.begin(page)
+  await agent.answer(page, () => update(page, '0.2.0'), 'Keep working')
+  const install = page.getByRole('button', { name: 'Install and restart' })
+  await install.and(page.locator(':enabled')).waitFor()
+  expect([agent.isAtWork(), current()]).toEqual([true, '0.1.0'])
+  await agent.answer(page, () => install.click(), 'Quit anyway')
   const updated = await application.successor()
-  await updated.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
+  await updated.getByRole('heading', { name: 'Shop' }).waitFor()
+  expect(agent.isAtWork()).toBe(false)
   expect(await version(updated)).toBe('0.2.0')
   await expect.poll(current).toBe('0.2.0')
 
@@ -73,4 +83,4 @@ test('an installation becomes the next version, and comes back from one that doe
   expect(existsSync(join(world.folder, 'data', 'update.json'))).toBe(false)
   await back.close()
   await expect.poll(() => processesOf(world.folder), { timeout: 15_000 }).toEqual([])
-}, 120_000)
+}, 180_000)
