@@ -48,7 +48,7 @@ test('a release gets the production name once it answers, and the version before
   const { account, dns, shop, answers, step, soon, release } = await world()
   dns.records.push({ id: 'old', name: HOSTNAME, type: 'A', content: '203.0.113.9', proxied: true } as never)
   const first = step({
-    notes: ['PUBLIC_URL → https://shop.example.com'],
+    notes: ['Production variables: PUBLIC_URL → https://shop.example.com'],
     setup: testSetup({ env: { KEY: '1' } }),
   })
   first.plan.hostname = HOSTNAME
