@@ -1,5 +1,7 @@
 // A person tells a teammate to approve. That opens a question, and only a click on it approves: just what the question names.
 
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { StageView } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
 import { driverOf, type ShownApproval, viewStage } from '../../pipeline'
@@ -50,14 +52,29 @@ export interface UpForApproval {
   approve(said: ShownApproval): Promise<Result<unknown>>
 }
 
+const LOOK_MS = 250
+const MOST_LOOKS = 12
+
+/** Only a SPEC can be approved over the work on it, which ends then. */
+const stopsWorkOn = (view: StageView): boolean =>
+  view.working !== null && 'phase' in view && view.phase === 'spec_review'
+
+/** The last of the work takes a moment after its document is there. */
+async function viewAtRest(kind: StageKind, projectId: string): Promise<StageView | null> {
+  for (let looks = 1; ; looks++) {
+    const view = await viewStage(kind, projectId)
+    if (!view?.working || !view.approves || stopsWorkOn(view) || looks === MOST_LOOKS) return view
+    await sleep(LOOK_MS)
+  }
+}
+
 export async function upForApproval({ project, stage, kind }: StageAt): Promise<Result<UpForApproval>> {
   const approveShown = driverOf(kind)?.approveShown
-  const view = await viewStage(kind, project.id)
+  const view = approveShown ? await viewAtRest(kind, project.id) : null
   if (!approveShown || !view?.approves)
     return fail('invalid_state', `There is nothing to approve at stage ${pad2(stage.number)} right now.`)
   const { what, mark } = view.approves
-  // Only a SPEC can be approved over the work on it, which ends then.
-  const stopsWork = view.working !== null && 'phase' in view && view.phase === 'spec_review'
+  const stopsWork = stopsWorkOn(view)
   if (view.working && !stopsWork)
     return fail(
       'busy',
