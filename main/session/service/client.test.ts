@@ -72,10 +72,11 @@ test('what a person sends again because no answer came is there once, and twice 
   const say = (text: string) => callOnce<{ id: string }>('POST', comments, { text })
 
   const arrives = globalThis.fetch
-  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+  const lost: typeof fetch = async (...request) => {
     await arrives(...request)
     throw new TypeError('The connection broke.')
-  })
+  }
+  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(lost)
   onTestFinished(() => fetched.mockRestore())
   expect(await say('Who reads it?')).toMatchObject({ error: { code: 'network_error' } })
   must(await say('And when?'))
@@ -84,6 +85,13 @@ test('what a person sends again because no answer came is there once, and twice 
   expect(await texts()).toEqual(['Who reads it?', 'And when?'])
   must(await say('Who reads it?'))
   expect(await texts()).toHaveLength(3)
+
+  const at = (repositoryName: string) => ({ ...PRODUCT, source: { ...PRODUCT.source, repositoryName } })
+  fetched.mockImplementationOnce(lost)
+  expect(await createProject(at('acme/one'))).toMatchObject({ error: { code: 'network_error' } })
+  must(await createProject(at('acme/two')))
+  must(await createProject(at('acme/one')))
+  expect(must(await listProjects())).toHaveLength(3)
 })
 
 test('nothing is sent without a session, and what the service says passes through', async () => {

@@ -154,7 +154,8 @@ export async function callOnce<T>(
   return answer
 }
 
-const fingerprint = (parts: unknown[]) => createHash('sha256').update(JSON.stringify(parts)).digest('base64')
+const fingerprint = (parts: unknown[]) =>
+  createHash('sha256').update(JSON.stringify(parts, withoutSecrets)).digest('base64')
 
 interface Envelope {
   data?: unknown

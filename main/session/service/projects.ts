@@ -13,7 +13,7 @@ import type {
   Stage,
   TemplatePlan,
 } from '../records'
-import { call, path } from './client'
+import { call, callOnce, path } from './client'
 import { seen } from './observations'
 import { canSwitchTemplates, canVersionPipelines, isMissingRoute } from './older-service'
 import { projectResult } from './project-results'
@@ -34,7 +34,7 @@ export function createProject({ source, pipelineFile, ...input }: NewProjectInpu
       repositoryUrl: exact(splitLogin(source.repositoryUrl).address),
     },
   }
-  return projectResult(call('POST', '/projects', body))
+  return projectResult(callOnce('POST', '/projects', body))
 }
 
 export const getProject = (id: string) => projectResult(call('GET', path`/projects/${id}`))
