@@ -37,6 +37,8 @@ export interface VercelPlan {
   url: string | null
   inspectorUrl: string | null
   alias: string | null
+  /** On a way back: the deployment has passed before, and is taken as it was built. */
+  isKept?: boolean
 }
 
 export interface ActionsPlan {

@@ -33,7 +33,8 @@ export async function buildOnVercel(context: StepContext, pace: Pace = {}): Prom
   const { sha, vercel } = plan
   if (!vercel?.projectId) throw new StepError('The Vercel project isn’t known yet: retry from step 1.')
   const known = await knownDeployment(context, pace)
-  if (known?.state === 'READY') return ready(context, vercel, known, 'already built')
+  if (known?.state === 'READY')
+    return ready(context, vercel, known, vercel.isKept ? 'kept for the rollback' : 'already built')
   if (!sha) {
     throw new StepError('Plovin doesn’t know which commit this deployment ships.', [
       'Deploy again from the stage: a new deployment of the deploy branch.',

@@ -22,7 +22,8 @@ export interface VercelDeployment {
   state: string
   inspectorUrl: string | null
   error: string | null
-  /** When the deployment that had it made was created; null where somebody else did. */
+  /** Of the deployment that had it made, its id and when it was created; null where somebody else did. */
+  madeFor: string | null
   since: string | null
 }
 
@@ -32,7 +33,7 @@ const DeploymentAnswer = z
     ...{ id: optional, uid: optional, url: optional, inspectorUrl: optional },
     ...{ readyState: optional, state: optional, status: optional },
     ...{ errorMessage: optional, errorCode: optional },
-    meta: z.object({ plovinSince: optional }).optional().catch(undefined),
+    meta: z.object({ plovinDeployment: optional, plovinSince: optional }).optional().catch(undefined),
   })
   .transform((answer): VercelDeployment | null => {
     const id = answer.id ?? answer.uid
@@ -43,6 +44,7 @@ const DeploymentAnswer = z
       state: answer.readyState ?? answer.state ?? answer.status ?? 'QUEUED',
       inspectorUrl: answer.inspectorUrl ?? null,
       error: answer.errorMessage ?? answer.errorCode ?? null,
+      madeFor: answer.meta?.plovinDeployment ?? null,
       since: answer.meta?.plovinSince ?? null,
     }
   })

@@ -5,6 +5,7 @@ import { composeFacts } from '../compose/facts'
 import { StepError } from '../steps/errors'
 import { shortHash, slugOf } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
+import { knownDeployment } from './build'
 import type { Vercel } from './client'
 import { isOfAnother } from './deployments'
 import { detectFramework } from './framework'
@@ -21,6 +22,12 @@ import { variablesFor } from './variables'
 
 export async function prepareProject(context: StepContext, pace: Pace = {}): Promise<StepResult> {
   const { project, environment, checkout, plan, setup, add } = context
+  if (plan.vercel?.isKept) {
+    const { team, project } = plan.vercel
+    if ((await knownDeployment(context, pace))?.state === 'READY')
+      return { skipped: true, detail: `${team} · ${project} · a rollback keeps its variables` }
+    add(`The build of ${plan.version} isn’t on Vercel any more: making it again.`, 'warn')
+  }
   const framework = await frameworkOf(context)
   const { env = {}, derived, compose } = setup ?? {}
   const facts = derived?.length ? await composeFacts(checkout.path, compose?.file ?? null) : null

@@ -72,13 +72,6 @@ export interface DeploymentIndexEntry {
   /** Of a preview. */
   phase?: { id: string; number: number; name: string }
   runIds?: string[]
-  vercel?: {
-    deploymentId: string | null
-    url: string | null
-    teamId: string | null
-    projectId: string | null
-  }
-  githubActions?: { runId: number | null; url: string | null; workflow: string }
 }
 
 /** A merged phase that is to be looked at before the product is tested. */

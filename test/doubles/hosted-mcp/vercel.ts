@@ -12,6 +12,7 @@ interface Body {
   project: string
   files: { file: string; sha: string; size: number }[]
   target?: string
+  meta?: Record<string, string>
   gitMetadata: { commitSha: string; remoteUrl?: string }
 }
 

@@ -6,8 +6,9 @@ import type { Env } from '../../../core/platform'
 import type { Deployment } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { containerName, imageName, slugOf, stackName } from '../../../deploy/steps/names'
-import type { ComposePlan, DeployPlan } from '../../../deploy/steps/records'
+import type { ComposePlan, DeployPlan, VercelPlan } from '../../../deploy/steps/records'
 import type { Stage08Memory } from '../memory'
+import { whatWasDeployed } from '../record/deployed'
 import { planOf } from '../record/fold'
 import { setupMarks } from '../record/marks'
 import { versionOf } from '../record/versions'
@@ -38,15 +39,26 @@ export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): 
   const newest = planOf(r)
   const earlier = newest?.deploymentId === deploymentId && newest.route === route ? newest : null
   const version = sha?.slice(0, 7) ?? chosen.target?.version ?? versionOf(r, deployment)
+  const marks = setupMarks(setup ?? NO_SETUP, route)
   const common = {
     // What the steps have found out and changed.
     ...{ previous: null, proxyId: null, hostPort: null, changes: [] },
     ...earlier,
     ...{ deploymentId, route, sha, version },
     hostname: setup?.hostname ?? '',
-    marks: setupMarks(setup ?? NO_SETUP, route),
+    marks,
   }
-  if (route !== 'docker') return { ...common, ...hosted(r, chosen, earlier) }
+  if (route === 'vercel') {
+    const vercel = earlier ? earlier.vercel : await builtBefore(r, deployment)
+    // Whoever has changed the setup since wants a build that knows of it.
+    const isKept = vercel?.isKept && (!earlier || earlier.marks?.build === marks.build)
+    const name = vercel?.project || setup?.vercel?.project || slugOf(project)
+    return {
+      ...{ ...common, ...NOWHERE, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' },
+      ...(vercel && { vercel: { ...vercel, isKept } }),
+    }
+  }
+  if (route === 'github_actions') return { ...common, ...NOWHERE, ...byWorkflow(r, earlier) }
 
   const compose = composeOf(r, chosen, earlier)
   const isSame = earlier?.compose?.file === compose?.file && earlier?.compose?.service === compose?.service
@@ -96,27 +108,36 @@ async function probe(host: SshHost, { env, signal }: Place) {
   }
 }
 
-/** The first step finds out where the product belongs there, unless it has done so already. */
-function hosted(
-  { project, setup, facts }: Stage08Memory,
-  { deployment, target }: Chosen,
-  earlier: DeployPlan | null,
-) {
-  const nowhere = {
-    ...{ container: '', containerPort: 0, forwardHost: '', https: true, dockerfile: '', compose: null },
-  }
-  if (deployment.route === 'vercel') {
-    const name = earlier?.vercel?.project || setup?.vercel?.project || slugOf(project)
-    return { ...nowhere, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' }
-  }
-  const known = earlier?.githubActions ?? target?.githubActions
+/** Of what a hosting service has no need. */
+const NOWHERE = {
+  ...{ container: '', containerPort: 0, forwardHost: '', https: true, dockerfile: '', compose: null },
+}
+
+/** On a way back: the very deployment that has passed. A new build might come out differently, and takes its time. */
+async function builtBefore(
+  { project, setup, deployments }: Stage08Memory,
+  { rollbackTargetDeploymentId }: Deployment,
+): Promise<VercelPlan | undefined> {
+  const target = deployments.find(({ id }) => id === rollbackTargetDeploymentId)
+  const deployed = target && (await whatWasDeployed(project.id, target))
+  const vercel = deployed?.plan?.vercel
+  const { team, project: name } = setup?.vercel ?? {}
+  const isElsewhere = (team && team !== vercel?.teamId) || (name && name !== vercel?.project)
+  return vercel?.deploymentId && !isElsewhere ? { ...vercel, alias: null, isKept: true } : undefined
+}
+
+/** The first step finds out which one it is, unless it has done so already. */
+function byWorkflow({ setup, facts }: Stage08Memory, earlier: DeployPlan | null) {
+  const known = earlier?.githubActions
   const workflow =
     setup?.githubActions?.workflow || known?.workflow || facts.githubActions?.suggested || 'workflow'
   const githubActions = {
     ...{ workflowId: null, runId: null, runUrl: null, url: null },
-    ...earlier?.githubActions,
+    ...known,
     workflow,
   }
-  const image = `github-actions:${workflow}`
-  return { ...nowhere, image, platform: 'github-actions', host: 'GitHub Actions', githubActions }
+  return {
+    ...{ image: `github-actions:${workflow}`, platform: 'github-actions', host: 'GitHub Actions' },
+    githubActions,
+  }
 }

@@ -88,7 +88,11 @@ test('a build that lacked a variable is made again, and a way back that is cut o
   // The application ends right behind the service's answer.
   must(await rollback(t.id, 'test', rollbackTarget!.deploymentId))
   expect(must(await stage08.state(t.id, true)).phase).toBe('interrupted')
-  const back = { phase: 'live', deployment: { rollbackTo: live.deployment?.version } }
+  const back = {
+    ...{ phase: 'live', deployment: { rollbackTo: live.deployment?.version } },
+    // As it was built then.
+    environment: { url: 'https://dpl_2.vercel.example' },
+  }
   expect(await after(t.id, stage08.resume(t.id))).toMatchObject(back)
 
   t.seed.commit('index.html', 'mended')
@@ -98,7 +102,20 @@ test('a build that lacked a variable is made again, and a way back that is cut o
   // Only now it is known what visitors see.
   const r = must(await store.recordOf(t.id))
   r.live = { version: live.deployment!.version }
-  expect(await after(t.id, stage08.state(t.id))).toMatchObject(back)
+  t.smoke.mockRejectedValueOnce(new Error('GET / answered 500'))
+  expect(await after(t.id, stage08.state(t.id))).toMatchObject({ phase: 'failed' })
+  expect(await after(t.id, stage08.retry(t.id))).toMatchObject(back)
+  expect(t.account.deployments).toHaveLength(4)
+
+  // Whoever changes the variables wants a build that knows them.
+  const again = await after(t.id, stage08.start(t.id))
+  t.smoke.mockRejectedValueOnce(new Error('GET / answered 500'))
+  await after(t.id, stage08.rollback(t.id, again.rollbackTarget!.deploymentId))
+  must(await stage08.saveSetup(t.id, { env: { API_URL: 'https://api2.example.com' } }))
+  expect(await after(t.id, stage08.retry(t.id))).toMatchObject({
+    phase: 'live',
+    environment: { url: 'https://dpl_6.vercel.example' },
+  })
 })
 
 test('with several teams on Vercel, nothing is deployed until one is chosen', async () => {

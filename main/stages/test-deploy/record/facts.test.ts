@@ -58,11 +58,7 @@ test('on Vercel, the address tells which version is live', async () => {
   setConfig({ ...config(), vercelMcpUrl: server.url })
   const old = deployment({ route: 'vercel', imageTag: 'v1' })
   const newest = deployment({ route: 'vercel', imageTag: 'v2' })
-  const vercel = (deploymentId: string) => ({ deploymentId, url: null, teamId: null, projectId: null })
-  const r = memory({
-    ...{ tools: ['vercel'], deployments: [newest, old] },
-    index: { [old.id]: { vercel: vercel('dpl_1') }, [newest.id]: { vercel: vercel('dpl_2') } },
-  })
+  const r = memory({ tools: ['vercel'], deployments: [newest, old] })
   await readFacts(r)
   expect([r.facts.vercel?.authorized, await readLive(r)]).toEqual([false, null])
 
@@ -71,13 +67,16 @@ test('on Vercel, the address tells which version is live', async () => {
   await askAround(r)
   expect(r.facts.vercel).toMatchObject({ authorized: true, teams: [{ slug: 'acme' }, { slug: 'other' }] })
   expect(await readLive(r)).toEqual({ version: null })
-  for (const id of ['dpl_1', 'dpl_9']) {
+  for (const [id, meta] of [
+    ['dpl_1', { plovinDeployment: old.id }],
+    ['dpl_9', {}],
+  ] as const) {
     const files = { files: [], gitMetadata: { commitSha: '' }, name: 'shop', project: 'prj', created: 1 }
-    account.deployments.push({ ...files, id, url: `${id}.vercel.app`, states: ['READY'] })
+    account.deployments.push({ ...files, id, url: `${id}.vercel.app`, states: ['READY'], meta })
   }
   account.aliases[testSetup().hostname] = 'dpl_1'
   expect(await readLive(r)).toEqual({ version: 'v1' })
-  // Another computer has made it.
+  // Somebody has made it by hand.
   account.aliases[testSetup().hostname] = 'dpl_9'
   expect(await readLive(r)).toBeNull()
 })

@@ -51,13 +51,13 @@ async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage0
 }
 
 async function liveOnVercel(r: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
-  const { setup, index } = r
+  const { setup } = r
   const plan = planOf(r)
   const teamId = plan?.vercel?.teamId ?? setup?.vercel?.team ?? null
   const found = await withVercel(teamId, vercel => deploymentAt(vercel, setup?.hostname ?? ''), signal)
   if (!found) return { version: null }
-  const known = r.deployments.find(({ id }) => index[id]?.vercel?.deploymentId === found.id)
+  const known = r.deployments.find(({ id }) => id === found.madeFor)
   if (known) return { version: versionOf(r, known) }
-  // Another computer may have made it.
+  // A way back leads to one that may have been made long ago.
   return plan?.vercel?.deploymentId === found.id ? { version: plan.version } : null
 }
