@@ -53,10 +53,11 @@ import {
 } from './session'
 import { exportDocumentsWith, registerStages, setTraceWorker } from './stages'
 import { registerTeam } from './team'
-import { beginUpdate, registerUpdates, type Start } from './updates'
+import { beginUpdate, isBeingUpdated, registerUpdates, type Start } from './updates'
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
+  if (isBeingUpdated()) return shell().app.exit(0)
   const data = ownData()
   const update = beginUpdate(data)
   // The version before can open it, and takes over at once.

@@ -10,7 +10,7 @@ import { installationFolder, loadUpdateConfig, type UpdateConfig } from './confi
 import { asFailure, toError } from './failures'
 import { sleep, type UpdateLog } from './http'
 import type { OwnData } from './install/data'
-import { type BegunUpdate, keepVersion, type Running, returnFromUpdate } from './install/settle'
+import { type BegunUpdate, isChanging, keepVersion, type Running, returnFromUpdate } from './install/settle'
 import type { UpdateService } from './service'
 
 const log: UpdateLog = {
@@ -36,6 +36,9 @@ function running(): Running {
   const { isPackaged, exePath, version, path } = shell().app
   return { root: isPackaged ? installationFolder(exePath) : null, version, userData: path('userData') }
 }
+
+/** One version is just making way for another. */
+export const isBeingUpdated = (): boolean => isChanging(shell().app.path('userData'))
 
 /** Before anybody opens the user's data, which may have to come back first. */
 export const beginUpdate = (data: OwnData): BegunUpdate => returnFromUpdate(running(), data)

@@ -70,18 +70,24 @@ async function installBeside(root: string, plan: InstallPlan, userData: string):
   const to = isThere ? current : plan.version
   if (!isThere) await unpack(root, plan)
   return whenFree(async () => {
-    writeUnfinished(userData, { root, from, to, startedAt: new Date().toISOString() })
+    const update = { root, from, to, startedAt: new Date().toISOString() }
+    writeUnfinished(userData, update)
     const script = join(root, from, 'switch.mjs')
     const facts = [root, from, to, String(process.pid), unfinishedFile(userData)]
-    await startDetached(process.execPath, [script, ...facts]).catch(error => {
+    const switcher = await startDetached(process.execPath, [script, ...facts]).catch(error => {
       forgetUnfinished(userData)
       throw error
     })
+    try {
+      writeUnfinished(userData, { ...update, switcher })
+    } catch {
+      // On a disk that is full by now, what was written before does.
+    }
   })
 }
 
 /** The question comes first: an installer that has begun can't be called back. */
-async function whenFree(begin: () => Promise<void>): Promise<Outcome> {
+async function whenFree(begin: () => Promise<unknown>): Promise<Outcome> {
   const { windows } = shell()
   if ((await askToQuit(windows.focused() ?? windows.all()[0] ?? null)) === 'kept') return 'kept'
   await begin()
@@ -90,7 +96,8 @@ async function whenFree(begin: () => Promise<void>): Promise<Outcome> {
 
 export const nsisArgs = (folder: string): string[] => ['/S', '--updated', '--force-run', `/D=${folder}`]
 
-function startDetached(program: string, args: string[], verbatim = false): Promise<void> {
+/** Gives its number. */
+function startDetached(program: string, args: string[], verbatim = false): Promise<number> {
   const env = { ...process.env, ...ownSecrets() }
   const child = spawn(program, args, {
     env,
@@ -103,7 +110,7 @@ function startDetached(program: string, args: string[], verbatim = false): Promi
     child.on('error', error => reject(failed(error.message)))
     child.on('spawn', () => {
       child.unref()
-      resolve()
+      resolve(child.pid!)
     })
   })
 }

@@ -1,9 +1,11 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { readCurrent, writeCurrent } from './layout'
-import { keepVersion, returnFromUpdate } from './settle'
+import { isChanging, keepVersion, returnFromUpdate } from './settle'
 import { readUnfinished, writeUnfinished } from './unfinished'
 
 /** 0.1.0 is in use, and 0.2.0 has begun to take over: it has changed the tables of one user's data. */
@@ -43,6 +45,22 @@ test.each([
     expect(half.tables()).toBe('weeks of work')
   },
 )
+
+test.runIf(process.platform === 'linux')('an impatient second start leaves the change alone', async () => {
+  const { root, userData } = halfway()
+  expect(isChanging(userData)).toBe(false)
+  const switcher = spawn('sleep', ['60'], { argv0: 'switch.mjs' })
+  await once(switcher, 'spawn')
+  const update = { root, from: '0.1.0', to: '0.2.0', startedAt: '2026-01-01T00:00:00Z' }
+  writeUnfinished(userData, { ...update, switcher: switcher.pid })
+  expect(isChanging(userData)).toBe(true)
+  switcher.kill('SIGKILL')
+  await once(switcher, 'exit')
+  expect(isChanging(userData)).toBe(false)
+  // What the change has started itself goes on.
+  writeUnfinished(userData, { ...update, switcher: process.ppid })
+  expect(isChanging(userData)).toBe(false)
+})
 
 test('who shares the installation and has data of their own isn’t part of somebody’s update', () => {
   const { root, userData, data, place, tables } = halfway()

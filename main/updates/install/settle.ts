@@ -1,7 +1,7 @@
 // What a start does about an update that has begun: the new version makes itself the one in use, or any other finds out
 // that the new one didn't start.
 
-import { rmSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { type OwnData, putBack } from './data'
 import { readCurrent, removeOldVersions, writeCurrent } from './layout'
 import { forgetUnfinished, readUnfinished } from './unfinished'
@@ -18,6 +18,18 @@ export interface BegunUpdate {
   notStarted: string | null
   /** This version is new, and still has to show that it works. */
   onTrial: boolean
+}
+
+/** Whoever starts the application again meanwhile is only impatient: the new version's window is on its way. */
+export function isChanging(userData: string): boolean {
+  const switcher = readUnfinished(userData)?.switcher
+  // What it starts itself is meant to go on.
+  if (!switcher || switcher === process.ppid) return false
+  try {
+    return readFileSync(`/proc/${switcher}/cmdline`, 'utf8').includes('switch.mjs')
+  } catch {
+    return false
+  }
 }
 
 /** Before anybody opens the data. Whoever opens it next puts it back, or their work would go when somebody later does. */

@@ -60,11 +60,14 @@ async function end({ pid }) {
 
 const isSettled = () => !existsSync(unfinished)
 
-if (await until(() => !isAlive(Number(pid)), END_MS)) {
+if (!(await until(() => !isAlive(Number(pid)), END_MS))) rmSync(unfinished, { force: true })
+else if (isSettled())
+  start(from) // it was given up meanwhile
+else {
   const fresh = start(to)
   await until(() => isSettled() || fresh.ended, WINDOW_MS)
   if (!isSettled()) {
     if (fresh.pid) await end(fresh)
     start(from)
   }
-} else rmSync(unfinished, { force: true })
+}

@@ -12,6 +12,8 @@ export interface Unfinished {
   from: string
   to: string
   startedAt: string
+  /** The process that changes from the one version to the other. */
+  switcher?: number
 }
 
 export const unfinishedFile = (userData: string) => join(userData, 'update.json')
