@@ -34,8 +34,7 @@ export function useToolOperations<Status, Operation extends string>({
   unread,
   needsUser,
 }: ToolReader<Status, Operation>) {
-  // Each build of the panels reads only what it has kept itself: another's may look different.
-  const cached = apiCacheKey('integrations.status', [toolId, import.meta.url])
+  const cached = apiCacheKey('integrations.status', [toolId])
   const [state, setState] = useState<ToolState<Status, Operation>>(() => ({
     // A server may take long to answer, or never do.
     status: (enabled && readApiCache<Status>(cached)) || null,

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
@@ -87,6 +87,28 @@ test('what was known last time can be read, and nothing be done with it before t
   await button('Try again').click()
   await expect.element(button('Approve PRODUCT.md')).toBeEnabled()
   await second.unmount()
+})
+
+test('what can’t be shown of the time before is in nobody’s way', async () => {
+  const kept = () => Object.keys(localStorage).find(name => name.endsWith('.stage02:prj_tidewatch'))!
+  const open = async () => {
+    const window = await render(<App />)
+    await expect.element(button('Approve PRODUCT.md')).toBeEnabled()
+    await window.unmount()
+  }
+  await open()
+  const { features: _, ...older } = listed
+  localStorage.setItem(kept(), JSON.stringify({ at: 1, data: older }))
+  await open()
+
+  // Of this very version, it fails once, and React tells of it.
+  const told = vi.spyOn(console, 'error').mockReturnValue()
+  localStorage.setItem(kept(), JSON.stringify({ ...JSON.parse(localStorage.getItem(kept())!), data: older }))
+  const failing = await render(<App />)
+  await expect.element(page.getByText('This screen ran into a problem')).toBeVisible()
+  await failing.unmount()
+  told.mockRestore()
+  await open()
 })
 
 test('an approval is of what is seen: edits come first, and whatever is newer is shown before', async () => {

@@ -77,7 +77,8 @@ describe('the cache of answers', () => {
   })
 
   test('leaves out what is too long, and makes room when the storage is full', () => {
-    const overhead = JSON.stringify({ at: Date.now(), data: '' }).length
+    writeApiCache('empty', '')
+    const overhead = localStorage.getItem(cachedItems()[0]!)!.length
     writeApiCache('long', 'x'.repeat(400_000 - overhead))
     writeApiCache('longer', 'x'.repeat(400_001 - overhead))
     expect(readApiCache('long')).toBeDefined()

@@ -42,6 +42,7 @@ export {
 export {
   apiCacheKey,
   apiCacheScope,
+  forgetApiCache,
   readApiCache,
   setApiCacheScope,
   trackCachedRefresh,

@@ -9,6 +9,12 @@ const LONGEST = 400_000
 const MOST = 80
 const MAKE_ROOM = 8
 
+/**
+ * The build of these screens, by the name of its first script, which changes with any of them. What another build has
+ * kept may lack what they read by now.
+ */
+const build = () => document.querySelector('script[type=module][src]')?.getAttribute('src') ?? ''
+
 let scope = '_'
 
 export function setApiCacheScope(userId?: string | null, workspaceId?: string | null) {
@@ -38,7 +44,8 @@ function asText(deps: unknown[]) {
 /** Undefined when there is none; a cached null is an answer too. */
 export function readApiCache<T>(key: string): T | undefined {
   try {
-    return JSON.parse(localStorage.getItem(`${PREFIX}${scope}.${key}`) ?? '{}').data
+    const kept = JSON.parse(localStorage.getItem(`${PREFIX}${scope}.${key}`) ?? '{}')
+    return kept.build === build() ? kept.data : undefined
   } catch {
     return undefined
   }
@@ -46,7 +53,7 @@ export function readApiCache<T>(key: string): T | undefined {
 
 export function writeApiCache(key: string, data: unknown, under = scope): void {
   try {
-    const text = JSON.stringify({ at: Date.now(), data })
+    const text = JSON.stringify({ at: Date.now(), build: build(), data })
     if (text.length > LONGEST) return
     keepText(`${PREFIX}${under}.${key}`, text)
     dropOldest(cachedKeys().length - MOST)
@@ -60,6 +67,15 @@ export function dropApiCache(key: string, under = scope): void {
     localStorage.removeItem(`${PREFIX}${under}.${key}`)
   } catch {
     // Without storage there is nothing to drop.
+  }
+}
+
+/** All answers: something among them can’t be shown. */
+export function forgetApiCache(): void {
+  try {
+    for (const name of cachedKeys()) localStorage.removeItem(name)
+  } catch {
+    // Without storage there is nothing to forget.
   }
 }
 
