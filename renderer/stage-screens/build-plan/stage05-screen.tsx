@@ -10,6 +10,7 @@ import {
   Freezable,
   isShown,
   Panes,
+  SentBack,
   StageLoading,
   StagePage,
   useApprove,
@@ -126,12 +127,15 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
         head={<Header05 state={state} next={next} upstream={upstream} />}
         goOn={s.retry}
         notices={
-          <CarriedBanner
-            stage={stage}
-            artifactName="Build-plan.md"
-            busy={busy || !canRun}
-            onRegenerate={text => void s.generate(text)}
-          />
+          <>
+            <SentBack state={state} next={next} />
+            <CarriedBanner
+              stage={stage}
+              artifactName="Build-plan.md"
+              busy={busy || !canRun}
+              onRegenerate={text => void s.generate(text)}
+            />
+          </>
         }
       >
         {plan && error !== null && !working && (

@@ -5,7 +5,7 @@ import type { Stage07View } from '../../../main/stages/checks/records'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
-import { MissingRepository, ReturnedBanner, WayOn } from '../common'
+import { MissingRepository, SentBack, WayOn } from '../common'
 import { countOf, needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
 
@@ -15,18 +15,10 @@ export interface Notices07Props {
 }
 
 export function Notices07({ s, next }: Notices07Props) {
-  const { stage, phase, run, gitError } = s.state
-  const { loopReturn } = stage
-  const returned =
-    loopReturn && phase !== 'approved' && (!run?.iteration || run.iteration === loopReturn.iteration)
+  const { gitError } = s.state
   return (
     <>
-      {returned && (
-        <ReturnedBanner
-          loopReturn={loopReturn}
-          fromName={next?.number === loopReturn.from.stageNumber ? next.name : null}
-        />
-      )}
+      <SentBack state={s.state} next={next} />
       <RunError s={s} />
       {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
       <Stopped state={s.state} />

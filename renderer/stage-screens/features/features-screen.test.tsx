@@ -71,6 +71,23 @@ test('whoever comes from the pipeline to start the stage finds it started', asyn
   expect(callsOf('pipeline:stage02-generate')).toHaveLength(1)
 })
 
+test('a list that a later stage has sent back says why, until it is approved once more', async () => {
+  const from = { stageNumber: 7, runId: 'run_9', reasons: ['1 finding is open.'], findingIds: [] }
+  const loopReturn = { iteration: 1, attempts: 1, maxAttempts: 3, from }
+  answer({
+    'pipeline:stage02-state': () => ok({ ...listed, stage: stageOf(2, { status: 'queued', loopReturn }) }),
+  })
+  await render(<App />)
+  await expect.element(page.getByText('Returned from 07 · attempt 1 of 3')).toBeVisible()
+  await expect.element(page.getByText('1 finding is open.')).toBeVisible()
+  push('pipeline:stage02-event', {
+    ...listed,
+    phase: 'approved',
+    stage: stageOf(2, { ...APPROVED, loopReturn }),
+  })
+  await expect.element(page.getByText('Returned from 07')).not.toBeInTheDocument()
+})
+
 describe('a list in review', () => {
   test('is decided on, and a decision that can’t be kept is told', async () => {
     answer({

@@ -9,6 +9,7 @@ import {
   CarriedBanner,
   isShown,
   Panes,
+  SentBack,
   StageLoading,
   StagePage,
   useAutoStart,
@@ -108,12 +109,15 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
         head={<Header02 state={state} next={next} scope={scope} premise={premise} />}
         goOn={s.retry}
         notices={
-          <CarriedBanner
-            stage={stage}
-            artifactName={productName}
-            busy={busy || !canRun}
-            onRegenerate={text => void s.generate(draft, text)}
-          />
+          <>
+            <SentBack state={state} next={next} />
+            <CarriedBanner
+              stage={stage}
+              artifactName={productName}
+              busy={busy || !canRun}
+              onRegenerate={text => void s.generate(draft, text)}
+            />
+          </>
         }
       >
         <Panes className={styles.panes}>

@@ -5,7 +5,7 @@ import type { Stage } from '../../../main/session/records'
 import type { Deliverable, DirectionId, IdentityRequest } from '../../../main/stages/design/identity/records'
 import type { ChangeRequest } from '../../library/comments'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
-import { CarriedBanner, isShown, Panes, StageLoading, StagePage, useFeedbackDraft } from '../common'
+import { CarriedBanner, isShown, Panes, SentBack, StageLoading, StagePage, useFeedbackDraft } from '../common'
 import { Actions03 } from './actions'
 import { draftTask, kitInputOf } from './brand/kit'
 import { BriefPanel, KIT_ID } from './brief/brief-panel'
@@ -135,7 +135,12 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
         }
         head={<Header03 state={state} engine={engines.current} next={next} />}
         goOn={s.retry}
-        notices={<CarriedBanner stage={stage} artifactName="styleguide.md" />}
+        notices={
+          <>
+            <SentBack state={state} next={next} />
+            <CarriedBanner stage={stage} artifactName="styleguide.md" />
+          </>
+        }
       >
         <Panes className={directions.length ? styles.panes : styles.beginning}>
           <BriefPanel

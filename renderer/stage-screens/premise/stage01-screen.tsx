@@ -7,6 +7,7 @@ import {
   CarriedBanner,
   isShown,
   Panes,
+  SentBack,
   SessionAgentProvider,
   StageLoading,
   StagePage,
@@ -61,12 +62,15 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
       head={<Header state={state} next={next} />}
       goOn={s.retry}
       notices={
-        <CarriedBanner
-          stage={stage}
-          artifactName="SPEC.md"
-          busy={busy || !canRun}
-          onRegenerate={s.requestChanges}
-        />
+        <>
+          <SentBack state={state} next={next} />
+          <CarriedBanner
+            stage={stage}
+            artifactName="SPEC.md"
+            busy={busy || !canRun}
+            onRegenerate={s.requestChanges}
+          />
+        </>
       }
     >
       <Panes className={styles.panes}>

@@ -9,6 +9,7 @@ import {
   CarriedBanner,
   isShown,
   Panes,
+  SentBack,
   StageLoading,
   StagePage,
   unfinished,
@@ -143,6 +144,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
         goOn={s.retry}
         notices={
           <>
+            <SentBack state={state} next={next} />
             <CarriedBanner stage={stage} artifactName="design.pen" />
             {isDesigned && phase === 'locked' && pendingStage && <LockedNotice stage={pendingStage} />}
             {isDesigned && phase !== 'locked' && error !== null && !working && (

@@ -2,11 +2,12 @@
 
 import { exact } from '../../../core/process'
 import { fail, type Result } from '../../../core/result'
-import { call, idempotent, path, readPages } from '../../../session'
+import { call, idempotent, path } from '../../../session'
 import type { PhaseTask, RunCheck } from '../../../session/records'
 import type { FindingRecord, NewFinding, Resolution } from '../../common/records'
 
 export { getChecks as listChecks, updateTask as updateFixTask } from '../../../session'
+export { listFindings } from '../../common/findings'
 
 export const createCheck = (
   runId: string,
@@ -20,10 +21,6 @@ export const updateCheck = (
 
 export const rerunCheck = (id: string) =>
   call<RunCheck>('POST', path`/checks/${id}/rerun`, undefined, idempotent())
-
-/** All of them, resolved ones too. */
-export const listFindings = (checkId: string): Promise<Result<FindingRecord[]>> =>
-  readPages(path`/checks/${checkId}/findings`, { limit: '100' })
 
 /** In the order in which they were given. They are known again by file and rule: a secret may be called the same. */
 export const createFindings = (checkId: string, findings: readonly NewFinding[]) =>

@@ -3,6 +3,7 @@
 import { AGENT_PRODUCT } from '../../../agents'
 import { type CommitMessage, commitStage, type StageTarget, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
+import { placeOf } from '../../common/findings'
 import { pad2 } from '../../common/record'
 import type { FindingRecord } from '../../common/records'
 import type { Answer, Ask, ChosenAgent } from '../../common/turn'
@@ -10,7 +11,7 @@ import { isStopped, messageOf } from '../../common/work'
 import { parseOutcome } from '../agent/outcome'
 import { subjectOr, uncapitalized } from '../agent/subjects'
 import { FIX_TURN } from '../agent/tools'
-import { FIX_PROTOCOL, type FindingToFix, fixPrompt, placeOf } from './prompt'
+import { FIX_PROTOCOL, type FindingToFix, fixPrompt } from './prompt'
 
 export interface FixRequest extends FindingToFix {
   /** The pipeline service's task for it. */

@@ -1,5 +1,6 @@
 // What an agent is told that mends one finding of a check.
 
+import { placeOf } from '../../common/findings'
 import type { FindingRecord } from '../../common/records'
 import { codeBlock } from '../../common/text'
 import { NO_GIT, NO_LEFTOVERS, NO_SECRETS } from '../agent/sections'
@@ -66,7 +67,3 @@ export function fixPrompt({ project, finding, check, tool, command, featuresDoc 
     .filter(Boolean)
     .join('\n')
 }
-
-/** "src/pay.ts:12" */
-export const placeOf = ({ file, line }: Pick<FindingRecord, 'file' | 'line'>): string =>
-  line ? `${file}:${line}` : `${file}`

@@ -10,6 +10,7 @@ import { type Curation, curate, settle } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { interruptionOf } from '../../common/runs'
+import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { plural } from '../../common/text'
 import { describe } from './curate'
@@ -188,17 +189,16 @@ async function approvalOf(
 }
 
 /** Takes up what was sent back or waits in the queue, as the screen's first button would. */
-const beginPlan = (projectId: string): Answer =>
-  store.change(
-    projectId,
-    r => {
-      const refused = refuse(r)
-      if (refused) return refused
-      if (r.step) return takeStep(driver, r, r.step)
-      return !r.base || newestRun(r)?.status === 'queued' ? begin(r, null) : store.reply(r)
-    },
-    true,
-  )
+async function beginPlan(projectId: string): Answer {
+  const reason = await store.use(projectId, async r => ok(await sentBack(r)), true)
+  if (!reason.ok) return reason
+  return store.change(projectId, r => {
+    const refused = refuse(r)
+    if (refused) return refused
+    if (r.step) return takeStep(driver, r, r.step)
+    return !r.base || newestRun(r)?.status === 'queued' ? begin(r, reason.data) : store.reply(r)
+  })
+}
 
 /** Before a later stage begins. */
 async function settlePlan(projectId: string): Promise<void> {

@@ -1,15 +1,13 @@
 // Mends what a later stage has found: one turn for each fix task, committed on the stage's own branch.
 
 import { stashPhaseWork, type Tree } from '../../../git'
-import { getChecks } from '../../../session'
-import type { PhaseTask, RunCheck } from '../../../session/records'
+import type { PhaseTask } from '../../../session/records'
 import type { Drive } from '../../common/drive'
+import { type Found, findingsOfRun } from '../../common/findings'
 import { pad2, targetOf } from '../../common/record'
-import type { FindingRecord } from '../../common/records'
 import { oneLine, plural } from '../../common/text'
 import { isStopped } from '../../common/work'
 import { checkKeyOf } from '../findings/check-names'
-import { listFindings } from '../findings/client'
 import { commitFix, fixFinding } from '../findings/fix'
 import type { Stage06Memory } from '../phases/memory'
 import type { FixOutcome } from '../phases/records'
@@ -22,11 +20,6 @@ import { askInTerminal, withTerminal, workOn } from './frame'
 
 const LONGEST_LABEL = 80
 
-interface Found {
-  finding: FindingRecord
-  check: RunCheck
-}
-
 export interface FindingIndex {
   get(findingId: string | null): Promise<Found | null>
 }
@@ -36,21 +29,10 @@ export function findingsOf(runId: string | null): FindingIndex {
   let read: Promise<Map<string, Found>> | null = null
   return {
     async get(findingId) {
-      read ??= readFindings(runId)
+      read ??= findingsOfRun(runId)
       return (findingId && (await read).get(findingId)) || null
     },
   }
-}
-
-async function readFindings(runId: string | null): Promise<Map<string, Found>> {
-  const found = new Map<string, Found>()
-  const checks = runId ? await getChecks(runId) : null
-  for (const check of checks?.ok ? checks.data : []) {
-    if (!check.findingCount) continue
-    const findings = await listFindings(check.id)
-    for (const finding of findings.ok ? findings.data : []) found.set(finding.id, { finding, check })
-  }
-  return found
 }
 
 export async function fixTask(

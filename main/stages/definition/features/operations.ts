@@ -11,6 +11,7 @@ import { type Curation, curate, settle } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { interruptionOf } from '../../common/runs'
+import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { idOf, uniqueId } from '../../common/text'
 import { driver, productFiles, saveProduct, store } from './driver'
@@ -159,19 +160,18 @@ async function approvedText(r: Stage02Memory): Promise<string | undefined> {
 }
 
 /** Takes up what was sent back or waits in the queue, as the screen's first button would. */
-const beginFeatures = (projectId: string): Answer =>
-  store.change(
-    projectId,
-    r => {
-      const refused = refuse(r)
-      if (refused) return refused
-      if (r.step) return takeStep(driver, r, r.step)
-      return phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
-        ? begin(r, inputsOf(r), null)
-        : store.reply(r)
-    },
-    true,
-  )
+async function beginFeatures(projectId: string): Answer {
+  const reason = await store.use(projectId, async r => ok(await sentBack(r)), true)
+  if (!reason.ok) return reason
+  return store.change(projectId, r => {
+    const refused = refuse(r)
+    if (refused) return refused
+    if (r.step) return takeStep(driver, r, r.step)
+    return phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
+      ? begin(r, inputsOf(r), reason.data)
+      : store.reply(r)
+  })
+}
 
 export const stage02 = {
   ...store.driver,

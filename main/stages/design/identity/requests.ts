@@ -8,6 +8,7 @@ import type { RunLogChunk } from '../../../session/records'
 import { line } from '../../common/log'
 import { newestRun, pad2, workNow } from '../../common/record'
 import { close, interruptionOf } from '../../common/runs'
+import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { isObject } from '../../common/text'
 import { STOPPED } from '../../common/work'
@@ -220,15 +221,18 @@ async function lacksMarks(r: Stage03Memory, progress: Progress | null): Promise<
 
 /** Takes up what was sent back or waits in the queue. What a brand consists of, only a person can say. */
 export async function beginIdentity(projectId: string): Answer {
-  const found = await store.change(projectId, r => refuse(r) ?? ok(r), true)
+  const found = await store.change(
+    projectId,
+    async r => refuse(r) ?? ok({ r, feedback: await sentBack(r) }),
+    true,
+  )
   if (!found.ok) return found
-  const r = found.data
+  const { r, feedback } = found.data
   if (r.step) return retry(projectId)
   if (phaseOf(r) !== 'not_started' && newestRun(r)?.status !== 'queued') return store.reply(r)
   if (needsBrand(r)) return fail('open_stage', 'Open the stage to start it.')
-  // What was chosen before is mended, not replaced.
-  const feedback = r.stage.loopReturn?.from.reasons.join('\n')
   const kit = keptKit(r.asked?.kit ?? null)
+  // What was chosen before is mended, not replaced.
   return generate(projectId, { brief: briefOf(r), kit, feedback, scope: 'selected' })
 }
 

@@ -7,6 +7,7 @@ import { keepStep, type Step } from '../../common/kept-step'
 import { line } from '../../common/log'
 import { newestRun, workNow } from '../../common/record'
 import { close, interruptionOf } from '../../common/runs'
+import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { refusedNow } from '../../common/work'
 import { eventLine } from '../event-line'
@@ -106,7 +107,7 @@ export const beginDesign = (projectId: string): Answer =>
       if (modeOf(r) === 'import') return fail('open_stage', 'Open the stage to import its design.')
       const isWaiting = phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
       if (!r.step && !isWaiting) return store.reply(r)
-      const begun = await (r.step ? take(r, r.step) : begin(r, { kind: 'all', feedback: null }))
+      const begun = await (r.step ? take(r, r.step) : begin(r, { kind: 'all', feedback: await sentBack(r) }))
       // The stage's screen has the ways on.
       return r.error === penMissing() ? fail('open_stage', r.error) : begun
     },

@@ -1,7 +1,7 @@
 /** The notice of a stage that a later one has sent its work back to. */
 import { Undo2 } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { LoopReturn } from '../../../../main/session/records'
+import type { LoopReturn, Run, Stage } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format'
 import { InlineAlert } from '../../../ui/kit'
 
@@ -28,3 +28,17 @@ export const ReturnedBanner = ({ loopReturn, fromName = null, children }: Return
     {children && <> {children}</>}
   </InlineAlert>
 )
+
+export interface SentBackProps {
+  state: { stage: Stage; run: Run | null }
+  next: Stage | null
+}
+
+/** The same until the stage is approved once more. */
+export function SentBack({ state: { stage, run }, next }: SentBackProps) {
+  const { loopReturn, status } = stage
+  if (!loopReturn || status === 'done') return null
+  if (run?.iteration && run.iteration !== loopReturn.iteration) return null
+  const fromName = next?.number === loopReturn.from.stageNumber ? next.name : null
+  return <ReturnedBanner loopReturn={loopReturn} fromName={fromName} />
+}

@@ -1,0 +1,31 @@
+// What the checks of a run have found, as the pipeline service keeps it.
+
+import type { Result } from '../../core/result'
+import { getChecks, path, readPages } from '../../session'
+import type { RunCheck } from '../../session/records'
+import type { FindingRecord } from './records'
+
+/** Of one check: all of them, resolved ones too. */
+export const listFindings = (checkId: string): Promise<Result<FindingRecord[]>> =>
+  readPages(path`/checks/${checkId}/findings`, { limit: '100' })
+
+export interface Found {
+  finding: FindingRecord
+  check: RunCheck
+}
+
+/** Of all checks of a run, by the findings' ids. What can't be read is missing. */
+export async function findingsOfRun(runId: string | null): Promise<Map<string, Found>> {
+  const found = new Map<string, Found>()
+  const checks = runId ? await getChecks(runId) : null
+  for (const check of checks?.ok ? checks.data : []) {
+    if (!check.findingCount) continue
+    const findings = await listFindings(check.id)
+    for (const finding of findings.ok ? findings.data : []) found.set(finding.id, { finding, check })
+  }
+  return found
+}
+
+/** "src/pay.ts:12" */
+export const placeOf = ({ file, line }: Pick<FindingRecord, 'file' | 'line'>): string =>
+  line ? `${file}:${line}` : `${file}`
