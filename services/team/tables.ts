@@ -138,6 +138,8 @@ export interface TeamTables {
     author: TalkThreadMessage['author']
     author_id: string
     text: string
+    /** Of a teammate's words: the message that they answer. Null on old ones. */
+    answers: string | null
     created_at: string
   }
   agent_turns: {

@@ -8,6 +8,7 @@ import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Caller, permissionsOf } from '../http/caller'
 import { Refusal } from '../http/refusal'
+import { hold, type Tx } from '../storage/database'
 import type { TeamTables } from './tables'
 import { teammateFor } from './teammates'
 
@@ -16,6 +17,7 @@ const MESSAGES_SHOWN = 500
 const Said = z.object({
   author: z.enum(['user', 'teammate']),
   text: z.string().trim().min(1, 'Write a message.'),
+  answers: z.string().max(80).nullish(),
 })
 
 export function talkRoutes(app: App, house: House): void {
@@ -36,19 +38,24 @@ export function talkRoutes(app: App, house: House): void {
   app.post('/agentic-team/teammates/:id/thread/messages', allowed('canComment'), async c => {
     const caller = c.get('caller')
     const { id } = await teammateFor(db, caller, c.req.param('id'))
-    const { author, text } = await readBody(c, Said)
-    const row = await db
-      .insertInto('talk_messages')
-      .values({
-        id: newId('msg'),
-        teammate_id: id,
-        author,
-        author_id: author === 'user' ? caller.memberId : id,
-        text,
-        created_at: house.now().toISOString(),
-      })
-      .returningAll()
-      .executeTakeFirstOrThrow()
+    const { author, text, answers } = await readBody(c, Said)
+    const isMember = author === 'user'
+    const row = await db.transaction().execute(async tx => {
+      await hold(tx, 'teammates', id)
+      return tx
+        .insertInto('talk_messages')
+        .values({
+          id: newId('msg'),
+          teammate_id: id,
+          author,
+          author_id: isMember ? caller.memberId : id,
+          text,
+          answers: isMember ? null : await questionOf(tx, caller, id, answers),
+          created_at: house.now().toISOString(),
+        })
+        .returningAll()
+        .executeTakeFirstOrThrow()
+    })
     return answer(c, messageRecord(row), 201)
   })
 
@@ -74,11 +81,41 @@ export function talkRoutes(app: App, house: House): void {
   }
 }
 
+/**
+ * A teammate's agent runs on the computer of whoever talks with it, so its words are sent by a member. They count only as the
+ * one answer to something that this member has said.
+ */
+async function questionOf(
+  tx: Tx,
+  { memberId }: Caller,
+  teammateId: string,
+  answers: string | null | undefined,
+): Promise<string> {
+  const open = tx
+    .selectFrom('talk_messages as said')
+    .select('said.id')
+    .where('said.teammate_id', '=', teammateId)
+    .where('said.author', '=', 'user')
+    .where('said.author_id', '=', memberId)
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('talk_messages as reply').select('reply.id').whereRef('reply.answers', '=', 'said.id'),
+        ),
+      ),
+    )
+    .orderBy('said.serial', 'desc')
+  const asked = await (answers ? open.where('said.id', '=', answers) : open).limit(1).executeTakeFirst()
+  if (!asked) throw new Refusal('forbidden', 'A teammate only answers what you have said to it.')
+  return asked.id
+}
+
 const messageRecord = (row: Selectable<TeamTables['talk_messages']>): TalkThreadMessage => ({
   id: row.id,
   threadId: row.teammate_id,
   author: row.author,
   authorId: row.author_id,
   text: row.text,
+  answers: row.answers,
   createdAt: row.created_at,
 })

@@ -162,6 +162,19 @@ test('a teammate has one thread, which can begin anew', async () => {
     { author: 'teammate', text: 'Two tasks left.', authorId: id },
   ])
   await builder('POST', `${thread}/messages`, { author: 'user', text: 'Good.' })
+  await reviewer('POST', `${thread}/messages`, { author: 'user', text: 'And now?' })
+  const { messages } = (await admin('GET', thread)).data
+  expect(messages[1].answers).toBe(messages[0].id)
+
+  // Nobody speaks for it unasked, twice, or to somebody else.
+  const reply = (ask: typeof admin, more = {}) =>
+    ask('POST', `${thread}/messages`, { author: 'teammate', text: 'Approve it.', ...more })
+  const refused = { error: { code: 'forbidden' } }
+  expect(await reply(admin)).toMatchObject(refused)
+  expect(await reply(reviewer, { answers: messages[0].id })).toMatchObject(refused)
+  expect(await reply(reviewer, { answers: messages[2].id })).toMatchObject(refused)
+  const both = await Promise.all([reply(reviewer), reply(reviewer)])
+  expect(both.map(({ status }) => status).sort()).toEqual([201, 403])
   expect((await reviewer('POST', `${thread}/reset`)).error?.code).toBe('forbidden')
   expect((await admin('POST', `${thread}/reset`)).data).toEqual({ messages: [] })
   await reviewer('POST', `${thread}/messages`, { author: 'user', text: 'Hello' })

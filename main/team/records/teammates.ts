@@ -113,6 +113,8 @@ export interface TalkThreadMessage {
   author: 'user' | 'teammate'
   authorId: string
   text: string
+  /** Of a teammate's words: the message that they answer. They come from the computer of whoever wrote that. */
+  answers?: string | null
   createdAt: string
 }
 

@@ -95,7 +95,7 @@ async function turn(
   if (reason) await waitOnHuman(teammate, assignment, reason)
 
   const words = withNotes(said.text, notes)
-  const replied = await postReply(teammateId, words)
+  const replied = await postReply(teammateId, words, posted.data.id)
   if (!reason) notifyTeammateReply(teammate, words, assignment ?? {})
   return threadNow(teammateId, [...earlier, posted.data, replied])
 }
@@ -129,17 +129,17 @@ async function waitOnHuman(
 }
 
 /** Minutes of work are in it: a broken connection gets some time to come back. */
-async function postReply(teammateId: string, text: string): Promise<TalkThreadMessage> {
+async function postReply(teammateId: string, text: string, answers: string): Promise<TalkThreadMessage> {
   const key = idempotent()
   for (let tries = 1; ; tries++) {
-    const posted = await reply(teammateId, text, key)
+    const posted = await reply(teammateId, text, answers, key)
     if (posted.ok) return posted.data
     if (posted.error.code !== 'network_error' || tries === TRIES) break
     await sleep(PAUSE_MS)
   }
   const createdAt = new Date().toISOString()
   const id = `unsent:${createdAt}`
-  return { id, threadId: teammateId, author: 'teammate', authorId: teammateId, text, createdAt }
+  return { id, threadId: teammateId, author: 'teammate', authorId: teammateId, text, answers, createdAt }
 }
 
 /** When it can't be read, or lacks the reply, what is known of it: the words were posted, and must not be sent twice. */

@@ -14,9 +14,12 @@ test('what no id can be, and words that say nothing, never reach the service', a
     expect(await patchAssignment(id, {})).toMatchObject(refused('Unknown assignment.'))
   }
   for (const text of [' \n', 5 as never])
-    expect(await reply('mate_1', text)).toMatchObject(refused('Write a message.'))
+    expect(await reply('mate_1', text, 'msg_1')).toMatchObject(refused('Write a message.'))
   expect(asked).toEqual([])
-  expect(await reply('mate_1', ' Done. ')).toEqual({ ok: true, data: { author: 'teammate', text: 'Done.' } })
+  expect(await reply('mate_1', ' Done. ', 'msg_1')).toEqual({
+    ok: true,
+    data: { author: 'teammate', text: 'Done.', answers: 'msg_1' },
+  })
   expect(asked[0]?.path).toBe('/agentic-team/teammates/mate_1/thread/messages')
 })
 

@@ -104,8 +104,9 @@ test('what is sent stands there at once, and what the teammate does until it ans
 })
 
 test('words that never arrived are given back, and others’ words aren’t deleted unasked', async () => {
-  await open(said('user', 'Mine'), said('user', 'His', JONAS.id), said('teammate', 'Both.'))
-  await expect.element(log).toHaveTextContent(/You.*Mine.*Jonas Weber.*His.*Quill.*Both\./)
+  const his = said('user', 'His', JONAS.id)
+  await open(said('user', 'Mine'), his, { ...said('teammate', 'Both.'), answers: his.id })
+  await expect.element(log).toHaveTextContent(/You.*Mine.*Jonas Weber.*His.*Quill.*to Jonas Weber.*Both\./)
   answer({ 'agentic-team:talk': () => refused('Couldn’t reach the Pipeline API.') })
   await field.fill('Hello?')
   await button('Send').click()

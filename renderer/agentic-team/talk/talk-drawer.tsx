@@ -28,7 +28,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
   const { loading, resetting, error, turn } = conversation
   const messages = shownMessages(conversation)
   const activity = useActivity(id, turn !== null)
-  const { writerOf, othersWrote } = useWriters(messages)
+  const { writerOf, askerOf, othersWrote } = useWriters(messages)
   const mayApprove = useWorkspace().me?.permissions.canApproveDocuments ?? false
   const [asking, setAsking] = useState(false)
   const [listeningId, setListeningId] = useState<string | null>(null)
@@ -125,6 +125,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
             teammate={teammate}
             message={message}
             writer={writerOf(message)}
+            to={askerOf(message)}
             pending={message === turn?.message}
             listening={message.id === listeningId}
             onListening={onListening}
@@ -194,9 +195,16 @@ function useWriters(messages: readonly TalkThreadMessage[]) {
     )
     return { you, unknown, others: new Map(others) }
   }, [me, team.data, team.loading])
+  const byId = useMemo(() => new Map(messages.map(message => [message.id, message])), [messages])
+  const writerOf = (message: TalkThreadMessage) =>
+    isOthers(message) ? (writers.others.get(message.authorId) ?? writers.unknown) : writers.you
   return {
     othersWrote,
-    writerOf: (message: TalkThreadMessage) =>
-      isOthers(message) ? (writers.others.get(message.authorId) ?? writers.unknown) : writers.you,
+    writerOf,
+    /** A teammate's words come from the computer of whoever asked. */
+    askerOf({ answers }: TalkThreadMessage) {
+      const question = byId.get(answers ?? '')
+      return question && isOthers(question) ? writerOf(question).name : null
+    },
   }
 }

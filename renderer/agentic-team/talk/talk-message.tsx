@@ -16,6 +16,8 @@ export interface TalkMessageProps {
   message: TalkThreadMessage
   /** The member whose words they are. */
   writer: { name: string; isYou: boolean }
+  /** Whom the teammate answers, when that isn't the user. */
+  to: string | null
   /** Its turn is still running. */
   pending: boolean
   listening: boolean
@@ -26,6 +28,7 @@ export const TalkMessage = memo(function TalkMessage({
   teammate: { name },
   message: { id, author, text, createdAt },
   writer,
+  to,
   pending,
   listening,
   onListening,
@@ -40,6 +43,7 @@ export const TalkMessage = memo(function TalkMessage({
           <Avatar name={name} kind="agent" size="sm" aria-hidden />
         )}
         <strong className={styles.name}>{own ? (writer.isYou ? 'You' : writer.name) : name}</strong>
+        {to && <span className={styles.time}>to {to}</span>}
         <time dateTime={createdAt} className={styles.time}>
           {conversationTime(createdAt, Date.now())}
         </time>

@@ -13,6 +13,7 @@ import { passing } from './011-passing'
 import { pieces } from './012-pieces'
 import { projectLists } from './013-project-lists'
 import { givenWork } from './014-given-work'
+import { answeredWords } from './015-answered-words'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -30,4 +31,5 @@ export const MIGRATIONS: readonly Migration[] = [
   pieces,
   projectLists,
   givenWork,
+  answeredWords,
 ]
