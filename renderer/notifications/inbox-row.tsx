@@ -45,11 +45,13 @@ const TONE: Record<InboxItem['tone'], string> = {
 
 export interface InboxRowProps {
   item: InboxItem
+  /** Where it leads, when that isn't the workspace that is open. */
+  workspace: string | null
   now: number
   onOpen: (item: InboxItem) => void
 }
 
-export function InboxRow({ item, now, onOpen }: InboxRowProps) {
+export function InboxRow({ item, workspace, now, onOpen }: InboxRowProps) {
   const { title, body, meta, createdAt, read, tone, icon, actionLabel, actionIcon } = item
   const open = () => onOpen(item)
   return (
@@ -64,7 +66,7 @@ export function InboxRow({ item, now, onOpen }: InboxRowProps) {
             {title}
           </span>
           <span className={styles.body}>{body}</span>
-          <span className={styles.meta}>{meta}</span>
+          <span className={styles.meta}>{workspace ? `${meta} · in ${workspace}` : meta}</span>
         </span>
         <time dateTime={createdAt} title={when(createdAt)} className={styles.time}>
           {compactRelativeTime(createdAt, now)}

@@ -2,13 +2,12 @@
 import { CheckCheck, Settings } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { StageKind } from '../../main/session/records'
-import type { InboxItem, InboxTarget } from '../../main/team/records'
+import type { InboxItem } from '../../main/team/records'
 import { useConnectivity, useNow } from '../ui/data'
-import { conversationPath, stagePath } from '../ui/format'
+import { openedNotice } from '../ui/data/opened-notice'
 import { Page } from '../ui/frame/page'
 import { Button, Icon, PageHeader, SearchInput, StatusDot, Tabs } from '../ui/kit'
-import { useSelectedProject } from '../ui/session'
+import { useWorkspace } from '../ui/session'
 import {
   groupInbox,
   INBOX_FILTERS,
@@ -30,14 +29,19 @@ export function NotificationsInboxScreen() {
   const [filter, setFilter] = useState<InboxFilter>('all')
   const now = useNow(true, TIMES_MS)
   const navigate = useNavigate()
-  const go = useGo()
+  const { current, workspaces } = useWorkspace()
 
   const counts = inboxCounts(items ?? [])
   const shown = items?.filter(item => inboxMatches(item, filter, query)) ?? []
   const open = (item: InboxItem) => {
     if (!item.read) markRead(item.id)
-    go(item.open)
+    openedNotice.set(item)
   }
+  /** Its name, when a press on the notice leads there from this one. */
+  const workspaceOf = ({ workspaceId }: InboxItem) =>
+    workspaceId && workspaceId !== current?.id
+      ? (workspaces.find(({ id }) => id === workspaceId)?.name ?? 'another workspace')
+      : null
 
   return (
     <Page
@@ -88,7 +92,7 @@ export function NotificationsInboxScreen() {
           </header>
           <ul className={styles.rows}>
             {within.map(item => (
-              <InboxRow key={item.id} item={item} now={now} onOpen={open} />
+              <InboxRow key={item.id} item={item} workspace={workspaceOf(item)} now={now} onOpen={open} />
             ))}
           </ul>
         </section>
@@ -119,15 +123,3 @@ const CaughtUp = ({
     <p className={styles.caughtText}>{text}</p>
   </div>
 )
-
-function useGo() {
-  const navigate = useNavigate()
-  const { select } = useSelectedProject()
-  return (target: InboxTarget) => {
-    if (target.type === 'route') return void navigate(target.href)
-    if (target.type === 'conversation') return void navigate(conversationPath(target.conversationId))
-    const { projectId, projectName, repository, stageNumber: number, stageKind } = target
-    if (projectName) select({ id: projectId, name: projectName, repo: repository ?? '' })
-    void navigate(stagePath({ number, kind: stageKind as StageKind | null }))
-  }
-}

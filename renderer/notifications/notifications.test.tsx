@@ -5,7 +5,8 @@ import '../ui/kit/tokens.css'
 import type { InboxItem } from '../../main/team/records'
 import { expectAccessible } from '../testing/accessibility'
 import { answer, callsOf, push } from '../testing/fake-bridge'
-import { openProjectScreen } from '../testing/project-screen'
+import { HALDEN, me, workspace } from '../testing/people'
+import { ok, openProjectScreen, refused } from '../testing/project-screen'
 import { App } from '../ui/app/app'
 import { router } from '../ui/app/router'
 import { groupInbox, inboxCounts, inboxGroupOf, inboxMatches, liveUpdatedLabel } from './inbox-list'
@@ -16,6 +17,7 @@ const item = (id: string, more: Partial<InboxItem> = {}): InboxItem => ({
   ...{ id, kind: 'pipeline', title: `Notice ${id}`, body: 'It happened.', meta: 'Tidewatch · Stage 02' },
   ...{ createdAt: ago(0), read: false, tone: 'success', icon: 'circle-check' },
   ...{ actionLabel: 'Open', actionIcon: 'arrow-right', open: { type: 'route', href: '/integrations' } },
+  workspaceId: HALDEN.id,
   ...more,
 })
 
@@ -100,6 +102,29 @@ test.each([
   await page.getByRole('button', { name: `Open: ${title}` }).click()
   await expect.poll(() => router.state.location.pathname + router.state.location.search).toBe(place)
   expect(callsOf('notifications:mark-read').flat()).toEqual(read)
+})
+
+test('what is in another workspace is opened there, unless the user can’t go there now', async () => {
+  const other = workspace('Northern Harbour')
+  const ready = (current = HALDEN) => ok({ status: 'ready', me: me(current, [HALDEN, other]) } as const)
+  await open([{ ...STAGE, workspaceId: other.id }])
+  answer({
+    'workspace:resolve': () => ready(),
+    'workspace:select': () => refused('Stage 06 is still running in this workspace.', 'work_running'),
+  })
+  push('workspace:access-lost')
+  await expect.element(row('Tidewatch · Stage 02 · in Northern Harbour')).toBeVisible()
+  const press = () => page.getByRole('button', { name: `Open: ${STAGE.title}` }).click()
+  await press()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Stage 06 is still running')
+  expect(router.state.location.pathname).toBe('/notifications')
+
+  answer({ 'workspace:select': () => ready(other) })
+  await press()
+  await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/2')
+  await expect.element(page.getByRole('button', { name: 'Workspace Northern Harbour' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Project Tidewatch' })).toBeVisible()
+  expect(callsOf('workspace:select')).toEqual([[other.id], [other.id]])
 })
 
 test('an empty inbox says what would be there, and leads to the settings', async () => {

@@ -69,7 +69,7 @@ export interface NotificationsRequests {
 export interface NotificationsPushes {
   'notifications:open-stage': (stage: StageNoticeTarget) => void
   'notifications:team-message': (alert: { conversationIds: string[] }) => void
-  'notifications:open-conversation': (target: { conversationId: string }) => void
+  'notifications:open-conversation': (target: { conversationId: string; workspaceId?: string }) => void
   'notifications:harness-fallback': (notice: HarnessFallback) => void
   'notifications:inbox-changed': (items: InboxItem[]) => void
 }

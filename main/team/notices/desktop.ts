@@ -6,7 +6,7 @@ import { shell } from '../../core/shell'
 import { bringForward } from '../../core/window'
 import type { StageKind } from '../../session/records'
 import type { Notice } from '../../shell/types'
-import type { InboxTarget } from '../records'
+import type { InboxItem, InboxTarget } from '../records'
 
 const MAX_KEPT = 20
 
@@ -44,7 +44,11 @@ const isSupported = (): boolean => {
 }
 
 /** False: the system shows none. */
-export function showOnDesktop(message: DesktopMessage, target: InboxTarget): boolean {
+export function showOnDesktop(
+  message: DesktopMessage,
+  item: Pick<InboxItem, 'open' | 'workspaceId'>,
+): boolean {
+  const target = item.open
   const about = aboutTarget(target)
   if (!isSupported()) {
     if (!reported.has(target.type)) log(UNSUPPORTED[target.type])
@@ -57,7 +61,7 @@ export function showOnDesktop(message: DesktopMessage, target: InboxTarget): boo
     notice = made
     made.on('click', () => {
       shown.delete(made)
-      bringTo(target).catch(error => log(`Couldn’t open ${about} from its notification: ${messageOf(error)}`))
+      bringTo(item).catch(error => log(`Couldn’t open ${about} from its notification: ${messageOf(error)}`))
     })
     made.on('close', () => shown.delete(made))
     made.on('failed', error => {
@@ -76,16 +80,20 @@ export function showOnDesktop(message: DesktopMessage, target: InboxTarget): boo
 }
 
 /** Brings the window forward, and a stage or a conversation into it. Other screens are opened from the inbox. */
-async function bringTo(target: InboxTarget): Promise<void> {
+async function bringTo({
+  open: target,
+  workspaceId,
+}: Pick<InboxItem, 'open' | 'workspaceId'>): Promise<void> {
   const window = await bringForward()
   if (!window?.isAlive()) return
+  const place = workspaceId ? { workspaceId } : {}
   if (target.type === 'conversation') {
     const { conversationId } = target
-    pushTo(window, NotificationsChannels.openConversation, { conversationId })
+    pushTo(window, NotificationsChannels.openConversation, { conversationId, ...place })
   } else if (target.type === 'stage') {
     const { projectId, projectName, repository, stageNumber, stageKind } = target
     pushTo(window, NotificationsChannels.openStage, {
-      ...{ projectId, stageNumber },
+      ...{ projectId, stageNumber, ...place },
       ...(projectName && { projectName }),
       ...(repository && { repository }),
       ...(stageKind && { stageKind: stageKind as StageKind }),

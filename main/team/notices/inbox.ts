@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { push } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
-import { activeUser, signedInUser } from '../../session'
+import { activeUser, activeWorkspaceId, signedInUser } from '../../session'
 import { ID } from '../ids'
 import type { InboxItem, NotificationPref } from '../records'
 import { kept } from './kept'
@@ -38,6 +38,7 @@ const Item = z.object({
   actionLabel: z.string(),
   actionIcon: z.string(),
   open: Target,
+  workspaceId: textOrNull,
 })
 
 /** An entry that can't be understood is left out; the others stay. */
@@ -56,12 +57,19 @@ function save(items: InboxItem[]): InboxItem[] {
   return saved
 }
 
-type InboxDraft = Omit<InboxItem, 'id' | 'createdAt' | 'read'> & { id?: string }
+type InboxDraft = Omit<InboxItem, 'id' | 'createdAt' | 'read' | 'workspaceId'> &
+  Partial<Pick<InboxItem, 'id' | 'workspaceId'>>
 
 /** Null when the user doesn't want to hear of such things, or it was meant for somebody who has signed out since. */
 export function recordInbox(pref: NotificationPref, draft: InboxDraft): InboxItem | null {
   if (!prefers(pref) || activeUser() !== signedInUser()) return null
-  const item = { id: randomUUID(), ...draft, createdAt: new Date().toISOString(), read: false }
+  const item = {
+    id: randomUUID(),
+    workspaceId: activeWorkspaceId(),
+    ...draft,
+    createdAt: new Date().toISOString(),
+    read: false,
+  }
   save([item, ...listInbox().filter(({ id }) => id !== item.id)])
   return item
 }

@@ -40,4 +40,6 @@ const recordFallback = (notice: HarnessFallback): boolean =>
     actionLabel: 'Open tool',
     actionIcon: 'plug',
     open: { type: 'route', href: '/integrations' },
+    // The agent is this computer's.
+    workspaceId: null,
   }) !== null

@@ -7,6 +7,7 @@ import type { NotificationsRequests } from '../../core/bridge/notifications'
 import { config, loadConfig, setConfig } from '../../core/config'
 import { setShell } from '../../core/shell'
 import { fakeShell } from '../../core/testing/fake-shell'
+import { inWorkspace } from '../../session'
 import { sessionChanged } from '../../session/id-token'
 import type { InboxItem } from '../records'
 import { type News, notifyTeammateReply, registerNotices, tell } from '.'
@@ -79,6 +80,16 @@ test('a notice is in the inbox and on the desktop, and a press on it opens what 
   const { projectId, projectName, stageNumber, stageKind } = STAGE
   expect(pushes('notifications:open-stage')).toEqual([{ projectId, projectName, stageNumber, stageKind }])
   expect(window.state).toMatchObject({ minimized: false, focused: true })
+})
+
+test('a notice knows its workspace, whichever the user has gone to since', async () => {
+  const { shell, ask, pushes } = setUp()
+  inWorkspace('wks_halden', () => tell(news()))
+  expect(await ask('notifications:get-inbox')).toMatchObject([{ workspaceId: 'wks_halden' }])
+  shell.notices.shown[0]!.emit('click')
+  await vi.waitFor(() =>
+    expect(pushes('notifications:open-stage')).toMatchObject([{ workspaceId: 'wks_halden' }]),
+  )
 })
 
 test.each([
@@ -188,11 +199,13 @@ test('in test mode nothing is told, unless the test is about that', () => {
 
 const ITEM: InboxItem = {
   ...{ id: 'a', title: 'T', body: 'B', createdAt: '2026-03-05T10:00:00.000Z', read: true },
+  workspaceId: 'wks_halden',
   ...news().inbox,
 }
 test.each<[string, unknown, unknown]>([
   ['a good entry', ITEM, ITEM],
   ['more than is known', { ...ITEM, more: 1 }, ITEM],
+  ['an entry of an earlier version', { ...ITEM, workspaceId: undefined }, { ...ITEM, workspaceId: null }],
   ['a mark that is none', { ...ITEM, read: 'yes' }, { ...ITEM, read: false }],
   [
     'a stage without its project’s name',

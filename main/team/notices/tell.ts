@@ -19,7 +19,7 @@ export interface News {
   body: string
   /** Where the desktop says more than the inbox. */
   desktopBody?: string
-  inbox: Omit<InboxItem, 'id' | 'createdAt' | 'read' | 'title' | 'body'>
+  inbox: Omit<InboxItem, 'id' | 'createdAt' | 'read' | 'title' | 'body' | 'workspaceId'>
 }
 
 /** Also what has left the inbox since. */
@@ -34,7 +34,8 @@ export function tell({ pref, id, title, body, desktopBody = body, inbox }: News)
   if (id && (told.has(id) || listInbox().some(item => item.id === id))) return false
   const { meta, open } = inbox
   const words = { title: clip(title), body: clip(body), meta: clip(meta) }
-  if (!recordInbox(wanted, { ...inbox, ...words, ...(id && { id }) })) return false
+  const item = recordInbox(wanted, { ...inbox, ...words, ...(id && { id }) })
+  if (!item) return false
   if (id) told.add(id)
 
   const window = shell()
@@ -45,7 +46,7 @@ export function tell({ pref, id, title, body, desktopBody = body, inbox }: News)
   const isMessage = open.type === 'conversation'
   const silent = !hasSound || (isMessage && window !== undefined)
   const isShown =
-    nativeOk(wanted) && showOnDesktop({ title: words.title, body: clip(desktopBody, 500), silent }, open)
+    nativeOk(wanted) && showOnDesktop({ title: words.title, body: clip(desktopBody, 500), silent }, item)
   if (window && hasSound && (isMessage || !isShown))
     pushTo(window, NotificationsChannels.teamMessage, {
       conversationIds: isMessage ? [open.conversationId] : [],

@@ -9,6 +9,8 @@ export interface StageNoticeTarget {
   repository?: string
   stageNumber: number
   stageKind?: StageKind
+  /** Where the project is. */
+  workspaceId?: string
 }
 
 /** A stage goes on with another tool, because the one that it ran on has reached its usage limit. */
@@ -72,4 +74,6 @@ export interface InboxItem {
   actionLabel: string
   actionIcon: string
   open: InboxTarget
+  /** Where that is. Null: in every workspace, or nobody can tell any more. */
+  workspaceId: string | null
 }

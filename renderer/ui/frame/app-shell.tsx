@@ -11,8 +11,9 @@ import { RemoteSupportIndicator } from './notices/support-indicator'
 import { UpdateNotice } from './notices/update-dialog'
 import { AnimatedContent, screenKey } from './screen-entry'
 import { Sidebar } from './sidebar/sidebar'
+import { NotificationClicks } from './workers/notice-clicks'
 import { RunDeepLink } from './workers/run-link'
-import { EcosystemPublisher, NotificationClicks, PresenceReporter, TeamMessageSound } from './workers/workers'
+import { EcosystemPublisher, PresenceReporter, TeamMessageSound } from './workers/workers'
 
 export function AppShell() {
   return (

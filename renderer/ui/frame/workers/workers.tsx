@@ -1,9 +1,7 @@
-/** What the frame does unseen: it tells others where the user is, and follows the presses on notices. */
-import { useEffect, useEffectEvent, useRef } from 'react'
-import { useLocation, useNavigate } from 'react-router'
-import type { StageNoticeTarget } from '../../../../main/team/records'
+/** What the frame does unseen: it tells others where the user is, and sounds when somebody writes. */
+import { useEffect, useRef } from 'react'
+import { useLocation } from 'react-router'
 import { publishEcosystem, useInboxUnread, useProjects } from '../../data'
-import { conversationPath, stagePath } from '../../format'
 import { useAuth, useSelectedProject } from '../../session'
 import { type PresenceReport, presenceFor } from './presence'
 import { publicStatus } from './public-status'
@@ -57,34 +55,5 @@ export function EcosystemPublisher() {
   useEffect(() => {
     publishEcosystem(publicStatus({ projects, unread, maintenance }))
   }, [projects, unread, maintenance])
-  return null
-}
-
-export function NotificationClicks() {
-  const navigate = useNavigate()
-  const { selected, select } = useSelectedProject()
-  const { projects } = useProjects()
-
-  const openStage = useEffectEvent((target: StageNoticeTarget) => {
-    const { projectId: id, stageNumber: number, stageKind: kind } = target
-    const card = projects.find(project => project.id === id)
-    const name = target.projectName || card?.name || (selected?.id === id && selected.name)
-    if (name) select({ id, name, repo: target.repository || card?.repository || '' })
-    void navigate(stagePath({ number, kind }))
-  })
-  const openConversation = useEffectEvent((id: string) => {
-    void navigate(conversationPath(id))
-  })
-  useEffect(() => {
-    const notifications = window.plovin?.notifications
-    if (!notifications) return
-    const stops = [
-      notifications.onOpenStage(target => openStage(target)),
-      notifications.onOpenConversation(({ conversationId }) => openConversation(conversationId)),
-    ]
-    return () => {
-      for (const stop of stops) stop()
-    }
-  }, [])
   return null
 }
