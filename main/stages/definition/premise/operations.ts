@@ -2,7 +2,7 @@
 
 import { resolveAgent, vaskCommandFile } from '../../../agents'
 import { OS } from '../../../core/platform'
-import { getShellEnv } from '../../../core/process'
+import { getShellEnv, which } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { assertToolsReady, ensureOpenCodeCommands } from '../../../integrations'
 import { isStageDone, type StageDriver } from '../../../pipeline'
@@ -58,7 +58,15 @@ async function start(projectId: string): Answer {
 /** The agent's first words are a command of the VASK pack. */
 async function withoutCommands({ tools }: Stage): Promise<Result<never> | null> {
   const env = await getShellEnv()
-  if ((await resolveAgent(env, tools)).engine === 'opencode') {
+  const { engine, reason } = await resolveAgent(env, tools)
+  if (engine === 'opencode') {
+    // With a reason, it only stands in for Claude Code.
+    if (reason && !(await which('opencode', env))) {
+      return fail(
+        'agent_missing',
+        `Claude Code isn’t set up, and OpenCode isn’t installed on ${OS.thisDevice} to stand in for it. Set up Claude Code in Integrations.`,
+      )
+    }
     const added = await ensureOpenCodeCommands(env, ['vask-start', 'vask-spec'])
     return added.ok ? null : fail('vask_missing', added.error.message)
   }

@@ -310,6 +310,9 @@ test('the stage waits for its tools, and for the commands that its agent begins 
   expect(await refusal(stage01.start(t.id))).toBe('integration_unreachable')
   must(await call('PATCH', '/integrations/vask', { status: 'connected' }))
   expect(await refusal(stage01.start(t.id))).toBe('vask_missing')
+  t.remove('claude')
+  must(await call('PATCH', '/integrations/claude_code', { status: 'disconnected' }))
+  expect(await refusal(stage01.start(t.id))).toBe('agent_missing')
   expect(must(await listStageRuns(t.id, 1))).toEqual([])
 })
 
