@@ -10,7 +10,7 @@ import { isStageDone, ownVersions } from '../../../pipeline'
 import { getArtifactContent, inDrive, inWorkspace } from '../../../session'
 import type { Run } from '../../../session/records'
 import { settle } from '../../common/decisions'
-import { type DocumentText, digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
+import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
@@ -38,9 +38,9 @@ import {
   waits,
 } from './memory'
 import { parsePlan } from './parse'
-import { handOn } from './phases'
+import { begunPhases, handOn, tooLate } from './phases'
 import { PLAN_FILE, renderPlanJson } from './plan-file'
-import { generatePrompt, planIteration, planProtocol } from './prompts'
+import { generatePrompt, type Planning, planIteration, planProtocol } from './prompts'
 import type { BasePlan, CuratedPlan } from './records'
 import { parseScope } from './scope'
 
@@ -90,7 +90,7 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
     say('Committing…')
     // The stage's branch tells of a commit that fails, and the next one takes it along.
     await commitFiles(targetOf(r), { ...generationMessage(r), run }, planFiles(r)).catch(() => {})
-    const holdReasons = holdReasonsOf(r)
+    const holdReasons = [...holdReasonsOf(r), ...(await tooLate(r))]
     if (r.stage.gateMode !== 'approval' && !holdReasons.length && !signal.aborted) {
       // The next stage begins as soon as the gate opens.
       say('Creating the build phases…')
@@ -129,13 +129,14 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   const names = [r.product ? name : spec && 'SPEC.md', r.design && 'DESIGN.md'].filter(Boolean)
   if (!names.length) throw new Error(`There is no approved ${name}, SPEC.md or DESIGN.md to plan from.`)
   drive.say(`Reading ${names.join(' and ')}…`)
-  const [product, design, specText] = await Promise.all(
+  const [product = null, design = null, specText = null] = await Promise.all(
     [r.product, r.design, spec].map(document => readDocument(document)),
   )
   if (product) r.scope = parseScope(product.content)
   const path = join(tree.path, PLAN_FILE)
   const before = await stampOf(path)
-  const { engine } = await askForPlan(r, drive, tree, { product, design, spec: specText })
+  const begun = await begunPhases(r.project.id)
+  const { engine } = await askForPlan(r, drive, tree, { product, design, spec: specText, begun })
   const isWritten = (await stampOf(path)) !== before
   const text = isWritten ? await readStageFile(targetOf(r), PLAN_FILE) : null
   if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
@@ -148,9 +149,8 @@ function askForPlan(
   r: Stage05Memory,
   drive: Drive,
   tree: Tree,
-  inputs: { product?: DocumentText | null; design?: DocumentText | null; spec?: DocumentText | null },
+  { product, design, spec, begun }: Pick<Planning, 'product' | 'design' | 'spec' | 'begun'>,
 ) {
-  const { product = null, design = null, spec = null } = inputs
   const screens = product || spec ? [] : ['.vask/design/screens.json']
   const readable = [`${SPECS}/SPEC.md`, `${SPECS}/architecture.md`, ...screens]
   const ask = {
@@ -166,6 +166,7 @@ function askForPlan(
       feedback: r.asked?.feedback ?? null,
       files: readable.filter(path => existsSync(join(tree.path, path))),
       stages: r.project.stages,
+      begun,
       premise: r.project.premise || r.project.description,
       featuresDoc: featuresDoc(r),
       iteration: planIteration(r.project),

@@ -17,7 +17,7 @@ import { describe } from './curate'
 import { driver, handOnLate, planFiles, savePlan, sizeOf, store, unplannedOf } from './driver'
 import { cleanDecision } from './fields'
 import { DOCUMENT, featuresDoc, featuresOf, phaseOf, planOf, type Stage05Memory, versionsOf } from './memory'
-import { handOn } from './phases'
+import { handOn, tooLate } from './phases'
 import type { CuratedPlan, PlanDecision, Stage05View } from './records'
 
 const LONGEST_INPUT = 4000
@@ -164,6 +164,8 @@ async function approvalOf(
   plan: CuratedPlan,
   note: string | null,
 ): Promise<Result<Approval>> {
+  const [late] = await tooLate(r)
+  if (late) return fail('unplanned', late)
   await settle(r)
   if (note !== r.note) store.log(r, run, [line.event({ type: 'note', note })])
   const open = textsOf(plan, false)

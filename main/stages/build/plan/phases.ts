@@ -61,6 +61,31 @@ async function sendPhases(r: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
   return { created: sent.data.length, note }
 }
 
+// ── What is built already ────────────────────────────────────────────────────────────────────────────────────────
+
+/** Those of an earlier plan that have their tasks: they stay, and get no others. */
+export async function begunPhases(projectId: string): Promise<Phase[]> {
+  const listed = await listPhases(projectId)
+  const phases = listed.ok ? listed.data : []
+  return phases.filter(({ kind, status, tasks }) => kind === null && (status === 'merged' || tasks.length))
+}
+
+/** Why the plan can't be approved as it is: what it adds to such a phase would never be built. */
+export async function tooLate(r: Stage05Memory): Promise<string[]> {
+  const begun = await begunPhases(r.project.id)
+  const features = featuresOf(r)
+  return (planOf(r)?.phases ?? []).flatMap(({ number, name, features: ids }) => {
+    const before = begun.find(phase => phase.number === number && phase.name === name)
+    const added = before
+      ? ids.map(id => nameOf(id, features)).filter(feature => !before.features.includes(feature))
+      : []
+    if (!added.length) return []
+    const state = before?.status === 'merged' ? 'built' : 'being built'
+    const [them, they] = added.length === 1 ? ['it', 'it'] : ['them', 'they']
+    return `Phase ${number} · ${name} is ${state} already, without ${added.join(', ')}. Put ${them} into a later phase, or ${they} will never be built.`
+  })
+}
+
 const asPlanned = ({ number, name, weeks, features, exitCriteria, risks }: Phase): PlannedPhase => ({
   number,
   name,

@@ -424,6 +424,7 @@ const PLANNING: Planning = {
   current: null,
   feedback: null,
   files: [],
+  begun: [],
   stages: document.stages,
   premise: 'p'.repeat(5000),
   featuresDoc: 'PRODUCT.md',

@@ -46,6 +46,8 @@ export interface Planning {
   /** Paths of the checkout that the agent may read. */
   files: readonly string[]
   stages: readonly { number: number; name: string }[]
+  /** Phases of the plan before that are built, or being built. */
+  begun: readonly { number: number; name: string; features: readonly string[] }[]
   premise: string | null
   /** "PRODUCT.md", even where there is none. */
   featuresDoc: string
@@ -83,6 +85,7 @@ export function generatePrompt(planning: Planning): string {
         'stages',
         stages.map(({ number, name }) => `${number}. ${name}`).join('\n'),
       )}`,
+    begunBlock(planning),
     `Write ${PLAN_FILE} with this shape:\n${json(SHAPE)}`,
     `Rules:\n${rulesFor(planning).join('\n')}`,
     current && currentBlock(current),
@@ -114,6 +117,17 @@ function iterationBlock({ iteration, product, features }: Planning): string | nu
       ? `- Plan only the features in scope in ${product.name} — the ones iteration ${iteration} adds${listed}. Never plan a shipped feature again.`
       : `- Plan only what iteration ${iteration} adds; never plan what is already built.`,
     '- The phases build on the existing code: they extend its data model, screens and services instead of scaffolding the project again. Read the checkout to see what is there.',
+  ].join('\n')
+}
+
+function begunBlock({ begun }: Planning): string | null {
+  if (!begun.length) return null
+  const phases = begun.map(
+    ({ number, name, features }) => `- Phase ${number} · ${name}: ${features.join(', ') || 'no features'}`,
+  )
+  return [
+    'These phases are built already, or being built. Keep each as it is: its number, its name and its features. Whatever is new goes into phases behind them, or it would never be built.',
+    ...phases,
   ].join('\n')
 }
 

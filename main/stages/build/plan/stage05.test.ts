@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Result } from '../../../core/result'
-import { appendRunLogs, getArtifactContent, listPhases } from '../../../session'
+import { appendRunLogs, approvePhase, getArtifactContent, listPhases } from '../../../session'
 import { must } from '../../../session/testing'
 import { line } from '../../common/log'
 import { startApplication } from '../../harness'
@@ -169,6 +169,30 @@ test('a new plan keeps what was confirmed word for word, and replaces the phases
   })
   must(await approve(t, { acknowledge: true }))
   expect(await phasesOf(t)).toEqual(['Theirs: Ticket sales'])
+})
+
+test('what would come too late for a phase that is built already has to stand in a later one', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  const [sale, polish] = PLAN.phases.map(({ name }) => ({ name, features: [] as string[] }))
+  t.planTurn(MARK, [writes({ phases: [sale, { ...polish, features: ['ticket-sales'] }] })])
+  await done(t, stage05.generate(t.id))
+  must(await approve(t))
+  const [built] = must(await listPhases(t.id))
+  must(await approvePhase(t.id, built!.id))
+
+  await t.approve('features')
+  t.planTurn(/- Phase 1 · Sale: no features/, [writes(PLAN)])
+  await done(t, stage05.generate(t.id, 'Sell first'))
+  expect(await approve(t, { acknowledge: true })).toMatchObject({
+    error: {
+      code: 'unplanned',
+      message:
+        'Phase 1 · Sale is built already, without Ticket sales. Put it into a later phase, or it will never be built.',
+    },
+  })
+  must(await stage05.decide(t.id, move(2)))
+  must(await approve(t, { acknowledge: true }))
+  expect(await phasesOf(t)).toEqual(['Sale', 'Polish: Ticket sales'])
 })
 
 test('a stopped rework leaves the plan as it was seen, and nothing of it behind its approval', async () => {
