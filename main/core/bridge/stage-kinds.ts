@@ -17,6 +17,9 @@ export const STAGE_KINDS = [
   'deploy_production',
 ] as const satisfies StageKind[]
 
+/** The service lets no pipeline have more. */
+export const LAST_STAGE = 50
+
 type Kinded = Pick<Stage, 'number'> & { kind?: StageKind | null }
 
 export const kindOf = ({ kind, number }: Kinded): StageKind | null => kind || STAGE_KINDS[number - 1] || null

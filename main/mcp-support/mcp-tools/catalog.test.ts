@@ -38,7 +38,7 @@ test('only what changes nothing is called read-only', async () => {
   expect(tools.find(({ name }) => name === 'start_stage')?.inputSchema).toMatchObject({
     required: ['projectId', 'stage'],
     properties: {
-      stage: { type: 'integer', minimum: 1, maximum: 20, description: 'Stage number (1-based)' },
+      stage: { type: 'integer', minimum: 1, maximum: 50, description: 'Stage number (1-based)' },
     },
   })
 })

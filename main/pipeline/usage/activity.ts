@@ -1,13 +1,13 @@
 // How long people have looked at the stages. The screens report every few seconds; what they report is added up here
 // and sent once a minute.
 
+import { LAST_STAGE } from '../../core/bridge/stage-kinds'
 import { device } from '../../core/device'
 import { activeWorkspaceId, inWorkspace, isWorkspaceId, path } from '../../session'
 import { send } from './send'
 
 const FLUSH_MS = 60_000
 const MAX_REPORT_S = 600
-const LAST_STAGE = 50
 
 interface StageActivity {
   workspaceId: string | null

@@ -3,12 +3,12 @@
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import { LAST_STAGE } from '../../core/bridge/stage-kinds'
 import { MAX_ATTACHMENTS, MAX_NOTE, MAX_TEXT } from '../../core/bridge/team'
 import { fail, ok, type Result } from '../../core/result'
 import { ID } from '../ids'
 import type { NewMessage } from '../records'
 
-const LAST_STAGE = 20
 const LONGEST_NAME = 200
 const LONGEST_TYPE = 100
 

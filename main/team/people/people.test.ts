@@ -204,7 +204,7 @@ test.each<[string, unknown, string | null]>([
   ['nothing', { text: ' ' }, 'Write a message or attach something.'],
   ['no message', null, 'Write a message or attach something.'],
   ['a link', { attachments: [{ kind: 'link' }] }, REFUSED],
-  ['stage 21', { attachments: [{ kind: 'stage', projectId: 'prj_1', stageNumber: 21 }] }, REFUSED],
+  ['stage 51', { attachments: [{ kind: 'stage', projectId: 'prj_1', stageNumber: 51 }] }, REFUSED],
   ['another route', { attachments: [{ kind: 'artifact', artifactId: '../runs' }] }, REFUSED],
   ['half a file', { attachments: [{ kind: 'file', fileId: 'blob_1', name: 'a', sizeBytes: 1 }] }, REFUSED],
 ])('a message with %s', (_, input, refusal) => {

@@ -86,7 +86,7 @@ test('who switches workspace has left the old one, and is back there when the sw
 test.each([
   [{ projectId: 'a/b', stageNumber: 2, activity: '  Going   on ' }, [null, null, 'Going on']],
   [{ projectId: 'prj_1', stageNumber: 3.5, activity: ' ' }, ['prj_1', null, null]],
-  [{ projectId: 'prj_1', stageNumber: 21, activity: 'a'.repeat(200) }, ['prj_1', null, 'a'.repeat(160)]],
+  [{ projectId: 'prj_1', stageNumber: 51, activity: 'a'.repeat(200) }, ['prj_1', null, 'a'.repeat(160)]],
   ['anything', [null, null, null]],
 ])('of the report %j counts what makes sense', (seen, [projectId, stageNumber, activity]) =>
   expect(cleanReport(seen)).toEqual({ projectId, stageNumber, activity }),

@@ -2,6 +2,7 @@
 // same again every minute, so that who went without a word is known to have gone.
 
 import { setTimeout as delay } from 'node:timers/promises'
+import { LAST_STAGE } from '../../core/bridge/stage-kinds'
 import { shell } from '../../core/shell'
 import { call, isMissingRoute } from '../../session'
 import { isId } from '../ids'
@@ -12,7 +13,6 @@ const HEARTBEAT_MS = 60_000
 const UNSUPPORTED_BACKOFF_MS = 30 * 60_000
 const LONGEST_WAIT_MS = 1500
 const MAX_ACTIVITY = 160
-const LAST_STAGE = 20
 
 const NOWHERE: PresenceReport = { projectId: null, stageNumber: null, activity: null }
 
