@@ -43,7 +43,7 @@ function tellExpiry({ toolId, name, tokenExpiry }: IntegrationRecord): void {
       icon: 'key-round',
       actionLabel: 'Open tool',
       actionIcon: 'plug',
-      open: { type: 'route', href: '/integrations' },
+      open: { type: 'route', href: `/integrations?tool=${encodeURIComponent(toolId)}` },
     },
   })
 }
