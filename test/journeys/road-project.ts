@@ -1,0 +1,110 @@
+// The beginning of the whole road: a person with all tools, a new project, and what stands in for the outside world.
+
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { onTestFinished } from 'vitest'
+import { findBrowser } from '../../scripts/browser.mjs'
+import type { DeployHost } from '../deploy-host'
+import { startDns } from '../doubles/dns'
+import { startGitHub } from '../doubles/github'
+import { startModel } from '../doubles/model/start'
+import { installPenDev } from '../doubles/pen-dev'
+import { programDoubles } from '../doubles/programs'
+import { startProxyManager } from '../doubles/proxy-manager'
+import { openWorld, startApplication } from './application'
+import { GREETING, PRODUCT } from './road-product'
+
+const root = join(import.meta.dirname, '..', '..')
+export const ADDRESSES = { test: 'test.guest-book.localhost', production: 'guest-book.localhost' }
+export const PREMISE = 'Guests of a small hotel leave a greeting that the host looks after.'
+
+/** `start` starts the application, also once more after it was killed. */
+export async function prepareRoad({ engine, login, sshCommand }: DeployHost) {
+  const model = await startModel()
+  const world = await openWorld(model.address)
+  const github = await startGitHub({
+    folder: join(world.folder, 'github'),
+    log: join(world.folder, 'github.log'),
+  })
+  const proxy = await startProxyManager()
+  const dns = await startDns({ [ADDRESSES.test]: ['127.0.0.1'], [ADDRESSES.production]: ['127.0.0.1'] })
+  const pen = installPenDev(join(world.folder, 'apps'))
+  onTestFinished(async () => {
+    pen.close()
+    await Promise.all([github.close(), proxy.close(), dns.close()])
+  })
+  const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude', 'playwright-mcp'])
+  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
+    env: programs.env,
+  })
+  programs.planTurn(/^Implement VASK task VASK-1 /m, [
+    ...Object.entries(PRODUCT).map(([write, content]) => ({ write, content })),
+    { say: 'The book is there.\n\nCOMMIT: feat(book): let guests sign' },
+  ])
+  programs.planTurn(/^Fix this finding in “/m, [
+    { write: 'greet.js', content: GREETING.replace('Hello', 'Welcome') },
+    { say: 'It greets as the test wants it.\n\nCOMMIT: fix(book): welcome guests' },
+  ])
+  // What the second round brings.
+  programs.planTurn(/^Implement VASK task VASK-3 /m, [
+    { write: 'server.js', content: PRODUCT['server.js']!.replace('</h1>', '</h1><input type="search">') },
+    { say: 'Greetings can be searched.\n\nCOMMIT: feat(book): search the greetings' },
+  ])
+  const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
+  const start = () =>
+    startApplication({
+      world,
+      env: {
+        ...github.env,
+        ...programs.env,
+        ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
+        ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
+        PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
+      },
+    })
+  return { world, github, programs, proxy, login, start, pen }
+}
+
+export const connectTools = (page: Page, tools: Record<string, object>) =>
+  page.evaluate(async tools => {
+    const { integrations } = window.plovin!
+    const answers = [
+      await integrations.testConnection('claude_code'),
+      await integrations.mcpAuthorize('github'),
+    ]
+    for (const [id, input] of Object.entries(tools))
+      answers.push(await integrations.mcpConfigure(id, input), await integrations.testConnection(id))
+    for (const answer of answers) if (!answer.ok) throw new Error(answer.error.message)
+  }, tools)
+
+/** All ten stages; what testing or the validation finds goes back to the code, and a release begins the next round. */
+export const publishLoop = (page: Page) =>
+  page.evaluate(async () => {
+    const { templates } = window.plovin!
+    const kinds = {
+      ...{ premise: 'Premise', features: 'Features', visual_identity: 'Identity', screen_flow: 'Screens' },
+      ...{ phase_breakdown: 'Phases', implementation: 'Build', testing: 'Testing' },
+      ...{ deploy_test: 'Test deployment', validation: 'Validation', deploy_production: 'Production' },
+    }
+    const back = { action: 'return', returnToStageId: 'implementation', maxAttempts: 2 } as const
+    const created = await templates.create({
+      ...{ name: 'The whole road', description: '', isDefault: false, kind: 'loop' },
+      stages: Object.entries(kinds).map(([kind, name]) => ({
+        ...{ id: kind, kind: kind as keyof typeof kinds, name, artifactName: '' },
+        ...{ tools: ['claude_code'], gate: 'approval', maxAttempts: 3, mode: null },
+      })),
+      loop: {
+        reentryStageId: 'features',
+        trigger: 'manual',
+        carryOver: 'approved_artifacts',
+        phases: [
+          { id: 'check', name: 'Check', stageIds: ['testing'], onFailure: back },
+          { id: 'prove', name: 'Prove', stageIds: ['deploy_test', 'validation'], onFailure: back },
+        ],
+      },
+    })
+    if (!created.ok) throw new Error(created.error.message)
+    const published = await templates.publish(created.data.id, created.data.version)
+    if (!published.ok) throw new Error(published.error.message)
+  })

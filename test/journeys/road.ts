@@ -1,0 +1,109 @@
+// A person on the road from a premise to production, who knows nothing but what the window offers: at each moment they
+// take the one step that is there, whichever stage, question or trouble it belongs to.
+
+import type { Locator, Page } from 'playwright-core'
+
+/** What is on the screen to click. In this order: what is open lies on top. */
+const OFFERS: RegExp[] = [
+  // In dialogs
+  /^Deploy to production$/,
+  /^Merge and approve( the stage)?$/,
+  /^Approve$/,
+  /^Save$/,
+  // Decisions
+  /^Send answers$/,
+  /^Approve (brainstorm|SPEC\.md|PRODUCT\.md|logo \+ styleguide|phase \d+)$/,
+  /^Approve (Build-result\.md|test deployment)$/,
+  /^Approve and go to production$/,
+  /^Generate missing flow$/,
+  /^Approve design\.pen \+ DESIGN\.md$/,
+  /^Select Direction B · Ribbon$/,
+  /^Approve Build-plan\.md$/,
+  // Beginnings
+  /^Generate (features|directions|screen flow)$/,
+  /^Plan phases$/,
+  /^Start implementation$/,
+  /^Set up (the environment|production)$/,
+  // Troubles
+  /^(Resume|Resume deployment|Continue|Retry|Try again|Retry from failed step|Continue here)$/,
+  /^Fix with Claude Code$/,
+  // Onwards
+  /^Continue to stage \d+$/,
+  /^Review stage \d+$/,
+]
+
+async function fillIfThere(scope: Locator, label: string, text: string): Promise<void> {
+  const field = scope.getByLabel(label)
+  if (await field.isVisible()) await field.fill(text)
+}
+
+export interface Walk {
+  /** Of the two deployments. */
+  addresses: { test: string; production: string }
+  /** Reached when it is true. */
+  until: () => Promise<boolean>
+  /** Hears of each step. */
+  took?: (name: string) => unknown
+  /** How long nothing may be offered: an agent or a deployment works that long at most. */
+  patienceMs?: number
+}
+
+const LOOK_MS = 250
+/** Afterwards a person looks at the pipeline for what waits. */
+const IDLE_MS = 8000
+
+export async function walk(
+  page: Page,
+  { addresses, until, took = () => {}, patienceMs = 120_000 }: Walk,
+): Promise<void> {
+  let moved = Date.now()
+  let looked = Date.now()
+  while (!(await until())) {
+    const name = await step(page, addresses).catch(() => null)
+    if (name) {
+      took(name)
+      moved = looked = Date.now()
+    } else if (Date.now() - moved > patienceMs) {
+      const offered = await page.locator('button:enabled').allInnerTexts()
+      throw new Error(`Nothing leads on. The window offers: ${offered.filter(Boolean).join(' | ')}`)
+    } else if (Date.now() - looked > IDLE_MS) {
+      looked = Date.now()
+      await toWhatWaits(page).catch(() => {})
+    }
+    await page.waitForTimeout(LOOK_MS)
+  }
+}
+
+/** Gives the name of what was clicked. */
+async function step(page: Page, addresses: Walk['addresses']): Promise<string | null> {
+  const dialog = page.locator('[role="dialog"], [role="alertdialog"]').last()
+  const inDialog = await dialog.isVisible()
+  const scope = inDialog ? dialog : page.locator('body')
+  if (inDialog) {
+    await fillIfThere(scope, 'Type DEPLOY to confirm', 'DEPLOY')
+    await fillIfThere(scope, 'Test address', addresses.test)
+    await fillIfThere(scope, 'Production address', addresses.production)
+  } else {
+    const assumption = page.getByRole('checkbox', { name: 'There is one book for the whole hotel.' })
+    if ((await assumption.isVisible()) && !(await assumption.isChecked())) await assumption.click()
+    const send = page.getByRole('button', { name: 'Send answers' })
+    if ((await send.isVisible()) && !(await send.isEnabled()))
+      await page.getByText('Guests', { exact: true }).click()
+  }
+  for (const name of OFFERS) {
+    const button = scope.getByRole('button', { name }).and(page.locator(':enabled')).first()
+    if (!(await button.isVisible())) continue
+    const said = await button.innerText()
+    await button.click({ timeout: 2000 })
+    return said
+  }
+  return null
+}
+
+/** The stage that isn't done yet, as the pipeline shows it. */
+async function toWhatWaits(page: Page): Promise<void> {
+  if (await page.locator('[role="dialog"]').isVisible()) return
+  await page.getByRole('link', { name: 'Pipeline' }).first().click({ timeout: 2000 })
+  const open = page.getByRole('button', { name: /^Open stage \d+$/ }).first()
+  await open.click({ timeout: 2000 })
+}

@@ -1,0 +1,60 @@
+// One product's whole road in the window: from a premise, through all ten stages, to its production address, and once more
+// around for what somebody has missed there.
+
+import { expect, test } from 'vitest'
+import { startDeployHost } from '../deploy-host'
+import { signIn } from './application'
+import { picture } from './picture'
+import { walk } from './road'
+import { ADDRESSES, connectTools, PREMISE, prepareRoad, publishLoop } from './road-project'
+
+const host = await startDeployHost()
+
+test.runIf(host)(
+  'a premise becomes a product in production, and what is found there comes back as its next round',
+  async () => {
+    const { github, proxy, login, start, pen } = await prepareRoad(host!)
+    const application = await start()
+    const { page } = application
+    const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+
+    await signIn(page, 'ines@halden.example', 'Halden Works')
+    await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
+    await publishLoop(page)
+    await button('New project').first().click()
+    await page.getByLabel('Project name').fill('Guest Book')
+    await page.getByLabel('Premise').fill(PREMISE)
+    await page.getByLabel('Owner').selectOption('acme')
+    await page.getByText('The whole road').click()
+    await picture(page, 'road-new')
+    await button('Create project').click()
+
+    const isLive = () =>
+      page
+        .getByText(/is in production/)
+        .first()
+        .isVisible()
+    await walk(page, { addresses: ADDRESSES, until: isLive })
+    const visit = () => proxy.visit(ADDRESSES.production)
+    expect(await visit()).toContain('Guest book')
+    await picture(page, 'road-live')
+
+    // Somebody misses something. It comes with the next round.
+    await page.getByRole('link', { name: 'Pipeline' }).first().click()
+    await page.getByTitle('Open the backlog').click()
+    await page.getByLabel('Title').fill('Guests can search the greetings')
+    await button('Add to backlog').click()
+    await page.getByText('Guests can search the greetings').first().waitFor()
+    await picture(page, 'road-backlog')
+    await page.keyboard.press('Escape')
+    await button('Start iteration 2').click()
+    await picture(page, 'road-second')
+    const hasSearch = async () => (await visit()).includes('type="search"')
+    await walk(page, { addresses: ADDRESSES, until: async () => (await isLive()) && (await hasSearch()) })
+    await pen.quit()
+    const repository = github.repository('acme/guest-book')
+    expect(await repository.git('show', 'main:server.js')).toContain('Guest book')
+    expect(await application.quit()).toBe(0)
+  },
+  900_000,
+)
