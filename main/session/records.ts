@@ -400,6 +400,9 @@ export interface Iteration {
   features: ShippedFeature[]
   shippedAt: string | null
   targetDate: string | null
+  /** The member who has let it begin, and when. Not told by an older service. */
+  startedBy?: string | null
+  startedAt?: string | null
 }
 
 export type BacklogKind = 'feature' | 'feedback' | 'incident'

@@ -2,6 +2,7 @@
 
 import type { BacklogItem, FeatureChoice, RunInputs, ShippedFeature } from '../../main/session/records'
 import { newId } from '../house'
+import type { Caller } from '../http/caller'
 import type { Db, Tx } from '../storage/database'
 import type { Row } from './rows'
 import type { ProjectState } from './rules/project-state'
@@ -110,17 +111,24 @@ export async function shipIteration(tx: Tx, project: ProjectState, at: string): 
     .execute()
 }
 
-export async function openIteration(tx: Tx, projectId: string, number: number): Promise<void> {
+export async function openIteration(
+  tx: Tx,
+  project: Pick<ProjectState, 'id' | 'iteration'>,
+  { memberId }: Pick<Caller, 'memberId'>,
+  at: string,
+): Promise<void> {
   await tx
     .insertInto('iterations')
     .values({
       id: newId('itr'),
-      project_id: projectId,
-      number,
+      project_id: project.id,
+      number: project.iteration,
       status: 'running',
       features: '[]',
       shipped_at: null,
       target_date: null,
+      started_by: memberId,
+      started_at: at,
       current_stage: null,
       stages_done: null,
       stages_total: null,

@@ -50,12 +50,13 @@ export function iterationRoutes(app: App, house: House): void {
 
   app.post('/projects/:id/iterations', allowed('canApproveDocuments'), async c => {
     const { force } = await readBody(c, Start)
-    const started = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
+    const caller = c.get('caller')
+    const started = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
       const no = refusedIteration(project, force)
       if (no) throw new Refusal(no.code, no.message)
       const next = await settle(tx, house, project, nextIteration(project))
       await closeIteration(tx, project)
-      await openIteration(tx, project.id, next.iteration)
+      await openIteration(tx, next, caller, house.now().toISOString())
       await tx
         .updateTable('backlog')
         .set({ status: 'scheduled', target_iteration: next.iteration })
@@ -194,5 +195,7 @@ function iterationRecord(row: Row<'iterations'>, project: ProjectState): Iterati
     features,
     shippedAt: row.shipped_at,
     targetDate: row.target_date,
+    startedBy: row.started_by,
+    startedAt: row.started_at,
   }
 }

@@ -86,7 +86,7 @@ export function projectRoutes(app: App, house: House): void {
         .insertInto('projects')
         .values({ ...projectRow(project), card: '{}' })
         .execute()
-      await openIteration(tx, id, 1)
+      await openIteration(tx, project, caller, now)
       return saveProject(tx, house, { ...project, stages: [] }, project)
     })
     return answer(c, projectRecord(made, null), 201)

@@ -208,6 +208,9 @@ export interface PipelineTables {
     features: string
     shipped_at: string | null
     target_date: string | null
+    /** The member. Null on old ones, like the time. */
+    started_by: string | null
+    started_at: string | null
     /** Where it ended; the running one is where the project is. */
     current_stage: number | null
     stages_done: number | null

@@ -239,6 +239,36 @@ test('behind an automatic gate the work goes on as the next teammate’s, once t
   expect(must(await listStageRuns(t.id, 3))).toMatchObject([{ status: 'running', teammateId: compass.id }])
 }, 120_000)
 
+const LOOP = `
+apiVersion: plovin/v1
+kind: Pipeline
+metadata: { name: Loop }
+spec:
+  kind: loop
+  loop: { reentryStageId: features, trigger: manual, phases: [] }
+  stages:
+    - { id: premise, kind: premise, name: Premise, tools: [], gate: approval }
+    - { id: features, kind: features, name: Features, tools: [], gate: approval }
+`
+
+test('an iteration is taken up where somebody has begun it, whoever approved what it goes on with', async () => {
+  const t = await testStages({ pipelineFile: { content: LOOP } })
+  await t.approve('premise')
+  await add('orchestrator')
+  const quill = await add('product')
+  const colleague = await t.colleague()
+  const [ines, ben] = await Promise.all([start(t), start(t, { person: colleague })])
+  await look(ines, ben)
+  expect(await assignments()).toEqual([])
+
+  t.planTurn(/stage 02 — Features/, FEATURES)
+  await ben.ask('pipeline:start-iteration', t.id, true)
+  for (let looks = 0; looks < 2; looks++) await look(ines, ben)
+  expect(await ben.idle('features')).toMatchObject({ phase: 'review', error: null })
+  expect(must(await listStageRuns(t.id, 2))).toMatchObject([{ teammateId: quill.id, iteration: 2 }])
+  expect(must(await getProject(t.id)).stages[0]?.gate.approvedBy).not.toBe((await assignment())?.memberId)
+}, 120_000)
+
 test('with its teammate the building of a phase pauses between two tasks, and goes on', async () => {
   const t = await testStages({ upTo: 'implementation', github: true })
   const phase = {

@@ -10,8 +10,8 @@ import type { AgenticTeamOverview, Assignment, AssignmentPatch } from '../record
 import { assign, crewOverview, isOrchestrated, isOrchestrator, patchAssignment } from '../teammates'
 import { start, takeUp } from './begin'
 import { pauseWith } from './pause'
-import { answerOf, giverOf, isBusy, type Look, runOf, situationOf, Unanswered } from './situation'
-import { counting, follow, heirOf, isLeftToPeople, nextStage, stageBefore, waitsForTools } from './standing'
+import { answerOf, isBusy, type Look, runOf, situationOf, turnOf, Unanswered } from './situation'
+import { counting, follow, heirOf, isLeftToPeople, nextStage, waitsForTools } from './standing'
 
 /** By project: how everything looked when there was nothing left to do. */
 const settled = new Map<string, string>()
@@ -114,12 +114,11 @@ async function lookAt(look: Look, projectId: string): Promise<boolean> {
   return isSettled
 }
 
-/** The stage before was approved here: whoever owns this one has work now. */
+/** Somebody here has let the stage's turn come: whoever owns it has work now. */
 async function handOn(look: Look, project: Project, stage: Stage): Promise<Assignment | null> {
-  const before = stageBefore(project, stage)
-  const heir = heirOf(project, stage, look.teammates)
-  if (!heir || !before || isLeftToPeople(await runOf(stage))) return null
-  if ((await giverOf(before)) !== look.memberId) return null
+  const { cameAt, by } = await turnOf(project, stage)
+  const heir = heirOf(project, stage, look.teammates, cameAt)
+  if (!heir || by !== look.memberId || isLeftToPeople(await runOf(stage))) return null
   const given = answerOf(
     await assign({
       teammateId: heir.id,

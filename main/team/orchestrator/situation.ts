@@ -2,12 +2,12 @@
 
 import type { Result } from '../../core/result'
 import { driverOf, viewStage } from '../../pipeline'
-import { getRun, kindOf } from '../../session'
+import { getRun, kindOf, listIterations } from '../../session'
 import type { Project, Run, Stage } from '../../session/records'
 import { hasStarter } from '../../stages/starters'
 import type { Assignment, Teammate } from '../records'
 import { triesOf } from './begin'
-import { nextStage, type Situation } from './standing'
+import { nextStage, type Situation, stageBefore } from './standing'
 
 /** What is known during one look. Whatever is changed meanwhile is changed here too. */
 export interface Look {
@@ -33,8 +33,21 @@ export const runOf = async ({ lastRunId }: Stage): Promise<Run | null> =>
   lastRunId ? answerOf(await getRun(lastRunId)) : null
 
 /** Who has approved the stage, or has had it done where the gate opened by itself. */
-export const giverOf = async (stage: Stage): Promise<string | null> =>
+const giverOf = async (stage: Stage): Promise<string | null> =>
   stage.gate.approvedBy ?? (await runOf(stage))?.triggeredBy ?? null
+
+/** When the stage's turn has come, and by whom: with the stage before it, or with the iteration that begins at it. */
+export async function turnOf(
+  project: Project,
+  stage: Stage,
+): Promise<{ cameAt: string | null; by: string | null }> {
+  const before = stageBefore(project, stage)
+  if (before) return { cameAt: before.gate.approvedAt, by: await giverOf(before) }
+  // Where a project begins, a person does.
+  const iterations = project.iteration > 1 ? answerOf(await listIterations(project.id)) : []
+  const begun = iterations.find(({ number }) => number === project.iteration)
+  return { cameAt: begun?.startedAt ?? null, by: begun?.startedBy ?? null }
+}
 
 export async function situationOf(
   look: Look,

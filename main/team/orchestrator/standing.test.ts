@@ -194,7 +194,7 @@ test('a stage has one owner, who gets what was approved since they came and nobo
   const next = stage(2, 'not_started')
   expect(ownerOf(team, next)?.id).toBe('forge')
   const heir = (approvedAt: string | null, paused = false, mates = team) =>
-    heirOf({ stages: [stage(1, 'done', approvedAt), next], paused }, next, mates)?.id ?? null
+    heirOf({ paused }, next, mates, approvedAt)?.id ?? null
   expect(heir('2026-12-10T00:00:01Z')).toBe('forge')
   expect(heir('2026-12-09T23:59:59Z')).toBeNull()
   expect(heir(null)).toBeNull()

@@ -135,8 +135,11 @@ export const nextStage = ({ stages }: Pick<Project, 'stages'>): Stage | null =>
     .filter(stage => stage.status !== 'done' && !isReopened(stage))
     .sort((one, other) => one.number - other.number)[0] ?? null
 
+/** What was carried over from an earlier iteration has led to nothing in this one. */
 export const stageBefore = ({ stages }: Pick<Project, 'stages'>, { number }: Stage): Stage | null =>
-  stages.filter(stage => stage.number < number).sort((one, other) => other.number - one.number)[0] ?? null
+  stages
+    .filter(stage => stage.number < number && !stage.carried)
+    .sort((one, other) => other.number - one.number)[0] ?? null
 
 /** The first one, when several own the stage. */
 export const ownerOf = (teammates: readonly Teammate[], { number }: Stage): Teammate | null =>
@@ -145,22 +148,22 @@ export const ownerOf = (teammates: readonly Teammate[], { number }: Stage): Team
   ) ?? null
 
 /**
- * Whose work the next stage has become by itself. Only what was approved since they came counts, and since somebody hands work
- * on, or a new teammate would wake every forgotten project.
+ * Whose work the next stage has become by itself. It counts only when its turn has come since they are there, and since
+ * somebody hands work on, or a new teammate would wake every forgotten project.
  */
 export function heirOf(
-  project: Pick<Project, 'stages' | 'paused'>,
+  project: Pick<Project, 'paused'>,
   stage: Stage,
   teammates: readonly Teammate[],
+  cameAt: string | null,
 ): Teammate | null {
-  const approvedAt = stageBefore(project, stage)?.gate.approvedAt
   const owner = ownerOf(teammates, stage)
-  if (project.paused || !approvedAt || !owner) return null
+  if (project.paused || !cameAt || !owner) return null
   const handedOnSince = Math.min(
     ...teammates.filter(isOrchestrator).map(({ createdAt }) => Date.parse(createdAt)),
   )
   const since = Math.max(Date.parse(owner.createdAt), handedOnSince)
-  return Date.parse(approvedAt) >= since ? owner : null
+  return Date.parse(cameAt) >= since ? owner : null
 }
 
 /** What a person has begun or stopped is left to people. */

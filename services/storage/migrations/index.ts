@@ -14,6 +14,7 @@ import { pieces } from './012-pieces'
 import { projectLists } from './013-project-lists'
 import { givenWork } from './014-given-work'
 import { answeredWords } from './015-answered-words'
+import { begunIterations } from './016-begun-iterations'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -32,4 +33,5 @@ export const MIGRATIONS: readonly Migration[] = [
   projectLists,
   givenWork,
   answeredWords,
+  begunIterations,
 ]
