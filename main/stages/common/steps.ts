@@ -35,12 +35,13 @@ export const newStep = (r: Authored, lines: RunLogChunk[], params: Record<string
   error: null,
 })
 
-/** Begins the step, or goes on with it. */
+/** Begins the step, or goes on with it. What nobody has asked for begins in silence, or not at all. */
 export function takeStep<K extends StageKind, R extends Authored>(
   driver: StepDriver<K, R>,
   r: R,
   step: Step,
   work: R['working'] & Work = workNow('Starting…'),
+  isAsked = true,
 ): Result<StageViews[K]> {
   const { store } = driver
   let run: Run | null = null
@@ -64,7 +65,7 @@ export function takeStep<K extends StageKind, R extends Authored>(
     async failed({ message, stopped, lost }) {
       r.live = []
       // Whoever has the run now finds in its log what is left to do.
-      if (lost) return dropStep(r)
+      if (lost || !(run || isAsked)) return dropStep(r)
       if (stopped && run && (await driver.stopped?.(r, run).catch(() => false))) return dropStep(r)
       r.error = message
       change(r, { error: message })

@@ -30,7 +30,7 @@ test('an agent that makes a result anew is told what a later stage has found', a
   must(await patchRun(run.id, { status: 'needs_review' }))
   expect(must(await getProject(t.id)).stages[4]?.status).toBe('queued')
 
-  must(await stage05.begin(t.id))
+  must(await stage05.state(t.id))
   await vi.waitFor(() => expect(stage05.peek(t.id)?.working).toBe(null), { timeout: 60_000, interval: 50 })
   const asked = t.turns().at(-1)?.prompt
   expect(asked).toContain('Stage 07 · Testing has sent this back')

@@ -13,6 +13,7 @@ import { interruptionOf } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { plural } from '../../common/text'
+import { refusedNow } from '../../common/work'
 import { describe } from './curate'
 import { driver, handOnLate, planFiles, savePlan, sizeOf, store, unplannedOf } from './driver'
 import { cleanDecision } from './fields'
@@ -63,7 +64,7 @@ const askForWords = (r: Stage05Memory, feedback: string | null): Result<never> |
     ? fail('validation_failed', 'Say what should change in the plan.')
     : null
 
-function begin(r: Stage05Memory, feedback: string | null): Result<Stage05View> {
+function begin(r: Stage05Memory, feedback: string | null, isAsked = true): Result<Stage05View> {
   const plan = planOf(r)
   const request = feedback ?? (plan ? 'Regenerate the build plan.' : 'Plan the build phases.')
   const lines = [line.user(request), line.event({ type: 'inputs', feedback, ...versionsOf(r) })]
@@ -74,8 +75,29 @@ function begin(r: Stage05Memory, feedback: string | null): Result<Stage05View> {
       confirmedAssumptions: confirmedOf(plan),
     }),
   }
-  return takeStep(driver, r, newStep(r, lines, params), workOf(r, feedback))
+  return takeStep(driver, r, newStep(r, lines, params), workOf(r, feedback), isAsked)
 }
+
+/** The runs that were begun here without anybody asking. */
+const begun = new Set<string>()
+
+/**
+ * An automatic gate has opened, or a later stage has sent the plan back, while nobody was there: whoever looks first has the
+ * phases planned. AI teammates begin where their work was given.
+ */
+const state = (projectId: string, reload = false): Answer =>
+  store.use(
+    projectId,
+    async r => {
+      const run = newestRun(r)
+      const waits = run?.status === 'queued' && run.trigger === 'auto' && !run.teammateId && !refuse(r)
+      if (!waits || r.step || refusedNow(r, '') || begun.has(run.id)) return store.reply(r)
+      begun.add(run.id)
+      const reason = await sentBack(r)
+      return refusedNow(r, '') ? store.reply(r) : begin(r, reason, false)
+    },
+    reload,
+  )
 
 function workOf(r: Stage05Memory, feedback: string | null) {
   const regenerating = r.base !== null
@@ -210,6 +232,7 @@ async function settlePlan(projectId: string): Promise<void> {
 
 export const stage05 = {
   ...store.driver,
+  state,
   settle: settlePlan,
   generate,
   decide,

@@ -1,6 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import type { Result } from '../../../core/result'
-import { appendRunLogs, approvePhase, getArtifactContent, listPhases } from '../../../session'
+import {
+  appendRunLogs,
+  approvePhase,
+  createArtifact,
+  getArtifactContent,
+  listPhases,
+  patchRun,
+  startRun,
+} from '../../../session'
 import { must } from '../../../session/testing'
 import { line } from '../../common/log'
 import { startApplication } from '../../harness'
@@ -264,6 +272,24 @@ test.each([
   // Sent once more they would be others, without their tasks.
   if (arrive) expect(taken).toEqual(first)
   expect(await lookAgain()).toEqual(taken)
+})
+
+test('what an automatic gate has queued while nobody was there begins when somebody looks', async () => {
+  const kinds = ['premise', 'features', 'phase_breakdown']
+  const stages = kinds.map(kind => {
+    const gate = kind === 'features' ? 'auto' : 'approval'
+    return { id: kind, kind, name: kind, artifactName: '', tools: [], gate }
+  })
+  const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } })
+  const t = await testStages({ upTo: 'features', pipelineFile: { content } })
+  const run = must(await startRun(t.id, 2, { trigger: 'user' }))
+  const document = { stageNumber: 2, fileName: 'PRODUCT.md', contentType: 'text/markdown' }
+  const text = '# Shop\n\n## Features\n\n#### Ticket sales\n'
+  must(await createArtifact(t.id, { ...document, producedByRunId: run.id, content: text }))
+  must(await patchRun(run.id, { status: 'needs_review' }))
+  t.planTurn(MARK, [writes(PLAN)])
+  expect(must(await stage05.state(t.id)).working).toMatchObject({ regenerating: false })
+  expect(await done(t, stage05.state(t.id))).toMatchObject({ phase: 'review', runs: [{ trigger: 'auto' }] })
 })
 
 test('an automatic gate waits for a person while a feature stands in no phase', async () => {
