@@ -1,5 +1,5 @@
-// What other areas do for the turns of agents: those that come later, and the services that users bring along. They are
-// handed in at the start; until then, this is how things stand.
+// What other areas do for the turns of agents, and the services that users bring along. They are built on this one, so they
+// hand it in when the application starts.
 
 import type { McpRelay, RelayOptions } from '../connectors/obsidian/relay'
 import type { Vault } from '../connectors/obsidian/vault'
@@ -53,7 +53,7 @@ export interface Teammate {
   skills: readonly { name: string; body: string }[]
 }
 
-const notYet = async () => fail('not_available', 'This part of Plovin isn’t available yet.')
+const notYet = async () => fail('not_available', 'Plovin is still starting. Try again in a moment.')
 
 const areas: Neighbours = {
   providerOrder: () => ['plovin_platform'],

@@ -1,4 +1,4 @@
-// What areas that come later do for this one. They hand it in at the start; until then, this is how things stand.
+// What other areas do for this one. They are built on it, so they hand it in when the application starts.
 
 import type { Env } from '../core/platform'
 import { fail, type Result } from '../core/result'
@@ -52,10 +52,12 @@ export interface SlackChannel {
   member: boolean
 }
 
-const notYet = async () => fail('not_available', 'This part of Plovin isn’t available yet.')
+const STARTING = 'Plovin is still starting. Try again in a moment.'
+
+const notYet = async () => fail('not_available', STARTING)
 
 const areas: LaterAreas = {
-  testTurn: async () => ({ text: '', error: 'This part of Plovin isn’t available yet.', model: null }),
+  testTurn: async () => ({ text: '', error: STARTING, model: null }),
   worksAgain: () => {},
   providerPlan: () => ({ primary: 'plovin_platform', fallback: false }),
   ollamaTarget: notYet,
