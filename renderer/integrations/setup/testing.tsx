@@ -16,9 +16,14 @@ interface Standing {
   known?: Partial<IntegrationRecord> | null
   /** Why a form is refused. */
   refusal?: string
+  /** To what only this panel asks. */
+  answers?: Parameters<typeof openProjectScreen>[1]
 }
 
-export async function openTool(toolId: string, { status, known = null, refusal = 'Not asked.' }: Standing) {
+export async function openTool(
+  toolId: string,
+  { status, known = null, refusal = 'Not asked.', answers }: Standing,
+) {
   await openProjectScreen(`/integrations?tool=${toolId}`, {
     'integrations:list': () => ok(known ? [recordOf(toolId, known)] : []),
     'integrations:list-checks': () => ok([]),
@@ -26,6 +31,7 @@ export async function openTool(toolId: string, { status, known = null, refusal =
     'integrations:mcp-status': () => status,
     'integrations:mcp-configure': () => refused(refusal),
     'integrations:test-connection': () => refused('Not asked.'),
+    ...answers,
   })
   await render(<App />)
 }

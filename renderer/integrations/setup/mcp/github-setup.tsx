@@ -1,11 +1,15 @@
 /** Connects GitHub, once for the whole application: the user enters a code there. */
 import { Plug } from 'lucide-react'
+import { useState } from 'react'
 import { Link, useInRouterContext } from 'react-router'
 import type { GitHubStatus } from '../../../../main/git/github'
+import type { GitHubApp } from '../../../../main/git/github/oauth-app'
 import type { ConnectorStatus } from '../../../../main/integrations/connector'
+import { GitHubAppForm, useGitHubApp } from '../../../projects/import/github-app'
 import { counted, OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import {
+  ChangeLink,
   ConnectButton,
   connectStep,
   DeviceCode,
@@ -29,6 +33,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
   const { toolId, name, connected, tool, session, status } = props
   const { github, error } = status
   const usable = github?.valid === true
+  const { app, reload } = useGitHubApp()
   // The onboarding shows this panel outside the routes.
   const routed = useInRouterContext()
   return (
@@ -51,12 +56,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
       {tool.busy === 'authorize' ? (
         <Authorizing prompt={session.op === 'sign_in' ? session.prompt : null} onCancel={tool.cancel} />
       ) : !usable ? (
-        <>
-          <Button variant="primary" icon={Plug} disabled={tool.busy !== null} onClick={tool.authorize}>
-            {github?.connected ? 'Connect again' : `Connect ${name}`}
-          </Button>
-          <Note>You enter a code on github.com. The token stays encrypted on {OS.thisDevice}.</Note>
-        </>
+        <SignIn name={name} again={github?.connected === true} tool={tool} app={app} onApp={reload} />
       ) : (
         !connected && <ConnectButton name={name} tool={tool} />
       )}
@@ -82,6 +82,45 @@ function reach({ name, repoCount, orgs }: GitHubStatus) {
   const repositories = repoCount !== null && counted(repoCount, 'repository', 'repositories')
   const organizations = orgs.length ? `orgs: ${orgs.join(', ')}` : 'no organizations visible'
   return [name, repositories, organizations].filter(Boolean).join(' · ')
+}
+
+interface SignInProps extends Pick<McpSetupProps, 'name' | 'tool'> {
+  /** It has been connected before. */
+  again: boolean
+  app: GitHubApp | null
+  /** Another one is kept. */
+  onApp: () => void
+}
+
+/** Through the user’s own OAuth app, which is asked for first. */
+function SignIn({ name, again, tool, app, onApp }: SignInProps) {
+  const [changing, setChanging] = useState(false)
+  if (app && (changing || !app.clientId)) {
+    return (
+      <GitHubAppForm
+        app={app}
+        onSaved={() => {
+          onApp()
+          setChanging(false)
+          void tool.authorize()
+        }}
+        onCancel={changing ? () => setChanging(false) : undefined}
+      />
+    )
+  }
+  return (
+    <>
+      <Button variant="primary" icon={Plug} disabled={tool.busy !== null} onClick={tool.authorize}>
+        {again ? 'Connect again' : `Connect ${name}`}
+      </Button>
+      <Note>You enter a code on github.com. The token stays encrypted on {OS.thisDevice}.</Note>
+      {app?.clientId && !app.fixed && (
+        <ChangeLink tool={tool} onClick={() => setChanging(true)}>
+          Change client ID
+        </ChangeLink>
+      )}
+    </>
+  )
 }
 
 interface AuthorizingProps {
