@@ -141,7 +141,7 @@ describe('the list', () => {
     await expect.element(heading('Tidewatch')).toBeVisible()
     await router.navigate('/projects', { state: NEW_PROJECT })
     await expect.poll(() => router.state.location.state).toBeNull()
-    expect(page.getByRole('dialog').elements()).toHaveLength(canRun ? 1 : 0)
+    await expect.poll(() => page.getByRole('dialog').elements()).toHaveLength(canRun ? 1 : 0)
   })
 })
 
