@@ -3,20 +3,19 @@
 
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { expect, onTestFinished } from 'vitest'
 import { type Services, startServices } from '../../services'
 import { addAccount } from '../../services/accounts/links'
 import { hashPassword } from '../../services/accounts/passwords'
 import { openDatabase } from '../../services/storage/database'
 import { startWebDoubles, type WebDoubles } from '../doubles/web'
+import { connect, environment, firstPage, freePort, START_MS } from './launch'
 
 const root = join(import.meta.dirname, '..', '..')
-const START_MS = 30_000
 const QUIT_MS = 15_000
 const LEFT_MS = 5000
 
@@ -121,7 +120,11 @@ export async function addAccountFor(email: string, { folder }: World): Promise<v
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
   const world = options.world ?? (await openWorld())
   const port = await freePort()
-  const env = { ...process.env, ...environment(world, port), ...options.env }
+  const env = {
+    ...process.env,
+    ...environment(world.folder, world.services.addresses, world.doubles, port),
+    ...options.env,
+  }
   const [program, ...args] = options.terminal
     ? ['script', '--quiet', '--return', '--command', 'npm start', '/dev/null']
     : options.program
@@ -195,57 +198,6 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       await ended
     },
   }
-}
-
-function environment(world: World, port: number): Record<string, string> {
-  const { folder, services, doubles } = world
-  const outside = ['github_api', 'github_login', 'github_mcp', 'cloudflare_mcp', 'vercel_mcp', 'slack_api']
-  const more = ['linear_mcp', 'figma_mcp', 'ollama']
-  return {
-    PLOVIN_ENV: 'test',
-    ...services.addresses,
-    ...Object.fromEntries(
-      [...outside, ...more].map(name => [`PLOVIN_${name.toUpperCase()}_URL`, doubles.address(name)]),
-    ),
-    PLOVIN_USER_DATA_DIR: join(folder, 'data'),
-    PLOVIN_APPS_DIR: join(folder, 'apps'),
-    PLOVIN_ECOSYSTEM_DIR: join(folder, 'ecosystem'),
-    PLOVIN_SSH_COMMAND: join(folder, 'no-ssh'),
-    PLOVIN_SHELL_ENV: 'inherit',
-    PLOVIN_DNS_SERVERS: '',
-    PLOVIN_TEST_DEBUG_PORT: String(port),
-    HOME: join(folder, 'home'),
-    // The checks of a product would.
-    PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: '1',
-  }
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as { port: number }
-  await new Promise(resolve => server.close(resolve))
-  return port
-}
-
-async function connect(port: number, exitCode: () => number | null, output: () => string): Promise<Browser> {
-  const until = Date.now() + START_MS
-  while (Date.now() < until) {
-    if (exitCode() !== null) throw new Error(`The application ended with ${exitCode()}.\n${output()}`)
-    const answers = await fetch(`http://127.0.0.1:${port}/json/version`).then(
-      response => response.ok,
-      () => false,
-    )
-    if (answers) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    await sleep(50)
-  }
-  throw new Error(`The application’s window did not open.\n${output()}`)
-}
-
-async function firstPage(browser: Browser): Promise<Page> {
-  const [context] = browser.contexts()
-  if (!context) throw new Error('The browser has no window.')
-  return context.pages()[0] ?? context.waitForEvent('page', { timeout: START_MS })
 }
 
 /** Everything that still runs for a folder: the application, its browser, its tools. */
