@@ -1,0 +1,46 @@
+/**
+ * What moves all the time, such as spinners, takes one small step a second while nobody does anything in the window: a
+ * stage may work all night, and every frame that is drawn costs the computer something.
+ */
+const AWAY_MS = 60_000
+const TICK_MS = 1000
+/** A twelfth of a spinner's turn. */
+const STEP_MS = 1000 / 12
+const INPUTS = ['pointermove', 'pointerdown', 'keydown', 'wheel', 'focus']
+
+/** Returns what ends it. */
+export function restWhileAway(awayMs = AWAY_MS, tickMs = TICK_MS): () => void {
+  const slowed = new WeakSet<Animation>()
+  let lastInput = performance.now()
+  let resting = false
+
+  const rest = () => {
+    if (document.hidden || performance.now() - lastInput < awayMs) return
+    resting = true
+    for (const animation of document.getAnimations()) {
+      if (animation.effect?.getTiming().iterations !== Number.POSITIVE_INFINITY) continue
+      if (animation.playState === 'running') {
+        animation.pause()
+        slowed.add(animation)
+      }
+      if (slowed.has(animation)) animation.currentTime = Number(animation.currentTime) + STEP_MS
+    }
+  }
+  const heard = () => {
+    lastInput = performance.now()
+    if (!resting) return
+    resting = false
+    for (const animation of document.getAnimations())
+      if (slowed.delete(animation) && animation.playState === 'paused') animation.play()
+  }
+
+  const controller = new AbortController()
+  for (const input of INPUTS)
+    window.addEventListener(input, heard, { capture: true, passive: true, signal: controller.signal })
+  const timer = setInterval(rest, tickMs)
+  return () => {
+    clearInterval(timer)
+    controller.abort()
+    heard()
+  }
+}
