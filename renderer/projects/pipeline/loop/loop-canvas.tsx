@@ -83,7 +83,7 @@ export function LoopCanvas({ project, stages, selected, onSelect, targetDate }: 
       <div className={styles.foot}>
         <ul aria-label="Legend" className={styles.legend}>
           <li>
-            <StatusDot tone="accent">Done</StatusDot>
+            <StatusDot tone="success">Done</StatusDot>
           </li>
           <li>
             <StatusDot tone="accent" pulse>
