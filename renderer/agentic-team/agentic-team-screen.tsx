@@ -102,7 +102,11 @@ export function AgenticTeamScreen() {
               icon={Bot}
               title="No AI teammates yet"
               description="Add Atlas, Forge and the rest of the roster. They pick up stages and stop at the gate so you can decide."
-              actions={<Button {...addTeammate}>Add teammate</Button>}
+              actions={
+                <Button {...addTeammate} variant="secondary">
+                  Add teammate
+                </Button>
+              }
               className={styles.nobody}
             />
           ) : (

@@ -52,7 +52,6 @@ export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateC
         <>
           <StageActionsGuard>
             <Button
-              variant="primary"
               size="sm"
               icon={RefreshCw}
               loading={busy}

@@ -77,7 +77,7 @@ function AddButtons({ badge, onAdd }: { badge?: boolean; onAdd: (kind: 'new' | '
       <Button icon={GitBranch} {...offline} onClick={() => onAdd('import')}>
         Import repository
       </Button>
-      <Button variant="primary" icon={Plus} {...offline} onClick={() => onAdd('new')}>
+      <Button variant={badge ? 'primary' : 'secondary'} icon={Plus} {...offline} onClick={() => onAdd('new')}>
         New project
       </Button>
     </StageActionsGuard>

@@ -70,19 +70,13 @@ export function FileNoticeCard({ project, state, notice, onChanged, refresh }: F
       actions={
         <>
           {!invalid && (
-            <Button
-              variant="primary"
-              size="sm"
-              icon={FileDiff}
-              disabled={!plan}
-              onClick={() => setOpen(true)}
-            >
+            <Button size="sm" icon={FileDiff} disabled={!plan} onClick={() => setOpen(true)}>
               Review changes
             </Button>
           )}
           <StageActionsGuard>
             <Button
-              variant={invalid ? 'primary' : 'secondary'}
+              variant={invalid ? 'secondary' : 'ghost'}
               size="sm"
               loading={actions.busy === 'keep'}
               disabled={!online || actions.busy === 'apply' || Boolean(state.busy && !actions.busy)}

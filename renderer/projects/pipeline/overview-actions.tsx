@@ -22,6 +22,7 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview }: 
   const base = commit ? `${branch} · ${commit.slice(0, 7)}` : branch
   const phrase = iterationPhrase(project)
   const waiting = defaultSelectedStage(project)
+  const isDone = project.stages.some(({ number, status }) => number === waiting && status === 'done')
   return (
     <>
       {isLoopProject(project) && (
@@ -39,7 +40,12 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview }: 
         </Button>
       </StageActionsGuard>
       {waiting > 0 && (
-        <Button variant="primary" icon={Eye} {...offline} onClick={() => onReview(waiting)}>
+        <Button
+          variant={isDone ? 'secondary' : 'primary'}
+          icon={Eye}
+          {...offline}
+          onClick={() => onReview(waiting)}
+        >
           Review stage {waiting}
         </Button>
       )}

@@ -50,7 +50,7 @@ export function Actions05({
       return null
     case 'not_started':
       return (
-        <Button variant="primary" icon={Sparkles} disabled={busy} onClick={onGenerate}>
+        <Button icon={Sparkles} disabled={busy} onClick={onGenerate}>
           Plan phases
         </Button>
       )

@@ -74,7 +74,7 @@ function Locked({ state: { pendingStage, featuresDoc } }: { state: Stage05View }
   )
 }
 
-/** `stacked`: the actions stand under the text. */
+/** `stacked`: in the place of the plan, with the actions under the text. */
 export function PlanError({ s, stacked }: { s: LoadedStage05; stacked?: boolean }) {
   const { run, failure } = s.state
   return (
@@ -84,6 +84,7 @@ export function PlanError({ s, stacked }: { s: LoadedStage05; stacked?: boolean 
       pending={s.held}
       onRetry={s.retry}
       stacked={stacked}
+      lead={stacked}
     />
   )
 }

@@ -88,7 +88,7 @@ test.each<[string, Stage07View, string[]]>([
   await render(<App />)
   await expect.element(page.getByRole('heading', { name: 'Testing', exact: true })).toBeVisible()
   const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
-  expect([...new Set([...primary].map(({ textContent }) => textContent))]).toEqual(ways)
+  expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
 })
 
 test('the check that needs a look is shown, until the user picks one or works on it', async () => {

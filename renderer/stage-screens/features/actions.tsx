@@ -64,7 +64,7 @@ export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, next, pr
     case 'not_started':
       return (
         <>
-          <Button variant="primary" icon={Sparkles} disabled={busy} onClick={onGenerate}>
+          <Button icon={Sparkles} disabled={busy} onClick={onGenerate}>
             Generate features
           </Button>
           {unavailable}

@@ -38,7 +38,7 @@ export function Actions06({ s, next, onApprove, onReport }: Actions06Props) {
         <>
           <ReportButton state={s.state} onReport={onReport} />
           <StageActionsGuard badge>
-            {phase === 'not_started' && s.state.error === null && <StartButton s={s} />}
+            {phase === 'not_started' && s.state.error === null && <StartButton s={s} variant="secondary" />}
             {phase === 'returned' && <FixRound s={s} />}
             {(phase === 'building' || phase === 'review') && <Building s={s} onApprove={onApprove} />}
           </StageActionsGuard>
@@ -48,8 +48,15 @@ export function Actions06({ s, next, onApprove, onReport }: Actions06Props) {
   )
 }
 
-export const StartButton = ({ s }: { s: LoadedStage06 }) => (
-  <Button variant="primary" icon={Play} loading={s.pending} disabled={s.busy && !s.pending} onClick={s.start}>
+/** In the top bar it repeats what the page offers. */
+export const StartButton = ({
+  s,
+  variant = 'primary',
+}: {
+  s: LoadedStage06
+  variant?: 'primary' | 'secondary'
+}) => (
+  <Button variant={variant} icon={Play} loading={s.pending} disabled={s.busy && !s.pending} onClick={s.start}>
     Start implementation
   </Button>
 )

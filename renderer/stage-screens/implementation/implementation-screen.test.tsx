@@ -118,7 +118,7 @@ test.each<[string, Stage06View, string[]]>([
   await render(<App />)
   await expect.element(page.getByRole('heading', { name: 'Implementation' })).toBeVisible()
   const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
-  expect([...new Set([...primary].map(({ textContent }) => textContent))]).toEqual(ways)
+  expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
 })
 
 test('whoever is asked finds the question, and no other way on', async () => {

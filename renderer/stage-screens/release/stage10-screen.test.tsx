@@ -92,7 +92,7 @@ test.each<[string, Stage10View, string[]]>([
 ])('what leads on when %s', async (_, state, ways) => {
   await open(state)
   const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
-  expect([...new Set([...primary].map(({ textContent }) => textContent))]).toEqual(ways)
+  expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
 })
 
 test('what was cut off isn’t tried again once new code was approved', async () => {

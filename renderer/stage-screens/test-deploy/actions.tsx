@@ -6,7 +6,7 @@ import type { Stage } from '../../../main/session/records'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions } from '../common'
-import { retryLabel, retryTitle, wayOn } from './standing'
+import { isNew, retryLabel, retryTitle, wayOn } from './standing'
 import type { LoadedStage08 } from './use-stage08'
 
 export type Dialog08 = 'setup' | 'rollback' | 'approve'
@@ -81,7 +81,8 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
     case 'setup':
       return (
         <Button
-          variant="primary"
+          // A page without any deployment has this in its middle.
+          variant={isNew(s.state) ? 'secondary' : 'primary'}
           icon={Settings}
           disabled={held || configProblem !== null}
           onClick={() => onDialog('setup')}

@@ -92,7 +92,7 @@ test.each<[string, Stage08View, string[]]>([
 ])('one thing leads on when %s', async (_, state, ways) => {
   await open(state)
   const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
-  expect([...new Set([...primary].map(({ textContent }) => textContent))]).toEqual(ways)
+  expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
 })
 
 test('a step that runs shows what it prints, and makes room once it is done', async () => {

@@ -75,7 +75,7 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
       )}
       <div className={styles.actions}>
         {hasStageScreen(stage) && (
-          <Button variant="primary" iconRight={ArrowRight} onClick={() => navigate(stagePath(stage))}>
+          <Button iconRight={ArrowRight} onClick={() => navigate(stagePath(stage))}>
             Open stage {pad2(stage.number)}
           </Button>
         )}

@@ -136,7 +136,6 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
         )}
         {start && (
           <Button
-            variant="primary"
             icon={Play}
             loading={busy !== null}
             disabled={start.reason !== null}

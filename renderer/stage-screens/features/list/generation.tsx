@@ -84,7 +84,7 @@ function Proposal({ s: { state } }: { s: LoadedStage02 }) {
     : `${source}, the backlog and your instructions, and proposes only what iteration ${iteration} adds${left}. You include or exclude them, then approve ${productName}.`
 }
 
-/** `stacked`: the actions stand under the text. */
+/** `stacked`: in the place of the list, with the actions under the text. */
 export function GenerationError({ s, stacked }: { s: LoadedStage02; stacked?: boolean }) {
   const agent = useStageAgent()
   const { failure, features } = s.state
@@ -96,6 +96,7 @@ export function GenerationError({ s, stacked }: { s: LoadedStage02; stacked?: bo
       pending={s.held}
       onRetry={s.retry}
       stacked={stacked}
+      lead={stacked}
     >
       {failure === 'canceled' && `You stopped ${agent.name} before it finished.${kept}`}
     </StepFailure>
