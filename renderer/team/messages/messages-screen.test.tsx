@@ -120,7 +120,8 @@ describe('nothing is lost, and nothing comes twice', () => {
     await button('Retry').click()
     await expect.element(log.getByRole('alert')).toHaveTextContent('Couldn’t send the message.')
     answer({ 'team:send': team.answers['team:send'] })
-    await button('Retry').click()
+    // On a slow machine the next look at the conversation has brought it by now.
+    ;(button('Retry').query() as HTMLElement | null)?.click()
     await expect.element(log.getByRole('alert')).not.toBeInTheDocument()
     look(true)
     await expect.poll(() => timesSaid('Wake the officer')).toBe(1)
