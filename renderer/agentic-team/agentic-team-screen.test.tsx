@@ -67,7 +67,7 @@ test('says how each of them stands, and leads to what helps', async () => {
   await expectPath('/pipeline/stage/2')
   await router.navigate('/agentic-team')
   await column('Working').getByRole('button', { name: 'Test the third phase' }).click()
-  await expectPath('/pipeline/stage/7')
+  await expectPath('/pipeline/stage/12')
   await expect.element(button(/Clinic Intake/).first()).toBeVisible()
 })
 

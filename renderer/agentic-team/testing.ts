@@ -123,7 +123,9 @@ export function exampleCrew(): AgenticTeamOverview {
     waitingReason: 'Waiting on a human to review and approve.',
   })
   const screens = workOf(IRIS, FIELD_OPS, 4, 'Draw the work order', { status: 'working', runId: 'run_1' })
-  const test = workOf(ARGUS, CLINIC, 7, 'Test the third phase', { status: 'working', runId: 'run_2' })
+  // In a longer pipeline than the standard one.
+  const place = { stageNumber: 12, runId: 'run_2' }
+  const test = workOf(ARGUS, CLINIC, 7, 'Test the third phase', { status: 'working', ...place })
   const release = workOf(BEACON, WAREHOUSE, 8, 'Deploy v0.9 to the test address', {
     ...waiting,
     waitingReason: 'The stage failed — a human needs to look.',

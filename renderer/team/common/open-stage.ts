@@ -14,7 +14,8 @@ export function useOpenStage(projects: readonly TeamProject[] = []) {
       const project = projects.find(each => each.id === id)
       const stage = project?.stages.find(each => each.number === number)
       select({ id, name, repo: repository })
-      void navigate(stagePath(stage ?? (number ? { number } : null)))
+      // Only the project's own list says which stages have a screen. Where there is none, that screen leads on.
+      void navigate(stage || !number ? stagePath(stage) : `/pipeline/stage/${number}`)
     },
   )
 }
