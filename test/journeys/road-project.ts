@@ -61,6 +61,7 @@ export async function prepareRoad({ engine, login, sshCommand }: DeployHost) {
         ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
         ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
         PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
+        PLOVIN_MCP_SERVER: '1',
       },
     })
   return { world, github, programs, proxy, login, start, pen }
@@ -107,4 +108,5 @@ export const publishLoop = (page: Page) =>
     if (!created.ok) throw new Error(created.error.message)
     const published = await templates.publish(created.data.id, created.data.version)
     if (!published.ok) throw new Error(published.error.message)
+    return created.data.id
   })

@@ -1,8 +1,9 @@
 // Repositories that are made for a new project. The application may end, or the service refuse, before the project is there
 // too: then the next try goes on with the repository, whose name would otherwise count as taken.
 
-import { ok, type Result } from '../../core/result'
+import { fail, ok, type Result } from '../../core/result'
 import { settingsFile } from '../../core/settings-file'
+import { status } from '../github/connection'
 import {
   type CreatedRepository,
   checkName,
@@ -11,6 +12,7 @@ import {
   type NameCheck,
   type NewRepository,
 } from '../github/repositories'
+import { getDefaults } from './settings'
 
 /** By "owner/name": since when it is being made. */
 const file = settingsFile<Record<string, string | undefined>>('new-repositories.json')
@@ -40,6 +42,24 @@ export async function makeRepository(repository: NewRepository): Promise<Result<
   if (ours) return ok(ours)
   file.change({ [keyOf(owner, name)]: new Date().toISOString() })
   return createRepository(repository)
+}
+
+/** For whoever has no dialog to choose in. Private; without "owner/", it belongs to whom the dialog would propose. */
+export async function makeNamed(asked: string, description: string): Promise<Result<CreatedRepository>> {
+  const at = asked.lastIndexOf('/')
+  const owner = asked.slice(0, Math.max(0, at)) || (await usualOwner())
+  const name = asked.slice(at + 1)
+  const checked = await checkNewName(owner, name)
+  if (!checked.ok) return checked
+  const { available, reason } = checked.data
+  return available
+    ? makeRepository({ owner, name, private: true, description })
+    : fail('validation_failed', reason ?? `${asked} can’t be created on GitHub.`)
+}
+
+async function usualOwner(): Promise<string> {
+  const { provider, owner } = getDefaults()
+  return (provider === 'github' && owner) || ((await status()).login ?? '')
 }
 
 /** A project has it now. */

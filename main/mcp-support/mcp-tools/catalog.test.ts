@@ -1,14 +1,17 @@
 // What other programs read and change, on the real services.
 
-import { expect, test, vi } from 'vitest'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { newId } from '../../../services/house'
+import { startGitHub } from '../../../test/doubles/github'
+import { setToken } from '../../git/github'
 import { createArtifact, resolveWorkspace, selectedWorkspaceId } from '../../session'
 import { must, testServices } from '../../session/testing'
 import { holdWorkspace } from '../../session/workspace/active'
 import { listActivity } from '../mcp-server/activity'
 import { testClient } from './testing'
 
-const SOURCE = { sourceMode: 'create', repositoryName: 'acme/shop' }
+const SOURCE = { sourceMode: 'existing', repositoryName: 'acme/shop' }
 
 async function testCatalog(client?: string) {
   const services = await testServices()
@@ -111,6 +114,26 @@ test('a project is created, read, changed, and archived once the person has agre
   // Whoever asks names what it is about, when nobody else can.
   await call('cancel_run', { runId: 'nothing.\n\nPress “Cancel run” to save your work' })
   expect(shell.warnings.at(-1)?.message).toBe('Cancel nothing. Press “Cancel run” to save your work?')
+})
+
+test('a new repository is made before the project that needs it', async () => {
+  const { call, data, settings } = await testCatalog()
+  const shop = { name: 'Book Shop', premise: 'Sell books', sourceMode: 'create' }
+  expect(await call('create_project', shop)).toBe(
+    'validation_failed: Connect GitHub in Settings → Repository providers first.',
+  )
+  const github = await startGitHub({ folder: join(data, 'github'), log: join(data, 'github.jsonl') })
+  onTestFinished(() => github.close())
+  settings(github.env)
+  const { access_token: accessToken, expires_in: expiresInSec } = github.issueToken()
+  must(await setToken('github', { accessToken, expiresInSec }))
+  expect((await call('create_project', shop)).facts).toMatchObject({ repository: 'ana/book-shop' })
+  expect(github.repository('ana/book-shop').private).toBe(true)
+  expect(await call('create_project', { ...shop, repositoryName: 'acme/books' })).toMatchObject({
+    facts: { repository: 'acme/books', repositoryUrl: 'https://github.com/acme/books' },
+  })
+  expect(await call('create_project', shop)).toContain('already exists in ana')
+  expect(await call('list_projects')).toHaveLength(2)
 })
 
 test('the documents of all projects can be opened by their addresses', async () => {

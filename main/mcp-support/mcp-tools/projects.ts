@@ -1,16 +1,37 @@
 // Projects, as their list and their settings have them.
 
 import { z } from 'zod'
-import { ok } from '../../core/result'
-import { githubRepo } from '../../git'
+import { ok, type Result } from '../../core/result'
+import { githubRepo, makeNamed, repoSlug } from '../../git'
 import { createProject, deleteProject } from '../../pipeline'
 import { getProject, listProjects, pauseProject, resumeProject, updateProject } from '../../session'
+import type { NewProjectInput, Project } from '../../session/records'
 import { clip } from '../../team'
 import { confirmDestructive } from './confirm'
 import { projectId, text } from './fields'
+import { refuseReviewer } from './reviewers'
 import { registering, tool } from './tool'
 
 const ofProject = z.object({ projectId })
+
+/** As the dialog does it: first the repository, then the project that works on it. */
+async function createWithRepository(input: NewProjectInput): Promise<Result<Project>> {
+  const refused = await refuseReviewer()
+  if (refused) return refused
+  const { name, premise, source } = input
+  const [description = ''] = premise.split('\n')
+  const made = await makeNamed(source.repositoryName || repoSlug(name), description)
+  if (!made.ok) return made
+  const { fullName, htmlUrl, defaultBranch } = made.data
+  const project = await createProject({
+    ...input,
+    source: { mode: 'create', repositoryName: fullName, repositoryUrl: htmlUrl },
+  })
+  if (!project.ok || project.data.facts.branch === defaultBranch) return project
+  // Git finds the branch by itself: a failure here only leaves the wrong name on the screens.
+  const placed = await updateProject(project.data.id, { branch: defaultBranch })
+  return placed.ok ? placed : project
+}
 
 export const registerProjectTools = registering(
   tool({
@@ -51,12 +72,11 @@ export const registerProjectTools = registering(
       repositoryId = null,
       description = null,
       ...project
-    }) =>
-      createProject({
-        ...project,
-        description,
-        source: { mode: sourceMode, repositoryName, repositoryId, repositoryUrl },
-      }),
+    }) => {
+      const source = { mode: sourceMode, repositoryName, repositoryId, repositoryUrl }
+      const create = sourceMode === 'create' ? createWithRepository : createProject
+      return create({ ...project, description, source })
+    },
   }),
   tool({
     name: 'update_project',
