@@ -230,6 +230,17 @@ test('the project is followed while a stage works, and only then', async () => {
   expect(asked()).toBe(before + 1)
 })
 
+test('tools that were connected elsewhere count once somebody comes back to the window', async () => {
+  const connected = (count: number) => ({
+    'pipeline:integrations-summary': () => ok({ connected: count, mostUrgent: null }),
+  })
+  await open(projectOf(stagesOf([])), connected(3))
+  await expect.element(page.getByText('45 not connected')).toBeVisible()
+  answer(connected(4))
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(page.getByText('44 not connected')).toBeVisible()
+})
+
 test('a project that can’t be loaded can be tried again', async () => {
   await open(projectOf(stagesOf([])), { 'pipeline:get-project': () => fail('The Pipeline API is resting.') })
   await expect.element(page.getByText('The Pipeline API is resting.')).toBeVisible()
@@ -283,6 +294,8 @@ describe('the loop', () => {
     const shipped = loopOf(stagesOf(done(10)))
     await open(shipped, { 'pipeline:start-iteration': () => fail('Somebody was faster.') })
     await expect.element(page.getByText('Iteration 3 starts again at 02 · Features.')).toBeVisible()
+    const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
+    expect([...primary].map(({ textContent }) => textContent)).toEqual(['Start iteration 3'])
     const before = callsOf('pipeline:get-project').length
     await button('Start iteration 3').click()
     await expect.element(page.getByRole('alert')).toHaveTextContent('Somebody was faster.')
