@@ -1,7 +1,7 @@
 /** The tools that aren’t connected yet: those that can be, then those that come later. */
 import { Plus } from 'lucide-react'
 import { OS } from '../ui/format'
-import { Button, Menu, MenuItem, MenuLabel } from '../ui/kit'
+import { MenuButton, MenuItem, MenuLabel } from '../ui/kit'
 import { CONNECTION_LABEL, type IntegrationRow, toolIconComponent } from './catalog'
 import styles from './integrations-screen.module.css'
 
@@ -16,21 +16,13 @@ export function ConnectToolMenu({ rows, onPick }: ConnectToolMenuProps) {
   const offered = missing.filter(row => row.setup)
   const later = missing.filter(row => !row.setup)
   return (
-    <Menu
+    <MenuButton
+      variant="primary"
+      icon={Plus}
+      disabled={!rows}
+      label="Connect tool"
       align="right"
-      className={styles.menu}
-      trigger={({ open, toggle }) => (
-        <Button
-          variant="primary"
-          icon={Plus}
-          disabled={!rows}
-          aria-haspopup="menu"
-          aria-expanded={open}
-          onClick={toggle}
-        >
-          Connect tool
-        </Button>
-      )}
+      menu={{ className: styles.menu }}
     >
       {close => (
         <>
@@ -59,6 +51,6 @@ export function ConnectToolMenu({ rows, onPick }: ConnectToolMenuProps) {
           ))}
         </>
       )}
-    </Menu>
+    </MenuButton>
   )
 }

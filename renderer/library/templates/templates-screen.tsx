@@ -6,7 +6,7 @@ import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
 import { type TemplateDraft, usageSummary } from '../../projects/template-model'
 import { NEEDS_CONNECTION, useConnectivity, useStable } from '../../ui/data'
-import { Button, EmptyState, InlineAlert, Loading, Menu, MenuItem, Topbar } from '../../ui/kit'
+import { Button, EmptyState, InlineAlert, Loading, MenuButton, MenuItem, Topbar } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
 import { type Notice, useEditing } from './data/editing'
 import { useDiscardGuard } from './data/guard'
@@ -254,21 +254,13 @@ interface NewTemplateProps {
 }
 
 const NewTemplate = ({ primary, disabled, onLinear, onLoop }: NewTemplateProps) => (
-  <Menu
+  <MenuButton
+    variant={primary ? 'primary' : 'secondary'}
+    icon={Plus}
+    iconRight={ChevronDown}
+    disabled={disabled}
+    label="New template"
     align="right"
-    trigger={({ open, toggle }) => (
-      <Button
-        variant={primary ? 'primary' : 'secondary'}
-        icon={Plus}
-        iconRight={ChevronDown}
-        disabled={disabled}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={toggle}
-      >
-        New template
-      </Button>
-    )}
   >
     {close => (
       <>
@@ -292,5 +284,5 @@ const NewTemplate = ({ primary, disabled, onLinear, onLoop }: NewTemplateProps) 
         />
       </>
     )}
-  </Menu>
+  </MenuButton>
 )

@@ -2,7 +2,7 @@
 import { Cloud, GitBranch, Plus, SquareTerminal } from 'lucide-react'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
 import { GitLabMark } from '../../projects/import/sources'
-import { Button, Menu, MenuItem } from '../../ui/kit'
+import { MenuButton, MenuItem } from '../../ui/kit'
 import { GitHubIcon } from './github-row'
 import type { Repos } from './use-repos'
 
@@ -22,14 +22,7 @@ export function AddProvider({ status, repos, onSsh }: AddProviderProps) {
   const github = Boolean(status?.github.valid)
   const ssh = Boolean(status?.ssh.configured)
   return (
-    <Menu
-      align="right"
-      trigger={({ open, toggle }) => (
-        <Button variant="primary" icon={Plus} aria-haspopup="menu" aria-expanded={open} onClick={toggle}>
-          Add provider
-        </Button>
-      )}
-    >
+    <MenuButton variant="primary" icon={Plus} label="Add provider" align="right">
       {close => {
         const choose = (act: () => unknown) => () => {
           close()
@@ -57,6 +50,6 @@ export function AddProvider({ status, repos, onSsh }: AddProviderProps) {
           </>
         )
       }}
-    </Menu>
+    </MenuButton>
   )
 }

@@ -5,7 +5,7 @@ import { ROLE_LABEL } from '../../ui/format'
 import {
   Avatar,
   Button,
-  Menu,
+  MenuButton,
   MenuItem,
   Pill,
   RowMenu,
@@ -99,20 +99,12 @@ function MemberRow({ member, own, ...actions }: { member: WorkspaceMember; own: 
 }
 
 const RoleMenu = ({ member, busy, onRole }: { member: WorkspaceMember } & Actions) => (
-  <Menu
-    trigger={({ open, toggle }) => (
-      <Button
-        size="sm"
-        iconRight={ChevronDown}
-        aria-label={`Role of ${member.email}: ${ROLE_LABEL[member.role]}`}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        loading={busy === `role:${member.id}`}
-        onClick={toggle}
-      >
-        {ROLE_LABEL[member.role]}
-      </Button>
-    )}
+  <MenuButton
+    size="sm"
+    iconRight={ChevronDown}
+    aria-label={`Role of ${member.email}: ${ROLE_LABEL[member.role]}`}
+    loading={busy === `role:${member.id}`}
+    label={ROLE_LABEL[member.role]}
   >
     {close =>
       ROLES.map(role => (
@@ -128,7 +120,7 @@ const RoleMenu = ({ member, busy, onRole }: { member: WorkspaceMember } & Action
         />
       ))
     }
-  </Menu>
+  </MenuButton>
 )
 
 function MemberActions({ member, busy, onResend, onRemove }: { member: WorkspaceMember } & Actions) {

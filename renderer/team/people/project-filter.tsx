@@ -1,7 +1,7 @@
 /** Narrows the team to one project. */
 import { Check, Filter } from 'lucide-react'
 import type { TeamProject } from '../../../main/team/records'
-import { Button, Menu, MenuItem, MenuLabel, MenuSeparator } from '../../ui/kit'
+import { MenuButton, MenuItem, MenuLabel, MenuSeparator } from '../../ui/kit'
 import styles from './team.module.css'
 
 export interface ProjectFilterProps {
@@ -12,21 +12,13 @@ export interface ProjectFilterProps {
 }
 
 export const ProjectFilter = ({ projects, chosen, onChoose }: ProjectFilterProps) => (
-  <Menu
+  <MenuButton
+    icon={Filter}
+    disabled={!projects}
+    title={chosen?.name}
+    label={<span className={styles.filterName}>{chosen?.name ?? 'All projects'}</span>}
     align="right"
-    className={styles.filter}
-    trigger={({ open, toggle }) => (
-      <Button
-        icon={Filter}
-        disabled={!projects}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        title={chosen?.name}
-        onClick={toggle}
-      >
-        <span className={styles.filterName}>{chosen?.name ?? 'All projects'}</span>
-      </Button>
-    )}
+    menu={{ className: styles.filter }}
   >
     {close => {
       const choose = (id: string | null) => () => {
@@ -50,7 +42,7 @@ export const ProjectFilter = ({ projects, chosen, onChoose }: ProjectFilterProps
         </>
       )
     }}
-  </Menu>
+  </MenuButton>
 )
 
 const Chosen = () => <Check size={14} role="img" aria-label="Chosen" />

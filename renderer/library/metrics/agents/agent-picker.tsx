@@ -2,7 +2,7 @@
 import { Bot, Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import type { AgentMetrics } from '../../../../main/pipeline/records'
-import { Button, Icon, Menu, MenuItem } from '../../../ui/kit'
+import { Icon, MenuButton, MenuItem } from '../../../ui/kit'
 import styles from './agent-picker.module.css'
 import { agentName } from './agent-words'
 
@@ -30,22 +30,14 @@ export function AgentPicker({ value, agents, onChange, disabled }: AgentPickerPr
   const label = current ? agentName(current.agent, current.name) : ALL
 
   return (
-    <Menu
-      aria-label="Agent"
+    <MenuButton
+      icon={Bot}
+      iconRight={ChevronDown}
+      title={label}
+      disabled={disabled}
+      label={<span className={styles.label}>{label}</span>}
       align="right"
-      trigger={({ open, toggle }) => (
-        <Button
-          icon={Bot}
-          iconRight={ChevronDown}
-          aria-haspopup="menu"
-          aria-expanded={open}
-          title={label}
-          disabled={disabled}
-          onClick={toggle}
-        >
-          <span className={styles.label}>{label}</span>
-        </Button>
-      )}
+      menu={{ 'aria-label': 'Agent' }}
     >
       {close => {
         const choice = (text: string, option: Agents[number] | null) => (
@@ -69,6 +61,6 @@ export function AgentPicker({ value, agents, onChange, disabled }: AgentPickerPr
           </>
         )
       }}
-    </Menu>
+    </MenuButton>
   )
 }

@@ -15,7 +15,7 @@ import {
   withStages,
 } from '../../../projects/template-model'
 import { useStable } from '../../../ui/data'
-import { Button, Foot, Menu, MenuItem, MenuLabel, Pane, PaneBody, PaneHead } from '../../../ui/kit'
+import { Foot, MenuButton, MenuItem, MenuLabel, Pane, PaneBody, PaneHead } from '../../../ui/kit'
 import { KindItems } from '../stages/kind-items'
 import { type StagePatch, TemplateStageRow } from '../stages/stage-row'
 import stageStyles from '../stages/stages.module.css'
@@ -104,13 +104,7 @@ export function StageTable({ draft, editable, toolStatus, others, onChange }: St
         <Foot
           lead={
             <>
-              <Menu
-                trigger={({ open, toggle }) => (
-                  <Button size="sm" icon={Plus} aria-haspopup="menu" aria-expanded={open} onClick={toggle}>
-                    Add stage
-                  </Button>
-                )}
-              >
+              <MenuButton size="sm" icon={Plus} label="Add stage">
                 {close => (
                   <KindItems
                     onPick={kind => {
@@ -119,7 +113,7 @@ export function StageTable({ draft, editable, toolStatus, others, onChange }: St
                     }}
                   />
                 )}
-              </Menu>
+              </MenuButton>
               <CopyStage
                 others={others}
                 onPick={stage => add({ ...stage, id: newStageId(), tools: [...stage.tools] })}
@@ -140,21 +134,13 @@ interface CopyStageProps {
 function CopyStage({ others, onPick }: CopyStageProps) {
   const filled = others.filter(({ stages }) => stages.length > 0)
   return (
-    <Menu
-      trigger={({ open, toggle }) => (
-        <Button
-          size="sm"
-          variant="ghost"
-          icon={Copy}
-          aria-haspopup="menu"
-          aria-expanded={open}
-          disabled={!filled.length}
-          title={filled.length ? undefined : 'No other template has stages yet'}
-          onClick={toggle}
-        >
-          Copy a stage from another pipeline
-        </Button>
-      )}
+    <MenuButton
+      size="sm"
+      variant="ghost"
+      icon={Copy}
+      disabled={!filled.length}
+      title={filled.length ? undefined : 'No other template has stages yet'}
+      label="Copy a stage from another pipeline"
     >
       {close =>
         filled.map(({ id, name, stages }) => (
@@ -174,6 +160,6 @@ function CopyStage({ others, onPick }: CopyStageProps) {
           </div>
         ))
       }
-    </Menu>
+    </MenuButton>
   )
 }

@@ -1,5 +1,5 @@
 /** The form that a phase opens into: its name, its stages, and what happens when its checks fail or pass. */
-import { Plus, Trash2 } from 'lucide-react'
+import { Plus } from 'lucide-react'
 import { useId } from 'react'
 import type { GateMode, StageKind, TemplateStage } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
@@ -16,7 +16,8 @@ import {
   returnCandidates,
   stageLabel,
 } from '../../../projects/template-model'
-import { Button, Field, Input, Menu, RadioCard, Select } from '../../../ui/kit'
+import { Field, Input, MenuButton, RadioCard, Select } from '../../../ui/kit'
+import { EditorFoot } from '../stages/editor-foot'
 import { inSight } from '../stages/in-sight'
 import { KindItems } from '../stages/kind-items'
 import { type StageEvents, TemplateStageRow } from '../stages/stage-row'
@@ -59,26 +60,13 @@ export function PhaseEditor(props: PhaseEditorProps) {
       </div>
       <Stages {...props} />
       <Failure {...props} />
-      <footer className={styles.foot}>
-        {editable && (
-          <>
-            <Button
-              variant="danger"
-              size="sm"
-              icon={Trash2}
-              disabled={!removable}
-              title={removable ? undefined : 'A loop needs at least one phase'}
-              onClick={onRemove}
-            >
-              Remove phase
-            </Button>
-            <span className={styles.caption}>Changes apply when you save the template</span>
-          </>
-        )}
-        <Button size="sm" className={styles.collapse} onClick={onCollapse}>
-          Collapse
-        </Button>
-      </footer>
+      <EditorFoot
+        editable={editable}
+        label="Remove phase"
+        held={removable ? undefined : 'A loop needs at least one phase'}
+        onRemove={onRemove}
+        onCollapse={onCollapse}
+      />
     </div>
   )
 }
@@ -98,21 +86,7 @@ function Stages({
       <header className={styles.head}>
         <h4 className={styles.heading}>Stages in this phase</h4>
         {editable && (
-          <Menu
-            align="right"
-            trigger={({ open, toggle }) => (
-              <Button
-                variant="ghost"
-                size="sm"
-                icon={Plus}
-                aria-haspopup="menu"
-                aria-expanded={open}
-                onClick={toggle}
-              >
-                Add stage here
-              </Button>
-            )}
-          >
+          <MenuButton variant="ghost" size="sm" icon={Plus} label="Add stage here" align="right">
             {close => (
               <KindItems
                 onPick={kind => {
@@ -121,7 +95,7 @@ function Stages({
                 }}
               />
             )}
-          </Menu>
+          </MenuButton>
         )}
       </header>
       {phase.stageIds.length ? (

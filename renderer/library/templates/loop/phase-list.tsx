@@ -25,7 +25,7 @@ import {
   Button,
   type ButtonProps,
   Icon,
-  Menu,
+  MenuButton,
   MenuItem,
   MenuLabel,
   Pane,
@@ -214,22 +214,14 @@ interface PhaseMenuProps extends Pick<ButtonProps, 'icon'> {
 }
 
 const PhaseMenu = ({ icon, label, heading, phases, draft, none, why, onPick }: PhaseMenuProps) => (
-  <Menu
+  <MenuButton
+    variant="ghost"
+    size="sm"
+    icon={icon}
+    disabled={phases.length === 0}
+    title={phases.length ? undefined : none}
+    label={label}
     align="right"
-    trigger={({ open, toggle }) => (
-      <Button
-        variant="ghost"
-        size="sm"
-        icon={icon}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        disabled={phases.length === 0}
-        title={phases.length ? undefined : none}
-        onClick={toggle}
-      >
-        {label}
-      </Button>
-    )}
   >
     {close => (
       <>
@@ -252,5 +244,5 @@ const PhaseMenu = ({ icon, label, heading, phases, draft, none, why, onPick }: P
         })}
       </>
     )}
-  </Menu>
+  </MenuButton>
 )

@@ -1,5 +1,4 @@
 /** Every setting of a template's stage. What is chosen here counts when the template is saved. */
-import { Trash2 } from 'lucide-react'
 import { useId } from 'react'
 import type { StageMode, TemplateStage } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
@@ -10,7 +9,8 @@ import {
   gateDescription,
   modeOptions,
 } from '../../../projects/template-model'
-import { Button, Field, Input, RadioCard, Select } from '../../../ui/kit'
+import { Field, Input, RadioCard, Select } from '../../../ui/kit'
+import { EditorFoot } from './editor-foot'
 import { inSight } from './in-sight'
 import type { StagePatch } from './stage-row'
 import { StageTools } from './stage-tools'
@@ -121,19 +121,7 @@ export function StageEditor({
           ))}
         </div>
       </div>
-      <div className={styles.foot}>
-        {editable && (
-          <>
-            <Button variant="danger" size="sm" icon={Trash2} onClick={onRemove}>
-              Remove stage
-            </Button>
-            <span className={styles.footNote}>Changes apply when you save the template</span>
-          </>
-        )}
-        <Button size="sm" className={styles.collapse} onClick={onCollapse}>
-          Collapse
-        </Button>
-      </div>
+      <EditorFoot editable={editable} label="Remove stage" onRemove={onRemove} onCollapse={onCollapse} />
     </div>
   )
 }

@@ -1,7 +1,7 @@
 /** Menus and pop-overs, and what stands in a menu. */
 import { Ellipsis } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
-import { Button } from '../controls'
+import { Button, type ButtonProps } from '../controls'
 import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
 import { Floating, type FloatingProps } from './floating'
@@ -12,23 +12,41 @@ type RoleGiven = Omit<FloatingProps, 'role'>
 export const Menu = (props: RoleGiven) => <Floating {...props} role="menu" />
 export const Popover = (props: RoleGiven) => <Floating {...props} role="dialog" />
 
-/** What can be done with a row, behind the three dots at its end. */
-export const RowMenu = ({ label, ...menu }: Omit<RoleGiven, 'trigger' | 'align'> & { label: string }) => (
+type MenuGiven = Omit<RoleGiven, 'trigger' | 'align' | 'children'>
+
+export interface MenuButtonProps
+  extends Omit<ButtonProps, 'children' | 'onClick'>,
+    Pick<RoleGiven, 'align' | 'children'> {
+  /** What stands on the button. */
+  label?: ReactNode
+  /** For the menu itself. */
+  menu?: MenuGiven
+}
+
+/** A button that opens a menu. */
+export const MenuButton = ({ label, align, menu, children, ...button }: MenuButtonProps) => (
   <Menu
     {...menu}
-    align="right"
+    align={align}
     trigger={({ open, toggle }) => (
-      <Button
-        variant="ghost"
-        size="sm"
-        icon={Ellipsis}
-        aria-label={label}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={toggle}
-      />
+      <Button {...button} aria-haspopup="menu" aria-expanded={open} onClick={toggle}>
+        {label}
+      </Button>
     )}
-  />
+  >
+    {children}
+  </Menu>
+)
+
+/** What can be done with a row, behind the three dots at its end. */
+export const RowMenu = ({
+  label,
+  children,
+  ...menu
+}: MenuGiven & Pick<RoleGiven, 'children'> & { label: string }) => (
+  <MenuButton variant="ghost" size="sm" icon={Ellipsis} aria-label={label} align="right" menu={menu}>
+    {children}
+  </MenuButton>
 )
 
 export interface MenuItemProps extends ComponentProps<'button'> {
