@@ -42,8 +42,8 @@ export interface Walk {
   addresses: { test: string; production: string }
   /** Reached when it is true. */
   until: () => Promise<boolean>
-  /** Hears of each step. */
-  took?: (name: string) => unknown
+  /** Hears of each step before it is taken. */
+  takes?: (name: string) => unknown
   /** How long nothing may be offered: an agent or a deployment works that long at most. */
   patienceMs?: number
 }
@@ -54,14 +54,13 @@ const IDLE_MS = 8000
 
 export async function walk(
   page: Page,
-  { addresses, until, took = () => {}, patienceMs = 120_000 }: Walk,
+  { addresses, until, takes = () => {}, patienceMs = 120_000 }: Walk,
 ): Promise<void> {
   let moved = Date.now()
   let looked = Date.now()
   while (!(await until())) {
-    const name = await step(page, addresses).catch(() => null)
+    const name = await step(page, addresses, takes).catch(() => null)
     if (name) {
-      took(name)
       moved = looked = Date.now()
     } else if (Date.now() - moved > patienceMs) {
       const offered = await page.locator('button:enabled').allInnerTexts()
@@ -75,7 +74,11 @@ export async function walk(
 }
 
 /** Gives the name of what was clicked. */
-async function step(page: Page, addresses: Walk['addresses']): Promise<string | null> {
+async function step(
+  page: Page,
+  addresses: Walk['addresses'],
+  takes: NonNullable<Walk['takes']>,
+): Promise<string | null> {
   const dialog = page.locator('[role="dialog"], [role="alertdialog"]').last()
   const inDialog = await dialog.isVisible()
   const scope = inDialog ? dialog : page.locator('body')
@@ -94,6 +97,7 @@ async function step(page: Page, addresses: Walk['addresses']): Promise<string | 
     const button = scope.getByRole('button', { name }).and(page.locator(':enabled')).first()
     if (!(await button.isVisible())) continue
     const said = await button.innerText()
+    await takes(said)
     await button.click({ timeout: 2000 })
     return said
   }

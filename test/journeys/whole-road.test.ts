@@ -10,6 +10,18 @@ import { ADDRESSES, connectTools, PREMISE, prepareRoad, publishLoop } from './ro
 
 const host = await startDeployHost()
 
+/** What is worth a picture, by what is clicked next. */
+const SIGHTS: Record<string, string> = {
+  'Approve SPEC.md': 'premise',
+  'Approve logo + styleguide': 'identity',
+  'Approve design.pen + DESIGN.md': 'screens',
+  'Approve Build-plan.md': 'plan',
+  'Approve phase 1': 'build',
+  'Approve Build-result.md': 'testing',
+  'Approve test deployment': 'deployment',
+  'Approve and go to production': 'validation',
+}
+
 test.runIf(host)(
   'a premise becomes a product in production, and what is found there comes back as its next round',
   async () => {
@@ -34,7 +46,11 @@ test.runIf(host)(
         .getByText(/is in production/)
         .first()
         .isVisible()
-    await walk(page, { addresses: ADDRESSES, until: isLive })
+    await walk(page, {
+      addresses: ADDRESSES,
+      until: isLive,
+      takes: name => SIGHTS[name] && picture(page, `road-${SIGHTS[name]}`),
+    })
     const visit = () => proxy.visit(ADDRESSES.production)
     expect(await visit()).toContain('Guest book')
     await picture(page, 'road-live')

@@ -41,9 +41,11 @@ test.each<[Partial<UpdateSnapshot>, Partial<ReturnType<typeof updateCopy>>]>([
     { primary: 'Close', later: null },
   ],
   [
-    { check: { ...idle.check, error: failure } },
+    { download: { status: 'failed', version: '2.0.0', error: failure } },
     { title: 'Couldn’t install 2.0.0', subtitle: 'The disk is full.', primary: 'Download again' },
   ],
+  // What is known can be installed, whether or not the server answers now.
+  [{ check: { ...idle.check, error: failure } }, { title: '2.0.0 is available' }],
   [{ apply: { status: 'installing', version: '2.0.0' } }, { primary: 'Restarting…', later: null }],
 ])('an update with %o says so', (state, copy) => {
   expect(updateCopy({ ...idle, ...state })).toMatchObject(copy)
