@@ -10,6 +10,7 @@ import { approves } from './approves'
 import type { Stage10Memory } from './memory'
 import { fold } from './record/fold'
 import { blank, load, lookAround, placeConfig, refresh } from './record/load'
+import { phaseOf } from './record/standing'
 import { view } from './view/view'
 
 const PACE_MS = 250
@@ -55,9 +56,17 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   loaded: r => void lookAgain(r),
   paceMs: PACE_MS,
   view,
+  waits,
   localLogs: ({ lines }) =>
     Object.fromEntries([...lines].map(([key, said]) => [key, said.slice(-SUPPORT_LINES)])),
   approves,
 })
 
 const lookAgain = (r: Stage10Memory): Promise<unknown> => lookAround(r, () => store.emit(r, 1))
+
+/** Nothing is ever released by itself. */
+function waits(r: Stage10Memory): string | null {
+  const phase = phaseOf(r)
+  if (phase === 'setup') return 'Your setup of production'
+  return phase === 'ready' || phase === 'blocked' ? 'Your release to production' : null
+}

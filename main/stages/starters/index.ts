@@ -2,8 +2,8 @@
 // an AI teammate is on.
 
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { fail, type Result } from '../../core/result'
-import { driverOf } from '../../pipeline'
+import { type Failure, fail, type Result } from '../../core/result'
+import { driverOf, reloadStage } from '../../pipeline'
 import { kindOf } from '../../session'
 import type { Project, Stage } from '../../session/records'
 
@@ -20,7 +20,40 @@ export const hasStarter = (stage: Stage): boolean => starterOf(stage) !== undefi
 /** It doesn't wait for the end of the work. False: this kind of stage begins only when a person says so. */
 export async function startStage(project: Pick<Project, 'id'>, stage: Stage | null): Promise<boolean> {
   const begun = await starterOf(stage)?.(project.id)
-  return begun?.ok === true
+  if (begun?.ok) return true
+  if (stage) await tellHeldUp(project.id, stage, begun?.error ?? null)
+  return false
+}
+
+/** A stage whose turn has come by itself, and that can't begin without a person. */
+export interface HeldUp {
+  projectId: string
+  stage: Stage
+  /** It waits in the queue. */
+  runId: string
+  /** What a person has to do first: "Your brand kit". Null: `error` says why it can't begin. */
+  waits: string | null
+  error: string | null
+}
+
+let heldUp: (held: HeldUp) => unknown = () => {}
+
+/** Takes the one listener, which belongs to an area that comes later. */
+export function onHeldUp(listener: typeof heldUp): void {
+  heldUp = listener
+}
+
+/** Nobody has asked for the stage, so nobody may be looking. */
+async function tellHeldUp(projectId: string, asked: Stage, failure: Failure | null): Promise<void> {
+  const kind = kindOf(asked)
+  if (!kind) return
+  await reloadStage(kind, projectId)
+  const view = driverOf(kind)?.peek(projectId)
+  // Somebody may have begun it meanwhile, here or elsewhere.
+  if (view?.run?.status !== 'queued' || view.working || view.elsewhere) return
+  const error = failure && failure.code !== 'open_stage' ? failure.message : null
+  const { stage, run, waits } = view
+  if (waits || error) await heldUp({ projectId, stage, runId: run.id, waits, error })
 }
 
 export const startNextStage = ({ id, stages }: Staged, after: number): Promise<boolean> =>

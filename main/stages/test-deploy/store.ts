@@ -9,6 +9,7 @@ import type { Stage08Memory } from './memory'
 import { keepFacts } from './record/facts'
 import { fold } from './record/fold'
 import { blank, inputOf, load, lookAround, refresh } from './record/load'
+import { phaseOf } from './record/standing'
 import { view } from './view/view'
 
 const PACE_MS = 300
@@ -45,5 +46,6 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   loaded: r => void lookAround(r).then(() => store.emit(r, 1)),
   paceMs: PACE_MS,
   view,
+  waits: r => (phaseOf(r) === 'setup' ? 'Your setup of the test environment' : null),
   approves,
 })

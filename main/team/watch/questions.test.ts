@@ -1,14 +1,18 @@
 // A stage at work on this computer, and a user who has left it alone.
 
 import { expect, onTestFinished, test } from 'vitest'
+import { STANDARD } from '../../../services/pipeline/template-store'
 import { registerStage } from '../../pipeline'
 import { listProjects, observeStages } from '../../session'
 import { must } from '../../session/testing'
+import { stage02 } from '../../stages/definition/features/operations'
 import { stage01 } from '../../stages/definition/premise/operations'
+import { stage03 } from '../../stages/design/identity/operations'
+import { onHeldUp } from '../../stages/starters'
 import { testStages } from '../../stages/testing'
 import { registerNotices } from '../notices'
 import type { InboxItem } from '../records'
-import { lookAtQuestions } from './questions'
+import { lookAtQuestions, tellHeldUp } from './questions'
 import { watchStages } from './stages'
 
 test('what an agent asks is told when nobody looks at the stage, each question once', async () => {
@@ -41,4 +45,34 @@ test('what an agent asks is told when nobody looks at the stage, each question o
   Object.assign(window, { url: 'https://plovin.invalid/index.html#/pipeline/stage/1' })
   window.state.focused = true
   expect(await look()).toEqual([asked])
+})
+
+const HELD = JSON.stringify({
+  apiVersion: 'plovin/v1',
+  spec: {
+    kind: 'linear',
+    stages: STANDARD.map(stage => {
+      if (stage.kind === 'features') return { ...stage, gate: 'auto' }
+      return stage.kind === 'visual_identity' ? { ...stage, mode: 'brand_kit' } : stage
+    }),
+  },
+})
+
+test('what an automatic gate has led to, and can’t begin without a person, is told', async () => {
+  const t = await testStages({ upTo: 'features', pipelineFile: { content: HELD } })
+  registerNotices()
+  registerStage('features', stage02)
+  registerStage('visual_identity', stage03)
+  onHeldUp(tellHeldUp)
+  onTestFinished(() => onHeldUp(() => {}))
+  must(await stage02.generate(t.id, {}))
+  await expect
+    .poll(async () => (await t.shell.ask('notifications:get-inbox')) as InboxItem[], { timeout: 40_000 })
+    .toMatchObject([
+      {
+        title: 'Stage 03 is waiting on you — Visual identity',
+        body: 'It begins after your brand kit.',
+        open: { type: 'stage', projectName: 'Shop', stageNumber: 3 },
+      },
+    ])
 })

@@ -5,8 +5,9 @@ import type { StageView } from '../../core/bridge/stage-views'
 import { shell } from '../../core/shell'
 import { windowInFront } from '../../core/window'
 import { peekAll } from '../../pipeline'
-import { inWorkspace, onSessionChange, ownMemberId } from '../../session'
-import type { ProjectCard } from '../../session/records'
+import { getProject, inWorkspace, onSessionChange, ownMemberId } from '../../session'
+import type { ProjectCard, Stage } from '../../session/records'
+import { type HeldUp, onHeldUp } from '../../stages/starters'
 import { tell, uncapitalized } from '../notices'
 import { stageTag } from '../notices/detectors'
 import { every } from './beat'
@@ -54,6 +55,7 @@ const ownRuns = new Set<string>()
 const lookedAt = new Map<number, number>()
 
 export function watchQuestions(): void {
+  onHeldUp(tellHeldUp)
   every(LOOK_MS, async () => {
     await lookAtQuestions()
     return LOOK_MS
@@ -91,10 +93,35 @@ async function follow(view: StageView, project: ProjectCard): Promise<void> {
   // Others may only be looking at the stage.
   if (!run || !(ownRuns.has(run.id) || run.triggeredBy === (await ownMemberId()))) return
   if (await isWithTeammate({ projectId: project.id, stageNumber: stage.number })) return
-  const { pref, title, body } = now
+  tellOf(stage, project, now)
+}
+
+/** An automatic gate has opened, and what follows on it needs a person. */
+export async function tellHeldUp({ projectId, stage, runId, waits, error }: HeldUp): Promise<void> {
+  if (await isWithTeammate({ projectId, stageNumber: stage.number })) return
+  const project = await getProject(projectId)
+  if (!project.ok) return
+  const { name, facts } = project.data
+  tellOf(
+    stage,
+    { id: projectId, name, repository: facts.repository },
+    {
+      pref: 'waitingOnYou',
+      title: `${stageTag(stage.number)} is waiting on you — ${stage.name}`,
+      body: error ?? `It begins after ${uncapitalized(waits ?? '')}.`,
+      id: `held-${runId}`,
+    },
+  )
+}
+
+function tellOf(
+  stage: Stage,
+  project: Pick<ProjectCard, 'id' | 'name'> & { repository: string | null },
+  { pref, title, body, id }: Standstill & { id?: string },
+): void {
   const isQuestion = pref === 'waitingOnYou'
   tell({
-    ...{ pref, title, body },
+    ...{ id, pref, title, body },
     desktopBody: `${project.name} — ${body}`,
     inbox: {
       ...openStage({
