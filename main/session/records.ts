@@ -290,6 +290,8 @@ export interface RunChange {
   cost?: RunCost | null
   outputs?: ArtifactVersionRef[]
   holdReasons?: string[]
+  /** As in an approval, for a gate that opens by itself. */
+  featureSelection?: FeatureChoice[]
 }
 
 export interface RunLogChunk {

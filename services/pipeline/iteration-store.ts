@@ -1,5 +1,6 @@
 // What an iteration brings to production: the features chosen for it, and the part of the backlog that it takes in.
 
+import { z } from 'zod'
 import type { BacklogItem, FeatureChoice, RunInputs, ShippedFeature } from '../../main/session/records'
 import { newId } from '../house'
 import type { Caller } from '../http/caller'
@@ -49,6 +50,16 @@ export async function featureInputs(
     backlog: waiting.map(backlogItem),
   }
 }
+
+export const FeatureChoices = z.array(
+  z.object({
+    featureId: z.string().min(1),
+    included: z.boolean(),
+    movedToBacklog: z.boolean(),
+    name: z.string().max(120),
+    description: z.string().max(2000),
+  }),
+)
 
 /** Choosing again replaces the earlier choice, also in the backlog. */
 export async function chooseFeatures(tx: Tx, project: ProjectState, choices: FeatureChoice[]): Promise<void> {

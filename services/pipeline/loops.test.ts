@@ -212,3 +212,23 @@ test('a new plan keeps what is built and being built, unless name and features a
     { name: 'Later', status: 'pending' },
   ])
 })
+
+test('features that an automatic gate approves count as chosen', async () => {
+  const stages = STANDARD.map(stage => (stage.kind === 'features' ? { ...stage, gate: 'auto' } : stage))
+  const pipeline = JSON.parse(PIPELINE)
+  const content = JSON.stringify({ ...pipeline, spec: { ...pipeline.spec, stages } })
+  const { builder, path, run, finish } = await testProject({ pipelineFile: { content } })
+  await finish(1)
+  const featureSelection = ['cart', 'gifts'].map(featureId => ({
+    ...{ featureId, name: featureId, description: '' },
+    ...{ included: featureId === 'cart', movedToBacklog: featureId === 'gifts' },
+  }))
+  const id = await run(2)
+  // Not yet: the gate waits for a person.
+  await builder('PATCH', `/runs/${id}`, { holdReasons: ['Look at it'], featureSelection })
+  const features = async () => (await builder('GET', `${path}/iterations`)).data[0].features
+  expect(await features()).toEqual([])
+  await builder('PATCH', `/runs/${id}`, { status: 'needs_review', holdReasons: [], featureSelection })
+  expect(await features()).toMatchObject([{ id: 'cart' }])
+  expect((await builder('GET', `${path}/backlog`)).data).toMatchObject([{ title: 'gifts', status: 'open' }])
+})

@@ -2,6 +2,7 @@
 
 import type { SelectQueryBuilder } from 'kysely'
 import { z } from 'zod'
+import type { FeatureChoice } from '../../main/session/records'
 import { evidenceOf } from '../delivery/evidence'
 import type { House } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
@@ -13,6 +14,7 @@ import type { Tables } from '../storage/tables'
 import { toolsNeedingAttention } from '../team/integrations'
 import { teammateFor } from '../team/teammates'
 import { Device, drivenElsewhere, isDrivenElsewhere } from './drives'
+import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { readRun, runRecord, runRow } from './rows'
 import { isMadeOnce } from './rules/iterating'
 import type { ProjectState, RunState } from './rules/project-state'
@@ -46,6 +48,8 @@ const Change = z.object({
     .nullish(),
   outputs: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
   holdReasons: z.array(z.string()).optional(),
+  /** What is approved when the gate opens by itself. */
+  featureSelection: FeatureChoices.optional(),
 })
 const Pause = z.object({ mode: z.enum(['immediate', 'after_current_task']) })
 
@@ -104,7 +108,7 @@ export function runRoutes(app: App, house: House): void {
 
   app.patch('/runs/:id', allowed('canApproveDocuments'), async c => {
     const change = await readBody(c, Change)
-    return answer(c, await changeRun(c, run => changesOf(run, change)))
+    return answer(c, await changeRun(c, run => changesOf(run, change), change.featureSelection))
   })
 
   app.post('/runs/:id/cancel', allowed('canApproveDocuments'), async c =>
@@ -133,7 +137,11 @@ export function runRoutes(app: App, house: House): void {
     answer(c, await changeRun(c, () => ({ pause_mode: null }))),
   )
 
-  async function changeRun(c: Request, change: (run: RunState) => Partial<RunState>) {
+  async function changeRun(
+    c: Request,
+    change: (run: RunState) => Partial<RunState>,
+    features: FeatureChoice[] = [],
+  ) {
     const caller = c.get('caller')
     const { id, project_id } = await runFor(db, caller, c.req.param('id') ?? '')
     return inProject(house, caller, project_id, async (tx, project) => {
@@ -147,7 +155,10 @@ export function runRoutes(app: App, house: House): void {
       if (run.status === before.status) return runRecord(run)
       const cameToNothing = run.status === 'canceled' || run.status === 'failed'
       const earlier = cameToNothing ? await runWithResult(tx, project, run) : null
-      await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now, earlier))
+      const outcome = afterRun(project, run, await evidenceOf(tx, id), now, earlier)
+      const isAccepted = outcome.todo.some(todo => todo.do === 'accept run')
+      if (isAccepted && features.length) await chooseFeatures(tx, project, features)
+      await settle(tx, house, project, outcome)
       return runRecord(await runFor(tx, caller, id))
     })
   }

@@ -10,7 +10,7 @@ import { type App, allowed } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Tx } from '../storage/database'
 import { approveVersions } from './artifact-store'
-import { chooseFeatures } from './iteration-store'
+import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { stageRecord } from './rows'
 import { complete } from './rules/completing'
 import { type ApprovalFacts, refusedApproval } from './rules/gates'
@@ -21,17 +21,7 @@ import { askedStage, inProject, momentAfter, projectFor } from './store'
 const Sent = z.object({
   artifactVersions: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
   comment: z.string().max(10_000).nullish(),
-  featureSelection: z
-    .array(
-      z.object({
-        featureId: z.string().min(1),
-        included: z.boolean(),
-        movedToBacklog: z.boolean(),
-        name: z.string().max(120),
-        description: z.string().max(2000),
-      }),
-    )
-    .nullish(),
+  featureSelection: FeatureChoices.nullish(),
   selectedLogoDirection: z.string().nullish(),
   confirmedAssumptions: z.array(z.string()).nullish(),
   waivedRequirements: z.array(z.object({ requirementId: z.string(), note: z.string() })).nullish(),

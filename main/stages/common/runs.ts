@@ -2,7 +2,7 @@
 
 import { closedRun, isClosedRun, isStageDone } from '../../pipeline'
 import { patchRun, path } from '../../session'
-import type { ArtifactVersionRef, Run, StageKind } from '../../session/records'
+import type { ArtifactVersionRef, FeatureChoice, Run, StageKind } from '../../session/records'
 import { startNextStage, startReturnedStages } from '../starters'
 import { merge } from './approval'
 import type { StageRecord } from './record'
@@ -48,6 +48,8 @@ export interface Ending {
   outputs: ArtifactVersionRef[]
   /** Why even an automatic gate must wait for a person. */
   holdReasons?: string[]
+  /** What an automatic gate approves of the features. */
+  featureSelection?: FeatureChoice[]
   /** The gate has opened by itself, and the work is on the base branch, or the merge has failed. */
   merged?(): void
 }
@@ -57,7 +59,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   run: Run,
-  { status = 'needs_review', since, costUsd, outputs, holdReasons, merged }: Ending,
+  { status = 'needs_review', since, costUsd, outputs, holdReasons, featureSelection, merged }: Ending,
 ): Promise<void> {
   const stopped = r.controller?.signal.aborted === true
   // Whoever reviews the run reads its log, and an automatic gate acts at once.
@@ -75,6 +77,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
     cost: { amount: Number(costUsd.toFixed(6)), currency: 'USD', inputTokens: null, outputTokens: null },
     outputs,
     ...(reasons.length && { holdReasons: reasons }),
+    ...(featureSelection && { featureSelection }),
   })
   if (!finishedRun.ok)
     throw new Error(`Couldn’t mark run #${run.number} for review: ${finishedRun.error.message}`)

@@ -7,7 +7,7 @@ import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import { listIterations } from '../../../session'
-import type { Run, RunLogChunk } from '../../../session/records'
+import type { FeatureChoice, Run, RunLogChunk } from '../../../session/records'
 import { settle } from '../../common/decisions'
 import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
@@ -93,9 +93,22 @@ export const driver: StepDriver<'features', Stage02Memory> = {
       () => {},
     )
     const outputs = ownVersions(r.stage.number, [r.product])
-    await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs })
+    const featureSelection = selectionOf(r)
+    await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs, featureSelection })
   },
 }
+
+const LONGEST = { name: 120, description: 2000 }
+
+/** What the iteration brings, and what waits for a later one. */
+export const selectionOf = (r: Stage02Memory): FeatureChoice[] =>
+  rowsOf(r).map(({ id, included, name, description }) => ({
+    featureId: id,
+    included,
+    movedToBacklog: !included,
+    name: name.trim().slice(0, LONGEST.name),
+    description: description.trim().slice(0, LONGEST.description),
+  }))
 
 /** Gives the lines that make the agent's list the new one. */
 async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<RunLogChunk[]> {

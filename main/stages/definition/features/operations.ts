@@ -14,13 +14,13 @@ import { interruptionOf } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { idOf, uniqueId } from '../../common/text'
-import { driver, productFiles, saveProduct, store } from './driver'
+import { driver, productFiles, saveProduct, selectionOf, store } from './driver'
 import { cleanDecision } from './fields'
 import { type AcceptedDecision, describeDecisions } from './list'
 import { docName, inputsOf, phaseOf, rowsOf, type Stage02Memory } from './memory'
 import type { FeatureDecision, Stage02Inputs, Stage02View } from './records'
 
-const LONGEST = { input: 4000, release: 80, name: 120, description: 2000 }
+const LONGEST = { input: 4000, release: 80 }
 
 type Answer = Promise<Result<Stage02View>>
 
@@ -132,8 +132,8 @@ const approveFeatures = (projectId: string, mark: unknown): Answer =>
 async function approvalOf(r: Stage02Memory, run: Run): Promise<Result<Approval>> {
   await settle(r)
   await saveProduct(r, run, 'Your include/exclude choices')
-  const rows = rowsOf(r)
   if (r.checkout) {
+    const rows = rowsOf(r)
     const included = rows.filter(row => row.included).length
     const what = `${docName(r)} v${r.product?.currentVersion ?? 1}`
     const subject = `docs(stage-${pad2(r.stage.number)}): ${what} for approval (${included} of ${rows.length} features)`
@@ -141,13 +141,7 @@ async function approvalOf(r: Stage02Memory, run: Run): Promise<Result<Approval>>
   }
   return ok({
     artifactVersions: ownVersions(r.stage.number, [r.product]),
-    featureSelection: rows.map(({ id, included, name, description }) => ({
-      featureId: id,
-      included,
-      movedToBacklog: !included,
-      name: name.trim().slice(0, LONGEST.name),
-      description: description.trim().slice(0, LONGEST.description),
-    })),
+    featureSelection: selectionOf(r),
   })
 }
 
