@@ -1,6 +1,7 @@
 // How the user is told that a stage has finished, failed, waits for them or puts the product online.
 
-import { readMe } from '../../session'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { getProject, readMe } from '../../session'
 import type { StageKind } from '../../session/records'
 import { type News, tell } from '../notices'
 import {
@@ -12,6 +13,8 @@ import {
 } from '../notices/detectors'
 import type { NotificationPref } from '../records'
 import { crewOverview, isOrchestrated } from '../teammates'
+
+const RELEASE_MS = 5000
 
 const deploys = (kind: StageKind | null): boolean => kind === 'deploy_test' || kind === 'deploy_production'
 
@@ -74,6 +77,7 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
     })
     return
   }
+  if (await isReleased(notice)) return
   const me = await readMe()
   const mayApprove = !me.ok || me.data.permissions.canApproveDocuments
   const what = notice.artifactName ?? 'Its result'
@@ -89,6 +93,15 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
       actionLabel: mayApprove ? 'Review' : 'Open',
     },
   })
+}
+
+/** Whoever has released to production has said so before: the stage is in review for no more than a moment. */
+async function isReleased({ stageKind, projectId, stageNumber }: AttentionNotice): Promise<boolean> {
+  if (stageKind !== 'deploy_production') return false
+  await sleep(RELEASE_MS, undefined, { ref: false })
+  const now = await getProject(projectId)
+  const stage = now.ok && now.data.stages.find(({ number }) => number === stageNumber)
+  return stage !== false && stage?.status !== 'needs_review'
 }
 
 /** While their work is handed on by itself, somebody also notes on it what it waits for. */
