@@ -45,3 +45,4 @@ export {
   type TurnContext,
 } from './usage/records'
 export { type TurnLog, turnLog } from './usage/turn-log'
+export { waitsFor } from './waits-for'

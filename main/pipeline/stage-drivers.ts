@@ -187,9 +187,13 @@ export async function reloadStage(kind: StageKind, projectId: string): Promise<v
   }
 }
 
-/** As its screen would see it now. Null: it can't be read. */
-export async function viewStage(kind: StageKind, projectId: string): Promise<StageView | null> {
-  const view = await drivers.get(kind)?.state(projectId)
+/** As its screen would see it now; with `reload`, as when it is opened. Null: it can't be read. */
+export async function viewStage(
+  kind: StageKind,
+  projectId: string,
+  reload = false,
+): Promise<StageView | null> {
+  const view = await drivers.get(kind)?.state(projectId, reload)
   return view?.ok ? (view.data as StageView) : null
 }
 

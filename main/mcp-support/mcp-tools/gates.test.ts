@@ -9,6 +9,7 @@ import {
   getProject,
   listPhases,
   listStageRuns,
+  STAGE_KINDS,
   startIteration,
 } from '../../session'
 import type { StageKind } from '../../session/records'
@@ -179,7 +180,11 @@ test('stage 01 goes its way, and only the person’s click approves just what th
 })
 
 const pipeline = (...kinds: StageKind[]) => {
-  const stage = (kind: StageKind) => ({ id: kind, kind, name: kind, tools: [], gate: 'approval' })
+  const toolsOf = (kind: StageKind) => (kind === 'deploy_production' ? ['github_actions'] : [])
+  const stage = (kind: StageKind) => ({
+    ...{ id: kind, kind, name: kind, gate: 'approval' },
+    tools: toolsOf(kind),
+  })
   const loop = { reentryStageId: 'features', phases: [] }
   const spec = { kind: 'loop', stages: kinds.map(stage), loop }
   return { pipelineFile: { content: JSON.stringify({ apiVersion: 'plovin/v1', spec }) } }
@@ -254,14 +259,31 @@ test('the phase under review is approved, and no other', async () => {
   expect(must(await listPhases(t.id)).map(({ status }) => status)).toEqual(['merged', 'pending'])
 })
 
+test('a stage that begins when somebody looks at it is started all the same, and tells what it waits for', async () => {
+  const t = await testAssistant({ upTo: 'testing' })
+  expect(await t.on('start_stage', { stage: 7 })).toMatchObject({ stageNumber: 7, status: 'running' })
+  await t.idle('testing')
+  const { waitsFor } = (await t.on('get_stages')).stages[6]
+  expect(waitsFor).toMatch(/open finding|didn’t finish/)
+  expect(await t.on('approve_stage', { stage: 7 })).toBe(
+    `invalid_state: There is nothing to approve at stage 07 right now. What it waits for: ${waitsFor}`,
+  )
+  expect(t.asked()[0]).toBe(0)
+})
+
 test('a release is asked for by its version', async () => {
-  const t = await testAssistant({ upTo: 'validation' })
+  const t = await testAssistant({ upTo: 'validation', ...pipeline(...STAGE_KINDS) })
+  expect(await t.on('approve_stage', { stage: 10 })).toMatch(/^invalid_state: .+ Approve stage 09 /)
   await passesTest(t.id, { imageTag: 'v1', commit: '1'.repeat(40) })
   await approves(t.id, 9)
   expect(await t.on('approve_stage', { stage: 10, confirmation: 'deploy' })).toBe(
     'validation_failed: Type DEPLOY to confirm a production release.',
   )
+  expect(await t.on('approve_stage', { stage: 10 })).toBe(
+    'setup_required: Set up the production address first.',
+  )
   expect(t.asked()[0]).toBe(0)
+  must((await driverOf('deploy_production')?.saveSetup(t.id, { hostname: 'shop.example.com' }))!)
   expect(await t.on('approve_stage', { stage: 10 })).toBe('denied_by_user: The person denied the approval.')
   expect(t.shell.warnings[0]?.message).toBe('Deploy Shop to production?')
   expect(t.asked()[1]).toMatch(/^This starts a production release of Shop: v1/)

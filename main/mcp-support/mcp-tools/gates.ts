@@ -79,6 +79,9 @@ async function readGate(asked: Approval): Promise<Result<Gate>> {
     return fail('validation_failed', `Type ${CONFIRM_WORD} to confirm a production release.`)
   const shown = await upForApproval(at)
   if (!shown.ok) return shown
+  const release = kind === 'deploy_production' ? driverOf(kind)?.peek(asked.projectId) : null
+  if (release?.phase === 'setup')
+    return fail('setup_required', release.blockers[0] ?? 'Set up production first.')
   const { phase } = shown.data
   if (phase !== undefined && asked.phase !== undefined && asked.phase !== phase)
     return fail('invalid_state', `Phase ${phase} is the one under review.`)

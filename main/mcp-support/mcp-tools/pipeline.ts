@@ -2,13 +2,14 @@
 
 import { z } from 'zod'
 import { fail, ok, type Result } from '../../core/result'
-import { cancelRun } from '../../pipeline'
+import { cancelRun, driverOf, waitsFor } from '../../pipeline'
 import {
   getArtifactContent,
   getArtifacts,
   getRun,
   getRunLogs,
   getStages,
+  kindOf,
   listRuns,
   RUN_STATUSES,
 } from '../../session'
@@ -22,7 +23,16 @@ import { registering, tool } from './tool'
 
 const NOT_BEGUN: readonly Stage['status'][] = ['not_started', 'queued']
 
-const stageState = ({
+/** Only of what is in memory already: a look may begin work. */
+function waitingOf(stage: Stage): string | null {
+  const kind = kindOf(stage)
+  const view = kind && driverOf(kind)?.peek(stage.projectId)
+  return view ? waitsFor({ ...view, stage }) : null
+}
+
+const stageState = (stage: Stage) => ({ ...factsOf(stage), waitsFor: waitingOf(stage) })
+
+const factsOf = ({
   number,
   name,
   kind,

@@ -2,8 +2,8 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fail, ok, type Result } from '../../core/result'
-import { type Driven, driverOf, viewStage } from '../../pipeline'
-import { getProject } from '../../session'
+import { type Driven, driverOf } from '../../pipeline'
+import { getProject, getRun } from '../../session'
 import type { Run } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
 import { stageIn } from '../../team'
@@ -26,7 +26,11 @@ export async function startStage(
   const driver: Startable | undefined = driverOf(at.kind)
   const start = driver?.start ?? driver?.begin
   if (!driver || !start) return fail('open_stage', 'Open the stage to start it.')
-  const before = (await viewStage(at.kind, projectId))?.run
+  // Not by a look at the stage: that begins some of them, which then refuse to start as busy.
+  const { lastRunId } = at.stage
+  const newest = lastRunId ? await getRun(lastRunId) : null
+  if (newest && !newest.ok) return newest
+  const before = newest?.data
   const started = await start(projectId)
   if (!started.ok) return started
   for (const until = Date.now() + PATIENCE_MS; Date.now() < until && !signal.aborted; await sleep(LOOK_MS)) {

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { StageView } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
-import { driverOf, type ShownApproval, viewStage } from '../../pipeline'
+import { driverOf, type ShownApproval, viewStage, waitsFor } from '../../pipeline'
 import { getArtifacts, getProject, kindOf } from '../../session'
 import type { Project, Stage, StageKind } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
@@ -62,7 +62,8 @@ const stopsWorkOn = (view: StageView): boolean =>
 /** The last of the work takes a moment after its document is there. */
 async function viewAtRest(kind: StageKind, projectId: string): Promise<StageView | null> {
   for (let looks = 1; ; looks++) {
-    const view = await viewStage(kind, projectId)
+    // Deployments and setups change without the stage hearing of it.
+    const view = await viewStage(kind, projectId, looks === 1)
     if (!view?.working || !view.approves || stopsWorkOn(view) || looks === MOST_LOOKS) return view
     await sleep(LOOK_MS)
   }
@@ -71,8 +72,11 @@ async function viewAtRest(kind: StageKind, projectId: string): Promise<StageView
 export async function upForApproval({ project, stage, kind }: StageAt): Promise<Result<UpForApproval>> {
   const approveShown = driverOf(kind)?.approveShown
   const view = approveShown ? await viewAtRest(kind, project.id) : null
-  if (!approveShown || !view?.approves)
-    return fail('invalid_state', `There is nothing to approve at stage ${pad2(stage.number)} right now.`)
+  if (!approveShown || !view?.approves) {
+    const nothing = `There is nothing to approve at stage ${pad2(stage.number)} right now.`
+    const waits = view && waitsFor(view)
+    return fail('invalid_state', waits ? `${nothing} What it waits for: ${waits}` : nothing)
+  }
   const { what, mark } = view.approves
   const stopsWork = stopsWorkOn(view)
   if (view.working && !stopsWork)

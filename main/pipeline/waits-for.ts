@@ -1,0 +1,20 @@
+// What a stage needs of a person before it goes on, in one text for those who don't see its screen.
+
+import type { StageView } from '../core/bridge/stage-views'
+import { isStageDone } from './runs'
+
+/** As the screens call them. */
+interface Said {
+  error?: string | null
+  /** What keeps its results from being approved. */
+  gateReasons?: readonly string[]
+  /** What keeps a release from starting. */
+  blockers?: readonly string[]
+}
+
+/** Null: nothing, or it is being worked on. */
+export function waitsFor(view: StageView): string | null {
+  if (view.working || view.elsewhere || isStageDone(view.stage)) return null
+  const { error, gateReasons = [], blockers = [] } = view as Said
+  return error || [...gateReasons, ...blockers].join(' ') || view.waits
+}
