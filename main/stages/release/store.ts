@@ -2,6 +2,7 @@
 // happened from the logs of the runs that the releases were made in.
 
 import { stageOfKind } from '../../session'
+import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
 import type { StageStore } from '../common/store-types'
@@ -39,8 +40,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   fold,
   // A release's log may be that of an earlier iteration: `load` finds out which ones tell of those that matter.
   logs: () => ({ runs: [], only: 'system' }),
-  // Deployments, tools and setups change without any activity of the project: the screen asks for a reload on opening.
-  watched: () => '',
+  watched: stagesMark('deploy_production'),
   keep: (old, { deployments: [newest], local, postValidation, notes, error }) => ({
     ...{ live: old.live, running: old.running, summary: old.summary, lastRollback: old.lastRollback },
     local: Object.keys(local).length ? local : old.local,

@@ -1,6 +1,7 @@
 // The record of the test deployment stage: deployments and their environment from the pipeline service, the setup from this
 // computer, and what happened from the logs of the runs that worked on the newest deployment.
 
+import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
 import type { StageStore } from '../common/store-types'
@@ -28,8 +29,7 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   fold,
   // Which logs tell of the newest deployment is known only once it is: `load` reads them.
   logs: () => ({ runs: [], only: 'system' }),
-  // Deployments, tools and the setup change without any activity of the project: the screen asks for a reload on opening.
-  watched: () => '',
+  watched: stagesMark('deploy_test'),
   keep: (old, { deployments: [newest], facts, lines }) => ({
     facts: keepFacts(old.facts, facts),
     autoTried: old.autoTried,

@@ -1,4 +1,4 @@
-/** A project and what it has produced, kept up to date while something is at work. */
+/** A project and what it has produced, kept up to date. */
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { StageView } from '../../../main/core/bridge/stage-views'
 import { useApi, useOnReturn, usePolling } from '../../ui/data'
@@ -8,10 +8,8 @@ const LIVE_POLL_MS = 15_000
 export function useLiveProject(id: string) {
   const loaded = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(id), [id])
   const project = loaded.data
-  const live =
-    project?.paused === false &&
-    project.stages.some(({ status }) => status === 'running' || status === 'queued')
-  usePolling(loaded.reload, live, LIVE_POLL_MS)
+  // Also while nothing is at work: a colleague may approve a stage, or begin one.
+  usePolling(loaded.reload, true, LIVE_POLL_MS)
   useStageNews(id, loaded.reload)
   useOnReturn(loaded.reload)
 

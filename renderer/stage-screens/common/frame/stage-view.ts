@@ -14,6 +14,7 @@ import {
   trackCachedRefresh,
   useOnReconnect,
   useOnReturn,
+  usePolling,
   writeApiCache,
 } from '../../../ui/data'
 import { pad2, STAGE_KINDS } from '../../../ui/format'
@@ -59,6 +60,7 @@ export interface StageActions<View> {
   tell: (refusal: Failure) => void
 }
 
+const LOOK_MS = 15_000
 const NO_ANSWER = 'Something went wrong talking to the executor.'
 /** What is shown is older than what there is. */
 const OUTDATED = ['conflict', 'driven_elsewhere', 'invalid_state']
@@ -132,10 +134,13 @@ export function useStageView<K extends StageKind>(
   // biome-ignore lint/correctness/useExhaustiveDependencies: another project is another stage
   useEffect(() => open(), [projectId])
   useOnReconnect(() => void load(false))
-  useOnReturn(async () => {
+  async function look() {
     const answer = await ask(() => bridge().state(projectId, false))
     if (answer.ok) show(answer.data)
-  })
+  }
+  useOnReturn(look)
+  // What goes on here is pushed. Of what a colleague does elsewhere, only the services know.
+  usePolling(look, !pending && !state?.working, LOOK_MS)
 
   async function send(request: () => Promise<Result<View>>): Promise<Failure | null> {
     const answer = await ask(request, NO_ANSWER)
