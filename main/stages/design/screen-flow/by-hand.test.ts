@@ -161,3 +161,27 @@ test('a colleague sees the newest pictures, and can’t put an older design over
   await ben.ask('screen_flow.open', t.id)
   await vi.waitFor(async () => expect(JSON.stringify(await his.shown())).toContain('#00FF00'), 20_000)
 }, 120_000)
+
+test('a colleague’s older DESIGN.md doesn’t come back with their approval', async () => {
+  const t = await testDesign()
+  t.planTurn(MARK, draws({ screens: [TICKETS] }))
+  await done(t, stage04.generate(t.id, ALL))
+  const apps = join(t.folder, 'his apps')
+  mkdirSync(apps)
+  const his = installPenDev(apps)
+  onTestFinished(() => his.close())
+  const ben = await startApplication(t, {
+    person: await t.colleague(),
+    settings: { PLOVIN_APPS_DIR: apps },
+  })
+  // His checkout has the first version.
+  await ben.ask('screen_flow.open', t.id)
+  await vi.waitFor(() => his.quit(), 20_000)
+
+  t.planTurn(/A home page/, draws({ frames: ['home'], screens: [HOME, TICKETS] }))
+  const { designMd } = await done(t, stage04.generate(t.id, { kind: 'all', feedback: 'A home page' }))
+  const shown = await ben.view('screen_flow', true)
+  expect(shown).toMatchObject({ designMd, unsaved: false })
+  await ben.ask('screen_flow.approve', t.id, true, shown.approves?.mark)
+  await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd?.trim()), 20_000)
+}, 120_000)

@@ -74,6 +74,8 @@ export interface Stage04Memory extends WithStory {
   description: string | null
   /** The same as it was last uploaded. */
   savedDescription: string | null
+  /** The digests of all its versions that runs have made. */
+  descriptions: string[]
   /** What Pen.dev has shown to this process. */
   document: LivePen | null
   pen: PenStatus
@@ -105,6 +107,7 @@ export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   sources: [],
   description: null,
   savedDescription: null,
+  descriptions: [],
   document: null,
   pen: { installed: false, running: false, document: null, saved: null },
   thumbsVersion: 1,
@@ -160,6 +163,9 @@ const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) =>
     // A colleague may have read it back.
     r.thumbsVersion++
     if (!sync) Object.assign(r, { due: 'save', mayHaveBegun: false })
+  },
+  artifact(r, { file, sha256 }) {
+    if (file === DESCRIPTION && typeof sha256 === 'string') r.descriptions = [...r.descriptions, sha256]
   },
   missing(r, { tool }, run) {
     r.missing = { tool: tool as DesignTool, run }
@@ -236,6 +242,10 @@ function descriptionDigest(r: Stage04Memory): string | null {
   digests.set(r, { text, digest })
   return digest
 }
+
+/** A colleague has got further: the text of this computer's checkout is an earlier version. */
+export const hasOldDescription = (r: Stage04Memory): boolean =>
+  r.descriptions.includes(descriptionDigest(r) ?? '') && r.description !== r.savedDescription
 
 function isUnsaved(r: Stage04Memory): boolean {
   const { [DESIGN]: design, [DESCRIPTION]: description } = r.artifacts

@@ -15,6 +15,7 @@ import {
   DESCRIPTION,
   DESIGN,
   fold,
+  hasOldDescription,
   isUnfinished,
   modeOf,
   ownFiles,
@@ -53,7 +54,7 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
   }),
   loaded(r) {
     // Only the log tells that the folder has half of another one.
-    if (isUnfinished(r)) r.description = r.savedDescription ?? r.description
+    if (isUnfinished(r) || hasOldDescription(r)) r.description = r.savedDescription ?? r.description
     resume(r)
   },
   paceMs: 250,
