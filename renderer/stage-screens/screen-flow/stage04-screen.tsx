@@ -195,7 +195,8 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
           onClose={close}
         />
       )}
-      {dialog === 'approve' && (
+      {/* A colleague may close the gaps meanwhile. */}
+      {dialog === 'approve' && gaps.length > 0 && (
         <ApproveDialog s={s} next={next} onGenerateGaps={generateGaps} onClose={close} />
       )}
       {dialog && typeof dialog === 'object' && (
