@@ -48,7 +48,16 @@ export {
   updatePhase,
   updateTask,
 } from './service/build-plan'
-export { type Answer, call, callOnce, gateReads, idempotent, path, send } from './service/client'
+export {
+  type Answer,
+  call,
+  callOnce,
+  gateReads,
+  idempotent,
+  mayHaveArrived,
+  path,
+  send,
+} from './service/client'
 export { activeDrive, driveAs, inDrive } from './service/drive'
 export {
   createBacklogItem,

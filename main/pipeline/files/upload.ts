@@ -7,7 +7,7 @@ import { basename, extname } from 'node:path'
 import { pickedFiles } from '../../core/picked-files'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
-import { callOnce, getProject, path, uploadBlob } from '../../session'
+import { callOnce, getProject, mayHaveArrived, path, uploadBlob } from '../../session'
 import type { Artifact } from '../../session/records'
 import type { ShellWindow } from '../../shell/types'
 import { reloadStage, stageWork } from '../stage-drivers'
@@ -103,7 +103,7 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   const version = { producedByRunId: null, note: note || 'Uploaded by hand', replaces, ...content.data }
   const updated = await callOnce<Artifact>('POST', path`/artifacts/${id}/versions`, version)
   if (!updated.ok) {
-    pick.sent = updated.error.code === 'network_error' ? { what, content: content.data } : undefined
+    pick.sent = mayHaveArrived(updated.error) ? { what, content: content.data } : undefined
     return updated
   }
   picks.drop(input.file)

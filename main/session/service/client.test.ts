@@ -92,6 +92,15 @@ test('what a person sends again because no answer came is there once, and twice 
   must(await createProject(at('acme/two')))
   must(await createProject(at('acme/one')))
   expect(must(await listProjects())).toHaveLength(3)
+
+  // The service ends right after, and the proxy before it says so.
+  fetched.mockImplementationOnce(async (...request) => {
+    await arrives(...request)
+    return new Response('<h1>Bad Gateway</h1>', { status: 502 })
+  })
+  expect(await createProject(at('acme/three'))).toMatchObject({ error: { code: 'internal_error' } })
+  must(await createProject(at('acme/three')))
+  expect(must(await listProjects())).toHaveLength(4)
 })
 
 test('nothing is sent without a session, and what the service says passes through', async () => {

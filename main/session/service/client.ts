@@ -4,7 +4,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { config } from '../../core/config'
 import { redact, withoutSecrets } from '../../core/process'
-import { fail, ok, type Result } from '../../core/result'
+import { type Failure, fail, ok, type Result } from '../../core/result'
 import { getIdToken } from '../id-token'
 import { reportNetworkError, reportReachable } from '../reachability'
 import { accessDenied, sessionEnded } from '../workspace/access-lost'
@@ -133,7 +133,11 @@ export async function readBody<T>(
 /** For requests that create something: a copy of the request creates nothing more. */
 export const idempotent = (): Headers => ({ 'idempotency-key': randomUUID() })
 
-/** The keys of what was sent and never answered: it may have arrived. */
+/** Nobody knows whether it has arrived: a proxy answers in place of a service that has just gone. */
+export const mayHaveArrived = ({ code }: Failure): boolean =>
+  code === 'network_error' || code === 'internal_error'
+
+/** The keys of what was sent and never answered. */
 const unanswered = new Map<string, string>()
 
 /**
@@ -150,7 +154,7 @@ export async function callOnce<T>(
   const key = unanswered.get(request) ?? randomUUID()
   unanswered.set(request, key)
   const answer = await call<T>(method, path, body, { 'idempotency-key': key, ...headers })
-  if (answer.ok || answer.error.code !== 'network_error') unanswered.delete(request)
+  if (answer.ok || !mayHaveArrived(answer.error)) unanswered.delete(request)
   return answer
 }
 

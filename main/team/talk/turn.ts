@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fail, ok, type Result } from '../../core/result'
 import { serialized } from '../../git'
-import { activeWorkspaceId, idempotent, inWorkspace } from '../../session'
+import { activeWorkspaceId, idempotent, inWorkspace, mayHaveArrived } from '../../session'
 import { pad2 } from '../../stages/common/record'
 import { DEFAULT_WAIT, notifyTeammateReply, notifyWaitingHuman } from '../notices'
 import type { TalkActivity, TalkThread, TalkThreadMessage, Teammate } from '../records'
@@ -134,7 +134,7 @@ async function postReply(teammateId: string, text: string, answers: string): Pro
   for (let tries = 1; ; tries++) {
     const posted = await reply(teammateId, text, answers, key)
     if (posted.ok) return posted.data
-    if (posted.error.code !== 'network_error' || tries === TRIES) break
+    if (!mayHaveArrived(posted.error) || tries === TRIES) break
     await sleep(PAUSE_MS)
   }
   const createdAt = new Date().toISOString()
