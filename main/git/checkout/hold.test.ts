@@ -4,6 +4,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { strangeService } from '../../session/testing'
 import { startBaseMerge } from '../phase-branches/base-merge'
 import { commitPhase } from '../phase-branches/commit'
 import { mergePhaseLocally } from '../phase-branches/merge'
@@ -208,4 +209,24 @@ test('a stage that tests the product has what reached the base branch after its 
     )
     expect([shop.read('greet.js'), shop.status()]).toEqual(['hello\n', ''])
   })
+})
+
+test('what somebody has opened again since reaches nobody by a test of the product', async () => {
+  const shop = gitProject()
+  await writeSpec(shop, 'approved\n')
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  const { checkout, ...known } = shop.stage(7)
+  const asKnown = { checkout, ...structuredClone(known) }
+
+  // The time of a merge counts in seconds.
+  await wait(1100)
+  Object.assign(shop.stage(1).stage, { status: 'needs_review', gate: { approvedAt: null } })
+  await writeSpec(shop, 'half written\n')
+  await strangeService(() => ({ body: JSON.stringify({ data: shop.project }) }))
+  await hold(asKnown, {}, async tree => {
+    await tree.catchUp()
+    await tree.followBase()
+  })
+  expect(shop.remote.at('main', SPEC)).toBe('approved')
 })

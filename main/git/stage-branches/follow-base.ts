@@ -7,6 +7,7 @@ import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
+import { asItIsNow } from './as-it-is-now'
 import { prepareBase } from './prepare-base'
 import type { StageTarget } from './records'
 
@@ -14,7 +15,8 @@ import type { StageTarget } from './records'
  * Brings what has reached the base branch since the stage's branch was made into it: whoever tests the product tests what
  * everybody has. Throws when the two don't go together; the branch is as before then.
  */
-export async function followBase(handle: CheckoutHandle, target: StageTarget, branch: string): Promise<void> {
+export async function followBase(handle: CheckoutHandle, asked: StageTarget, branch: string): Promise<void> {
+  const target = await asItIsNow(asked)
   const [tips] = await branchTips(handle, [target.project.facts.branch])
   const { base } = await prepareBase(handle, target, tips)
   await goTo(handle, branch)
