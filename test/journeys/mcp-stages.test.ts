@@ -4,12 +4,11 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { programDoubles } from '../doubles/programs'
 import { openWorld, signIn, startApplication } from './application'
+import { connectAssistant } from './assistant'
 import { picture } from './picture'
 
 const root = join(import.meta.dirname, '..', '..')
@@ -33,19 +32,7 @@ test('an assistant starts a stage and answers for the user, who alone approves i
   await page.getByRole('button', { name: 'Connect Claude Code', exact: true }).click()
   await page.getByText('Connected to the pipeline').waitFor()
 
-  await page.getByRole('link', { name: 'Settings' }).click()
-  await page.getByRole('link', { name: 'MCP server' }).click()
-  await page.getByRole('switch', { name: 'Listen on this computer' }).click()
-  const cursor = page.getByRole('region', { name: 'Cursor (mcp.json)' }).locator('pre')
-  const { url, headers } = JSON.parse(await cursor.innerText()).mcpServers['plovin-sdlc']
-  const client = new Client({ name: 'Cursor', version: '1' })
-  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }))
-  onTestFinished(() => client.close())
-  const ask = async (name: string, input: Record<string, unknown>) => {
-    const { content } = await client.callTool({ name, arguments: input })
-    return JSON.parse((content as { text: string }[])[0]!.text)
-  }
-
+  const ask = await connectAssistant(page)
   const { id: projectId } = await ask('create_project', {
     name: 'Guest Book',
     premise: 'Guests of a small hotel leave a greeting.',

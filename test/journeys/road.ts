@@ -105,7 +105,7 @@ async function step(
 }
 
 /** The stage that isn't done yet, as the pipeline shows it. */
-async function toWhatWaits(page: Page): Promise<void> {
+export async function toWhatWaits(page: Page): Promise<void> {
   if (await page.locator('[role="dialog"]').isVisible()) return
   await page.getByRole('link', { name: 'Pipeline' }).first().click({ timeout: 2000 })
   const open = page.getByRole('button', { name: /^Open stage \d+$/ }).first()

@@ -276,6 +276,7 @@ test('a release is asked for by its version', async () => {
   expect(await t.on('approve_stage', { stage: 10 })).toMatch(/^invalid_state: .+ Approve stage 09 /)
   await passesTest(t.id, { imageTag: 'v1', commit: '1'.repeat(40) })
   await approves(t.id, 9)
+  expect((await t.on('get_stages')).stages[9].waitsFor).toBe(null)
   expect(await t.on('approve_stage', { stage: 10, confirmation: 'deploy' })).toBe(
     'validation_failed: Type DEPLOY to confirm a production release.',
   )

@@ -23,11 +23,14 @@ import { registering, tool } from './tool'
 
 const NOT_BEGUN: readonly Stage['status'][] = ['not_started', 'queued']
 
-/** Only of what is in memory already: a look may begin work. */
+/**
+ * Only of what is in memory already, since a look may begin work, and while the stage still stands like that. What one needs before
+ * it begins is told by its start.
+ */
 function waitingOf(stage: Stage): string | null {
   const kind = kindOf(stage)
-  const view = kind && driverOf(kind)?.peek(stage.projectId)
-  return view ? waitsFor({ ...view, stage }) : null
+  const view = kind && !NOT_BEGUN.includes(stage.status) ? driverOf(kind)?.peek(stage.projectId) : null
+  return view?.stage.status === stage.status ? waitsFor(view) : null
 }
 
 const stageState = (stage: Stage) => ({ ...factsOf(stage), waitsFor: waitingOf(stage) })
