@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
+import type { GateMode } from '../../main/session/records'
 import { findBrowser } from '../../scripts/browser.mjs'
 import type { DeployHost } from '../deploy-host'
 import { startDns } from '../doubles/dns'
@@ -12,14 +13,15 @@ import { startModel } from '../doubles/model/start'
 import { installPenDev } from '../doubles/pen-dev'
 import { programDoubles } from '../doubles/programs'
 import { startProxyManager } from '../doubles/proxy-manager'
-import { openWorld, startApplication } from './application'
+import { anotherComputer, openWorld, startApplication, type World } from './application'
+import { picture } from './picture'
 import { GREETING, PRODUCT } from './road-product'
 
 const root = join(import.meta.dirname, '..', '..')
 export const ADDRESSES = { test: 'test.guest-book.localhost', production: 'guest-book.localhost' }
-export const PREMISE = 'Guests of a small hotel leave a greeting that the host looks after.'
+const PREMISE = 'Guests of a small hotel leave a greeting that the host looks after.'
 
-/** `start` starts the application, also once more after it was killed. */
+/** `start` starts the application, also once more after it was killed; `another` is a colleague’s computer. */
 export async function prepareRoad({ engine, login, sshCommand }: DeployHost) {
   const model = await startModel()
   const world = await openWorld(model.address)
@@ -29,12 +31,35 @@ export async function prepareRoad({ engine, login, sshCommand }: DeployHost) {
   })
   const proxy = await startProxyManager()
   const dns = await startDns({ [ADDRESSES.test]: ['127.0.0.1'], [ADDRESSES.production]: ['127.0.0.1'] })
-  const pen = installPenDev(join(world.folder, 'apps'))
   onTestFinished(async () => {
-    pen.close()
     await Promise.all([github.close(), proxy.close(), dns.close()])
   })
-  const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude', 'playwright-mcp'])
+  const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
+  function computerOf(at: World) {
+    const pen = installPenDev(join(at.folder, 'apps'))
+    onTestFinished(pen.close)
+    const programs = programsIn(at.folder)
+    const start = (more: Record<string, string> = {}) =>
+      startApplication({
+        world: at,
+        env: {
+          ...more,
+          ...github.env,
+          ...programs.env,
+          ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
+          ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
+          PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
+          PLOVIN_MCP_SERVER: '1',
+        },
+      })
+    return { programs, start, pen }
+  }
+  const another = () => computerOf(anotherComputer(world))
+  return { world, github, proxy, login, ...computerOf(world), another }
+}
+
+function programsIn(folder: string) {
+  const programs = programDoubles(join(folder, 'programs'), ['npm', 'claude', 'playwright-mcp'])
   execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
     env: programs.env,
   })
@@ -51,20 +76,7 @@ export async function prepareRoad({ engine, login, sshCommand }: DeployHost) {
     { write: 'server.js', content: PRODUCT['server.js']!.replace('</h1>', '</h1><input type="search">') },
     { say: 'Greetings can be searched.\n\nCOMMIT: feat(book): search the greetings' },
   ])
-  const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
-  const start = () =>
-    startApplication({
-      world,
-      env: {
-        ...github.env,
-        ...programs.env,
-        ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
-        ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
-        PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
-        PLOVIN_MCP_SERVER: '1',
-      },
-    })
-  return { world, github, programs, proxy, login, start, pen }
+  return programs
 }
 
 export const connectTools = (page: Page, tools: Record<string, object>) =>
@@ -80,8 +92,8 @@ export const connectTools = (page: Page, tools: Record<string, object>) =>
   }, tools)
 
 /** All ten stages; what testing or the validation finds goes back to the code, and a release begins the next round. */
-export const publishLoop = (page: Page) =>
-  page.evaluate(async () => {
+export const publishLoop = (page: Page, gate: GateMode = 'approval') =>
+  page.evaluate(async gate => {
     const { templates } = window.plovin!
     const kinds = {
       ...{ premise: 'Premise', features: 'Features', visual_identity: 'Identity', screen_flow: 'Screens' },
@@ -93,7 +105,7 @@ export const publishLoop = (page: Page) =>
       ...{ name: 'The whole road', description: '', isDefault: false, kind: 'loop' },
       stages: Object.entries(kinds).map(([kind, name]) => ({
         ...{ id: kind, kind: kind as keyof typeof kinds, name, artifactName: '' },
-        ...{ tools: ['claude_code'], gate: 'approval', maxAttempts: 3, mode: null },
+        ...{ tools: ['claude_code'], gate, maxAttempts: 3, mode: null },
       })),
       loop: {
         reentryStageId: 'features',
@@ -109,4 +121,15 @@ export const publishLoop = (page: Page) =>
     const published = await templates.publish(created.data.id, created.data.version)
     if (!published.ok) throw new Error(published.error.message)
     return created.data.id
-  })
+  }, gate)
+
+/** From the list of projects to the first stage, which begins at once. */
+export async function createProject(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'New project', exact: true }).first().click()
+  await page.getByLabel('Project name').fill('Guest Book')
+  await page.getByLabel('Premise').fill(PREMISE)
+  await page.getByLabel('Owner').selectOption('acme')
+  await page.getByText('The whole road').click()
+  await picture(page, 'road-new')
+  await page.getByRole('button', { name: 'Create project' }).click()
+}

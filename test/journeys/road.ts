@@ -3,14 +3,14 @@
 
 import type { Locator, Page } from 'playwright-core'
 
-/** What is on the screen to click. In this order: what is open lies on top. */
-const OFFERS: RegExp[] = [
+/** What only a person can say. */
+export const DECISIONS: readonly RegExp[] = [
   // In dialogs
   /^Deploy to production$/,
   /^Merge and approve( the stage)?$/,
   /^Approve$/,
   /^Save$/,
-  // Decisions
+  // On the stages' own screens
   /^Send answers$/,
   /^Approve (brainstorm|SPEC\.md|PRODUCT\.md|logo \+ styleguide|phase \d+)$/,
   /^Approve (Build-result\.md|test deployment)$/,
@@ -19,18 +19,27 @@ const OFFERS: RegExp[] = [
   /^Approve design\.pen \+ DESIGN\.md$/,
   /^Select Direction B · Ribbon$/,
   /^Approve Build-plan\.md$/,
-  // Beginnings
+  /^Set up (the environment|production)$/,
+]
+
+/** What an automatic gate begins, too. */
+export const BEGINNINGS: readonly RegExp[] = [
   /^Generate (features|directions|screen flow)$/,
   /^Plan phases$/,
   /^Start implementation$/,
-  /^Set up (the environment|production)$/,
   // Troubles
-  /^(Resume|Resume deployment|Continue|Retry|Try again|Retry from failed step|Continue here)$/,
+  /^(Resume|Resume deployment|Continue|Retry|Try again|Retry from failed step)$/,
   /^Fix with Claude Code$/,
   // Onwards
   /^Continue to stage \d+$/,
   /^Review stage \d+$/,
 ]
+
+/** The work on the stage is on another computer. */
+export const CONTINUE_HERE = /^Continue here$/
+
+/** What is on the screen to click. In this order: what is open lies on top. */
+const OFFERS: readonly RegExp[] = [...DECISIONS, ...BEGINNINGS, CONTINUE_HERE]
 
 async function fillIfThere(scope: Locator, label: string, text: string): Promise<void> {
   const field = scope.getByLabel(label)
@@ -42,6 +51,8 @@ export interface Walk {
   addresses: { test: string; production: string }
   /** Reached when it is true. */
   until: () => Promise<boolean>
+  /** What this person does, when others do the rest. */
+  offers?: () => readonly RegExp[]
   /** Hears of each step before it is taken. */
   takes?: (name: string) => unknown
   /** How long nothing may be offered: an agent or a deployment works that long at most. */
@@ -54,12 +65,12 @@ const IDLE_MS = 8000
 
 export async function walk(
   page: Page,
-  { addresses, until, takes = () => {}, patienceMs = 120_000 }: Walk,
+  { addresses, until, offers, takes = () => {}, patienceMs = 120_000 }: Walk,
 ): Promise<void> {
   let moved = Date.now()
   let looked = Date.now()
   while (!(await until())) {
-    const name = await step(page, addresses, takes).catch(() => null)
+    const name = await step(page, addresses, takes, offers?.()).catch(() => null)
     if (name) {
       moved = looked = Date.now()
     } else if (Date.now() - moved > patienceMs) {
@@ -78,6 +89,7 @@ async function step(
   page: Page,
   addresses: Walk['addresses'],
   takes: NonNullable<Walk['takes']>,
+  offers: readonly RegExp[] = OFFERS,
 ): Promise<string | null> {
   const dialog = page.locator('[role="dialog"], [role="alertdialog"]').last()
   const inDialog = await dialog.isVisible()
@@ -93,7 +105,7 @@ async function step(
     if ((await send.isVisible()) && !(await send.isEnabled()))
       await page.getByText('Guests', { exact: true }).click()
   }
-  for (const name of OFFERS) {
+  for (const name of offers) {
     const button = scope.getByRole('button', { name }).and(page.locator(':enabled')).first()
     if (!(await button.isVisible())) continue
     const said = await button.innerText()

@@ -6,7 +6,7 @@ import { startDeployHost } from '../deploy-host'
 import { signIn } from './application'
 import { picture } from './picture'
 import { walk } from './road'
-import { ADDRESSES, connectTools, PREMISE, prepareRoad, publishLoop } from './road-project'
+import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
 
 const host = await startDeployHost()
 
@@ -33,13 +33,7 @@ test.runIf(host)(
     await signIn(page, 'ines@halden.example', 'Halden Works')
     await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
     await publishLoop(page)
-    await button('New project').first().click()
-    await page.getByLabel('Project name').fill('Guest Book')
-    await page.getByLabel('Premise').fill(PREMISE)
-    await page.getByLabel('Owner').selectOption('acme')
-    await page.getByText('The whole road').click()
-    await picture(page, 'road-new')
-    await button('Create project').click()
+    await createProject(page)
 
     const isLive = () =>
       page

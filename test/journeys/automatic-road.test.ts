@@ -1,0 +1,78 @@
+// The whole road with automatic gates. Nobody watches it: a person comes when they are called, and does what only they can.
+
+import { expect, test } from 'vitest'
+import { startDeployHost } from '../deploy-host'
+import { signIn } from './application'
+import { picture } from './picture'
+import { walk } from './road'
+import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
+
+const host = await startDeployHost()
+
+/** No gate opens these. */
+const FOR_A_PERSON = [
+  /^Deploy to production$/,
+  /^Merge and approve( the stage)?$/,
+  /^Save$/,
+  /^Send answers$/,
+  /^Approve (brainstorm|phase \d+)$/,
+  /^Generate missing flow$/,
+  /^Set up (the environment|production)$/,
+]
+
+test.runIf(host)(
+  'with automatic gates the stages go on by themselves, and whoever is needed hears of it',
+  async () => {
+    const { proxy, login, start, pen } = await prepareRoad(host!)
+    const application = await start({ PLOVIN_TEAM_WATCH: '1' })
+    const { page } = application
+    await signIn(page, 'ines@halden.example', 'Halden Works')
+    await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
+    await publishLoop(page, 'auto')
+    await createProject(page)
+
+    const project = () =>
+      page.evaluate(async () => {
+        const listed = await window.plovin!.pipeline.listProjects()
+        return listed.ok ? listed.data[0] : undefined
+      })
+    const decideOn = (stage: number) =>
+      walk(page, {
+        addresses: ADDRESSES,
+        offers: () => FOR_A_PERSON,
+        until: async () => (await project())?.stageStatuses[stage - 1] === 'done',
+      })
+    // Whoever has begun the project sits before its first questions.
+    await decideOn(1)
+    const calledTo: number[] = []
+    while ((await project())?.state !== 'in_production') {
+      await page.evaluate(() => {
+        location.hash = '#/notifications'
+      })
+      const call = page
+        .getByRole('listitem')
+        .filter({ hasText: 'Unread.' })
+        .filter({ hasText: /is waiting (on you|for your approval)/ })
+      await call.first().waitFor({ timeout: 120_000 })
+      await picture(page, `called-${calledTo.length}`)
+      const stage = Number(/Stage (\d+)/.exec(await call.first().innerText())?.[1])
+      calledTo.push(stage)
+      await call.first().getByRole('button').last().click()
+      await decideOn(stage)
+    }
+    // A screen is missing, phases are merged, and each address is asked for.
+    expect(calledTo).toEqual([4, 6, 8, 10])
+    expect(await proxy.visit(ADDRESSES.production)).toContain('Guest book')
+    const features = await page.evaluate(async () => {
+      const { pipeline } = window.plovin!
+      const listed = await pipeline.listProjects()
+      if (!listed.ok) return []
+      const iterations = await pipeline.listIterations(listed.data[0]!.id)
+      return iterations.ok ? iterations.data[0]?.features.map(({ name }) => name) : []
+    })
+    expect(features).toContain('Sign the book')
+    await pen.quit()
+    expect(await application.quit()).toBe(0)
+  },
+  900_000,
+)
