@@ -102,8 +102,10 @@ async function step(
     const assumption = page.getByRole('checkbox', { name: 'There is one book for the whole hotel.' })
     if ((await assumption.isVisible()) && !(await assumption.isChecked())) await assumption.click()
     const send = page.getByRole('button', { name: 'Send answers' })
-    if ((await send.isVisible()) && !(await send.isEnabled()))
-      await page.getByText('Guests', { exact: true }).click()
+    const answers = offers.some(offer => offer.test('Send answers'))
+    if (answers && (await send.isVisible()) && !(await send.isEnabled()))
+      // The agent may have asked before.
+      await page.getByText('Guests', { exact: true }).last().click()
   }
   for (const name of offers) {
     const button = scope.getByRole('button', { name }).and(page.locator(':enabled')).first()
