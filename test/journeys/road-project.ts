@@ -19,7 +19,7 @@ import { GREETING, PRODUCT } from './road-product'
 
 const root = join(import.meta.dirname, '..', '..')
 export const ADDRESSES = { test: 'test.guest-book.localhost', production: 'guest-book.localhost' }
-const PREMISE = 'Guests of a small hotel leave a greeting that the host looks after.'
+export const PREMISE = 'Guests of a small hotel leave a greeting that the host looks after.'
 
 /** `start` starts the application, also once more after it was killed; `another` is a colleague’s computer. */
 export async function prepareRoad({ engine, login, sshCommand }: DeployHost) {
