@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../ui/kit/tokens.css'
@@ -57,4 +57,25 @@ test('the time that is spent on a stage counts, and not the time that it is only
   expect(seconds.reduce((sum, each) => sum + each, 0)).toBe(125)
   vi.useRealTimers()
   vi.restoreAllMocks()
+})
+
+test('a window that only stands open shows what colleagues do, and begins nothing that waits in the queue', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const looks = () => callsOf('pipeline:stage01-state').length
+  const asked = () => callsOf('pipeline:get-project').length
+  const stands = (status: 'queued' | 'running') =>
+    answer({ 'pipeline:get-project': () => ok(projectOf(stagesOf([], { 1: { status } }))) })
+  answer({ 'pipeline:stage01-state': () => ok(view01()) })
+  await render(<App />)
+  await expect.element(button('Start stage 01')).toBeVisible()
+  const before = { looks: looks(), asked: asked() }
+  stands('queued')
+  vi.advanceTimersByTime(15_000)
+  await expect.poll(asked).toBeGreaterThan(before.asked)
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(looks()).toBe(before.looks)
+  stands('running')
+  vi.advanceTimersByTime(15_000)
+  await expect.poll(looks).toBe(before.looks + 1)
 })

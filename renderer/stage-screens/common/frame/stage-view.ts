@@ -139,8 +139,15 @@ export function useStageView<K extends StageKind>(
     if (answer.ok) show(answer.data)
   }
   useOnReturn(look)
+  /** A look begins what waits in the queue. That is for people who are there, and this window may only stand open. */
+  async function follow() {
+    const project = await ask(() => window.plovin!.pipeline.getProject(projectId))
+    const stages = project.ok ? project.data.stages : []
+    const stage = stages.find(each => each.number === newest.current?.stage.number)
+    if (stage && stage.status !== 'queued') await look()
+  }
   // What goes on here is pushed. Of what a colleague does elsewhere, only the services know.
-  usePolling(look, !pending && !state?.working, LOOK_MS)
+  usePolling(follow, !pending && !state?.working, LOOK_MS)
 
   async function send(request: () => Promise<Result<View>>): Promise<Failure | null> {
     const answer = await ask(request, NO_ANSWER)
