@@ -249,6 +249,10 @@ test('the phase under review is approved, and no other', async () => {
   register()
   const { on, asked } = await driving(t)
   await t.build(t.r.phases[0]!)
+  const answer = { stage: 6, phase: 1, mode: 'answer', text: 'Blue' }
+  expect(await on('send_stage_message', { ...answer, task: 'VASK-1' })).toBe(
+    'invalid_state: The agent isn’t waiting for an answer on VASK-1.',
+  )
   expect(await on('approve_stage', { stage: 6, phase: 2 })).toBe(
     'invalid_state: Phase 1 is the one under review.',
   )

@@ -33,9 +33,12 @@ const SAY: Partial<Record<StageKind, Say>> = {
   screen_flow: (projectId, { text }) =>
     driverOf('screen_flow')?.generate(projectId, { kind: 'all', feedback: text }),
   phase_breakdown: (projectId, { text }) => driverOf('phase_breakdown')?.generate(projectId, text),
-  // It says itself what is missing.
-  implementation: (projectId, message) =>
-    driverOf('implementation')?.send(projectId, message as TaskMessageInput),
+  // It says itself what is missing. Its tasks are called VASK-1 wherever they are told of.
+  implementation: (projectId, { task, ...message }) =>
+    driverOf('implementation')?.send(projectId, {
+      ...message,
+      task: task?.replace(/^VASK-/i, ''),
+    } as TaskMessageInput),
 }
 
 const UNKNOWN = fail(
