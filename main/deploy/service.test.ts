@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { call, createProject, startRun } from '../session'
 import { must, testServices } from '../session/testing'
 import {
@@ -41,7 +41,15 @@ test('a deployment fails, is retried from there, and a later one is taken back t
   expect(retried.steps.find(({ key }) => key === 'vercel_deploy')).toMatchObject({ status: 'pending' })
   expect(must(await finishDeployment(first.id, 'succeeded')).finishedAt).not.toBeNull()
 
+  const { fetch } = globalThis
+  // The service ends right after, and the proxy before it says so.
+  const gone = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+    await fetch(...request)
+    return new Response('<h1>Bad Gateway</h1>', { status: 502 })
+  })
   const second = await deploy()
+  gone.mockRestore()
+  expect(must(await listDeployments(project, 'test'))).toHaveLength(2)
   must(await nameDeployment(second.id, { imageTag: 'bbbbbbb', commit: null }))
   must(await finishDeployment(second.id, 'succeeded'))
   const back = must(await rollback(project, 'test', first.id))

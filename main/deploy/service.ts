@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Result } from '../core/result'
-import { call, type Fact, idempotent, path } from '../session'
+import { call, type Fact, idempotent, mayHaveArrived, path } from '../session'
 import type {
   DeployEnvironment,
   Deployment,
@@ -39,7 +39,7 @@ async function begin(path: string, body: object): Promise<Result<Deployment>> {
   const key = idempotent()
   for (const waitMs of AGAIN_MS) {
     const begun = await call<Deployment>('POST', path, body, key)
-    if (begun.ok || begun.error.code !== 'network_error') return begun
+    if (begun.ok || !mayHaveArrived(begun.error)) return begun
     await sleep(waitMs)
   }
   return call<Deployment>('POST', path, body, key)

@@ -4,7 +4,7 @@ import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
 import { state as branchState, findCheckout, mergeStage, readStageFile } from '../../git'
 import { isStageDone } from '../../pipeline'
-import { approveStage, getProject } from '../../session'
+import { approveStage, getProject, mayHaveArrived } from '../../session'
 import type { Approval, Stage, StageKind } from '../../session/records'
 import { isCopy } from './documents'
 import { dropStep } from './kept-step'
@@ -74,7 +74,7 @@ export const approve = <K extends StageKind, R extends StageRecord>(
 /** The answer may be lost after the service has approved: that is no failure, and nothing must be taken back then. */
 async function approveSurely({ project, stage }: StageRecord, approval: Approval): Promise<Result<Stage>> {
   const approved = await approveStage(project.id, stage.number, approval)
-  if (approved.ok || approved.error.code !== 'network_error' || isStageDone(stage)) return approved
+  if (approved.ok || !mayHaveArrived(approved.error) || isStageDone(stage)) return approved
   const now = await getProject(project.id)
   const stageNow = now.ok && now.data.stages.find(({ number }) => number === stage.number)
   return stageNow && isStageDone(stageNow) ? ok(stageNow) : approved

@@ -179,6 +179,21 @@ test('a new plan keeps what was confirmed word for word, and replaces the phases
   expect(await phasesOf(t)).toEqual(['Theirs: Ticket sales'])
 })
 
+test('an approval counts that a proxy has answered for a service that was gone right after', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  t.planTurn(MARK, [writes(PLAN)])
+  await done(t, stage05.generate(t.id))
+  const { fetch } = globalThis
+  const gone = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const response = await fetch(url, init)
+    return String(url).endsWith('/approve') ? new Response('<h1>Bad Gateway</h1>', { status: 502 }) : response
+  })
+  const approved = await approve(t, { acknowledge: true })
+  gone.mockRestore()
+  expect(must(approved)).toMatchObject({ phase: 'approved', error: null })
+  expect(await phasesOf(t)).toHaveLength(2)
+})
+
 test('what would come too late for a phase that is built already has to stand in a later one', async () => {
   const t = await testStages({ upTo: 'phase_breakdown' })
   const [sale, polish] = PLAN.phases.map(({ name }) => ({ name, features: [] as string[] }))

@@ -11,6 +11,8 @@ import type { CheckOutcome, CheckState, FindingRecord } from '../records'
 import { resolveSurely, sideBySide } from './resolve'
 
 const RETRY_MS = 2000
+/** A proxy says the same of a service that is just starting and of one that can't save them. */
+const PATIENCE_MS = 5 * 60_000
 
 /**
  * Gives the ids of all that this attempt has reported, for one that couldn't look. What an hour of tests has shown isn't lost
@@ -21,11 +23,12 @@ export async function keepFindings(
   { say, signal }: Pick<Drive, 'say' | 'signal'>,
   ...attempt: Attempted
 ): Promise<string[]> {
-  for (;;) {
+  for (const since = Date.now(); ; ) {
     const kept = await tryToKeep(r, ...attempt)
     if (kept.ok) return kept.data
     const { code, message } = kept.error
-    if (code !== 'network_error') throw new Error(`Couldn’t save the findings: ${message}`)
+    const isAway = code === 'network_error' || (code === 'internal_error' && Date.now() - since < PATIENCE_MS)
+    if (!isAway) throw new Error(`Couldn’t save the findings: ${message}`)
     say(`${message} The findings wait for it.`)
     await wait(RETRY_MS, undefined, { signal })
   }
