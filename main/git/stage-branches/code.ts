@@ -10,10 +10,12 @@ import { beside } from '../checkout/beside'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { type Files, filesIn, filesInFolder } from '../checkout/own-index'
 import { lockedGit } from '../checkout/queue'
+import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
+import { localRef, remoteRef } from '../commands/refs'
 import { commitTree, PIPELINE_FILE_PATH } from './commit-tree'
 import { joinRemote } from './join-remote'
 import { branchOf, message, oneLine, trailers } from './names'
@@ -33,9 +35,38 @@ interface CheckOptions extends Options {
   onlyReads?: boolean
 }
 
+interface LookOptions extends Options {
+  /** Asks the remote, too: a colleague may have got further, and nothing here says otherwise. */
+  fetches?: boolean
+}
+
 /** Null: the stage has no branch. With another one checked out, it is the branch's last commit. */
-export const codeNow = (target: StageTarget, { env }: Options = {}): Promise<CodeState> =>
-  lockedGit(target.checkout, async handle => stateIn(await look(handle, target)), { env, by: target })
+export const codeNow = (
+  target: StageTarget,
+  { env, fetches = false }: LookOptions = {},
+): Promise<CodeState> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      if (fetches) await fetch(handle)
+      const seen = await look(handle, target)
+      const ahead = fetches && seen.now === seen.committed ? await furtherOn(handle, target) : null
+      return ahead ? { code: ahead, left: [], differs: false } : stateIn(seen)
+    },
+    { env, by: target },
+  )
+
+/** The code of the remote's branch, when that has all that this one has, and more. An approval merges it. */
+async function furtherOn(handle: CheckoutHandle, target: StageTarget): Promise<string | null> {
+  const branch = await branchOf(handle, target)
+  const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
+  if (!apart?.behind || apart.ahead) return null
+  const { remote } = await tipsOf(handle, branch)
+  const { leaveOut = [] } = await scopeOf(handle, target)
+  return (
+    remote && nameOf(await filesIn(handle, remote), coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut]))
+  )
+}
 
 const stateIn = ({ now, left, differs }: Seen): CodeState => ({ code: now, left, differs })
 

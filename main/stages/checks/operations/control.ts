@@ -13,7 +13,7 @@ import { isBusy, newestRun, targetOf } from '../../common/record'
 import { isOpen, put } from '../../common/runs'
 import { plural } from '../../common/text'
 import { isIdle, refusedElsewhere, refusedNow } from '../../common/work'
-import { hangsOnCode, refusalOf, seeCode, stagePhase } from '../gate'
+import { checkedCode, hangsOnCode, refusalOf, seeCode, stagePhase } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { runOverride, testingPolicy } from '../policy/policy'
 import type { Stage07Job, Stage07View } from '../records'
@@ -63,7 +63,10 @@ const looking = new WeakSet<Stage07Memory>()
 async function lookAtCode(r: Stage07Memory): Promise<void> {
   if (!r.checkout || isBusy(r) || !hangsOnCode(r) || stagePhase(r) === 'approved' || looking.has(r)) return
   looking.add(r)
-  const now = await codeNow(targetOf(r)).catch(() => null)
+  const here = await codeNow(targetOf(r)).catch(() => null)
+  // What a colleague has had checked may not have come here yet.
+  const isKnown = !here || here.code === checkedCode(r)
+  const now = isKnown ? here : await codeNow(targetOf(r), { fetches: true }).catch(() => here)
   looking.delete(r)
   if (!isBusy(r) && now?.code && seeCode(r, now)) store.emit(r)
 }
