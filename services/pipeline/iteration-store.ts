@@ -81,6 +81,8 @@ export async function chooseFeatures(tx: Tx, project: ProjectState, choices: Fea
     const known = await tx
       .updateTable('backlog')
       .set({ title: choice.name, description: choice.description, status, target_iteration })
+      // What is live stays done when the list is approved again after its release.
+      .$if(status === 'scheduled', items => items.where('status', '<>', 'done'))
       .where('project_id', '=', project.id)
       .where('source_type', '=', 'feature_selection')
       .where('source_id', '=', choice.featureId)

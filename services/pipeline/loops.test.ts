@@ -167,6 +167,9 @@ test('an iteration ships what was chosen and hands the rest to the next one', as
   expect(outdated.map(({ number }: { number: number }) => number)).toEqual([2])
   await finish(10, 5)
   expect(await backlog()).toEqual(['Faster done 2', 'GIFTS open null', 'SEARCH done 2'])
+  // Somebody touches up the list after the release: what is live isn't to be built once more.
+  await review(2)
+  await approve(2, { featureSelection: [choice('search', true), choice('gifts', false)] })
 
   // What an iteration without a release was to bring goes on to the one after it.
   await next()
