@@ -86,6 +86,14 @@ test('what a person sends again because no answer came is there once, and twice 
   must(await say('Who reads it?'))
   expect(await texts()).toHaveLength(3)
 
+  // Whoever has found it there and deleted it means it when they write it again.
+  fetched.mockImplementationOnce(lost)
+  expect((await say('By when?')).ok).toBe(false)
+  const found = must(await call<{ id: string }[]>('GET', comments)).at(-1)
+  must(await call('DELETE', path`/comments/${found?.id ?? ''}`))
+  must(await say('By when?'))
+  expect(await texts()).toHaveLength(4)
+
   const at = (repositoryName: string) => ({ ...PRODUCT, source: { ...PRODUCT.source, repositoryName } })
   fetched.mockImplementationOnce(lost)
   expect(await createProject(at('acme/one'))).toMatchObject({ error: { code: 'network_error' } })
