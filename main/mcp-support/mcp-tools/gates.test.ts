@@ -86,12 +86,15 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   const run = await on('start_stage', { stage: 1 })
   expect(run).toMatchObject({ number: 1, stageNumber: 1, status: 'running' })
   await t.idle('premise')
+  const waitsFor = async () => (await on('get_stages')).stages[0].waitsFor
+  expect(await waitsFor()).toBe('Your answers')
   const answers = [{ id: 'q1', question: 'Who uses this first?', answer: 'Hosts' }]
   expect(await on('answer_stage_questions', { stage: 2, answers })).toBe(
     'validation_failed: Only stage 01 takes a question card today.',
   )
   expect(await on('answer_stage_questions', { answers })).toMatchObject({ working: {} })
   await t.idle('premise')
+  expect(await waitsFor()).toBe('Your review of brainstorm.md')
   shell.answers.push(1)
   expect(await on('approve_stage', { stage: 1 })).toMatchObject({ working: {} })
   expect(t.asked()).toEqual([1, expect.stringContaining(': brainstorm.md (')])
