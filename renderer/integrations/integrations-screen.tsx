@@ -2,6 +2,8 @@
 import { Activity, Plug, TriangleAlert } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useSearchParams } from 'react-router'
+import { resolved } from '../projects/pipeline/requests'
+import { stageTools } from '../projects/pipeline/stages/rules'
 import { useApi } from '../ui/data'
 import { Page } from '../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, reveal, SegmentedControl } from '../ui/kit'
@@ -33,7 +35,7 @@ export function IntegrationsScreen() {
   const { data, loading, error, reload } = useApi('integrations.list', () =>
     window.plovin!.integrations.list(),
   )
-  const rows = orderRows(mergeIntegrations(data ?? []))
+  const rows = useCallingStages(orderRows(mergeIntegrations(data ?? [])))
   const changed = useCallback(() => {
     reload()
     notifyIntegrationsChanged()
@@ -153,6 +155,22 @@ function useOwner() {
   return selected
     ? { label: selected.name, to: '/pipeline' }
     : { label: workspace?.name ?? 'Workspace', to: '/settings/workspace' }
+}
+
+/** With the stages of the open project that call each tool, where its pipeline has it. */
+function useCallingStages(rows: IntegrationRow[]): IntegrationRow[] {
+  const { selected } = useSelectedProject()
+  const { data: project } = useApi(
+    'pipeline.getProject',
+    () => (selected ? window.plovin!.pipeline.getProject(selected.id) : resolved(null)),
+    [selected?.id],
+  )
+  if (!project) return rows
+  const statuses = new Map(rows.map(({ toolId, status }) => [toolId, status]))
+  return rows.map(row => {
+    const calling = project.stages.filter(stage => stageTools(stage, statuses).includes(row.toolId))
+    return calling.length ? { ...row, stagesUsed: calling.map(({ number }) => number) } : row
+  })
 }
 
 /** Other screens send the user here for one tool. The wish is used up at once; its row is shown when there are rows. */
