@@ -13,9 +13,11 @@ export interface OverviewActionsProps {
   toggling: boolean
   onTogglePause: () => void
   onReview: (stageNumber: number) => void
+  /** The way on is elsewhere on the screen. */
+  quiet: boolean
 }
 
-export function OverviewActions({ project, toggling, onTogglePause, onReview }: OverviewActionsProps) {
+export function OverviewActions({ project, toggling, onTogglePause, onReview, quiet }: OverviewActionsProps) {
   const { online } = useConnectivity()
   const offline = { disabled: !online, title: online ? undefined : NEEDS_CONNECTION }
   const { branch, commit } = project.facts
@@ -41,7 +43,7 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview }: 
       </StageActionsGuard>
       {waiting > 0 && (
         <Button
-          variant={isDone ? 'secondary' : 'primary'}
+          variant={isDone || quiet ? 'secondary' : 'primary'}
           icon={Eye}
           {...offline}
           onClick={() => onReview(waiting)}

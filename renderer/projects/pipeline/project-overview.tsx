@@ -7,7 +7,7 @@ import { useAction, useConnectivity } from '../../ui/data'
 import { hasStageScreen, stagePath } from '../../ui/format'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, Loading } from '../../ui/kit'
-import { type SelectedProject, useSelectedProject } from '../../ui/session'
+import { type SelectedProject, useSelectedProject, useStageAccess } from '../../ui/session'
 import { isLoopProject } from './loop/loop'
 import { LoopView } from './loop/loop-view'
 import styles from './overview.module.css'
@@ -16,6 +16,7 @@ import { useOverviewData } from './overview-data'
 import { OverviewHeader } from './overview-header'
 import { ContextRail } from './rail/context-rail'
 import { type PipelineView, readPipelineView, storePipelineView } from './remembered-view'
+import { startBlock, startsNext } from './stages/rules'
 import { StageList } from './stages/stage-list'
 import { TemplateSwitchDialog } from './template-switch/template-switch-dialog'
 
@@ -23,6 +24,7 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
   const { loaded, artifacts, loop, statuses, pipelineFile } = useOverviewData(selected)
   const { data: project, reload } = loaded
   const { online } = useConnectivity()
+  const { canRun } = useStageAccess()
   const navigate = useNavigate()
   const [chosenView, setChosenView] = useState(() => readPipelineView(selected.id))
   const [selectedNode, setSelectedNode] = useState<number | null>(null)
@@ -104,6 +106,14 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
           toggling={toggling}
           onTogglePause={() => togglePause(project)}
           onReview={focusStage}
+          quiet={
+            view === 'list' &&
+            canRun &&
+            project.stages.some(
+              stage =>
+                stage.number === expanded && startsNext(stage, startBlock(project, stage, online, statuses)),
+            )
+          }
         />
       }
     >

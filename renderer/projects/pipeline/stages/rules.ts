@@ -149,6 +149,10 @@ export function startBlock(
   return held ? { reason: heldReason(held), toolId: held.toolId } : { reason: null }
 }
 
+/** It has never run, and nothing holds it: starting it is what leads on. */
+export const startsNext = ({ status }: Pick<Stage, 'status'>, block: StartBlock | null): boolean =>
+  status === 'not_started' && block?.reason === null
+
 const approveFirst = (stageNumber: number) => `Approve stage ${pad2(stageNumber)} first.`
 
 const NOTHING_TO_APPROVE: Partial<Record<Stage['status'], string>> = {

@@ -24,7 +24,7 @@ import { CancelRunDialog } from './cancel-run-dialog'
 import { CheckLine, ChecksList } from './checks'
 import { GateLine } from './gate-line'
 import { useMemberName } from './members'
-import { runSummary, type StartBlock, startBlock, type ToolStatuses } from './rules'
+import { runSummary, type StartBlock, startBlock, startsNext, type ToolStatuses } from './rules'
 import { RunLog } from './run-log'
 import styles from './stage-panel.module.css'
 
@@ -136,6 +136,7 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
         )}
         {start && (
           <Button
+            variant={startsNext(stage, start) ? 'primary' : 'secondary'}
             icon={Play}
             loading={busy !== null}
             disabled={start.reason !== null}
