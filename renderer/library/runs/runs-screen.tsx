@@ -1,5 +1,5 @@
 /** Every run of every stage, newest first: how it ended, how long it took, what it cost and who started it. */
-import { CircleAlert, History } from 'lucide-react'
+import { CircleAlert, History, Layers } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Run } from '../../../main/session/records'
@@ -45,6 +45,8 @@ export function RunsScreen() {
   const details = useProjectDetails(runs, filters.projectId)
   const { me } = useWorkspace()
   const { online } = useConnectivity()
+  const { selected } = useSelectedProject()
+  const navigate = useNavigate()
   const publish = useRecentRuns(runs, details, !isFiltered(filters))
   const open = useOpenRun(details, publish)
 
@@ -112,6 +114,13 @@ export function RunsScreen() {
           icon={History}
           title="No runs yet"
           description="Each time a stage runs, it shows up here."
+          actions={
+            selected && (
+              <Button icon={Layers} onClick={() => navigate('/pipeline')}>
+                Open pipeline
+              </Button>
+            )
+          }
           className={styles.middle}
         />
       )}

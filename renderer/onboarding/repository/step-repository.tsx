@@ -5,10 +5,10 @@ import type { RepositoryDefaults } from '../../../main/git/checkout-types'
 import { GitLabMark } from '../../projects/import/sources'
 import { Missing } from '../../settings/notices'
 import { CloneFolderInput } from '../../settings/repositories/clone-folder'
-import { ConnectSoon } from '../../settings/repositories/row'
+import { ConnectSoon, PILL } from '../../settings/repositories/row'
 import { useRepos } from '../../settings/repositories/use-repos'
 import { formatFreeSpace, OS } from '../../ui/format'
-import { SegmentedControl } from '../../ui/kit'
+import { SegmentedControl, StatusPill } from '../../ui/kit'
 import { ErrorBanner, hintCls, labelCls, Note, WizardFooter, WizardStep } from '../frame/parts'
 import { ON_SSH, withProvider } from './defaults'
 import { GithubRow } from './github-row'
@@ -61,12 +61,14 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
             <ProviderRow
               icon={GitLabMark}
               name="GitLab"
+              badge={<StatusPill {...PILL.soon} />}
               detail="gitlab.com or self-managed"
               action={<ConnectSoon />}
             />
             <ProviderRow
               icon={GitBranch}
               name="Bitbucket"
+              badge={<StatusPill {...PILL.soon} />}
               detail="Cloud workspaces"
               action={<ConnectSoon />}
             />

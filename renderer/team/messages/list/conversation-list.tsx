@@ -138,7 +138,7 @@ function Standing({
   return (
     <div className={styles.none}>
       <p>No conversations yet. Talk to a teammate or to a project’s team.</p>
-      <Button size="sm" variant="primary" icon={MessageSquarePlus} onClick={onNew}>
+      <Button size="sm" icon={MessageSquarePlus} onClick={onNew}>
         New message
       </Button>
     </div>
