@@ -62,7 +62,7 @@ export const ProjectListCard = memo(function ProjectListCard({
       </div>
       <div>
         <p title={view.line} className={cx(styles.line, view.lineTone === 'danger' && styles.danger)}>
-          {view.line}
+          {withWholeTime(view.line)}
         </p>
         <p title={view.detail} className={styles.detail}>
           {view.detail}
@@ -91,3 +91,7 @@ export const ProjectListCard = memo(function ProjectListCard({
     </li>
   )
 })
+
+/** "… · 4 min ago" breaks before the time, and not within it. */
+const withWholeTime = (line: string) =>
+  line.replace(/· [\w ]+$/, time => `· ${time.slice(2).replaceAll(' ', '\u00a0')}`)
