@@ -1,3 +1,4 @@
+import { MemoryRouter } from 'react-router'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
@@ -10,6 +11,7 @@ import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { onProjectCreated } from '../celebration/announcements'
 import { NEW_PROJECT } from '../navigation'
+import { NewProjectDialog } from '../new-project/new-project-dialog'
 import { BUILT_IN_STANDARD } from '../template-model'
 
 const ok = <T,>(data: T) => ({ ok: true, data }) as const
@@ -232,6 +234,32 @@ describe('a new project', () => {
     await open()
     await expect.element(field('Project name')).toHaveValue('Menus')
     await expect.element(field('Premise')).toHaveValue('Guests read the menu.')
+  })
+
+  test('is gone on with when it is there already, and only the answer was lost', async () => {
+    answer({
+      'repos:create-repository': () => ok({ fullName: 'halden/menus', htmlUrl: '' }) as never,
+      'pipeline:create-project': () => fail('No answer came.', 'network_error'),
+      'pipeline:update-project': () => ok(project('Menus')),
+    })
+    const created = vi.fn()
+    const dialog = (existing: string[]) => (
+      <MemoryRouter>
+        <NewProjectDialog existingRepos={existing} onClose={() => {}} onCreated={created} />
+      </MemoryRouter>
+    )
+    const { rerender } = await render(dialog([]))
+    await field('Project name').fill('Menus')
+    await field('Premise').fill('Guests read the menu.')
+    await button('Create project').click()
+    await expect.element(page.getByRole('alert')).toHaveTextContent(/The project may be there already/)
+    await rerender(dialog(['halden/menus']))
+    await field('Premise').fill('Something else.')
+    await expect.element(button('Create project')).toBeDisabled()
+    await field('Premise').fill('Guests read the menu.')
+    answer({ 'pipeline:create-project': ({ name }) => ok(project(name)) })
+    await button('Create project').click()
+    await expect.poll(() => created.mock.calls).toMatchObject([[{ name: 'Menus' }]])
   })
 
   test('can’t take a repository that is taken', async () => {

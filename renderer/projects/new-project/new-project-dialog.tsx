@@ -26,11 +26,15 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
   const [touched, setTouched] = useState(false)
   const [submitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  const repository = useNewRepository(projectName, existingRepos)
   const choice = useTemplateChoice()
-
   const name = projectName.trim()
   const text = premise.trim()
+  /** The same once more gives the project that may be there; anything else would be another one. */
+  const asked = JSON.stringify([name, text, choice.selected?.id])
+  const [unanswered, setUnanswered] = useState<{ asked: string; fullName: string } | null>(null)
+  const ours = unanswered?.asked === asked ? unanswered.fullName : null
+  const repository = useNewRepository(projectName, existingRepos, ours)
+
   const fromPremise = (choice.selected?.stages[0]?.kind ?? 'premise') === 'premise'
   const canCreate = Boolean(name && text) && repository.available
 
@@ -77,6 +81,12 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
       return onCreated(placed.ok ? placed.data : project.data)
     }
     setSubmitting(false)
+    if (project.error.code === 'network_error') {
+      setUnanswered({ asked, fullName })
+      return setError(
+        `${project.error.message} The project may be there already: create it once more to go on.`,
+      )
+    }
     setError(
       `${fullName} was created on GitHub, but the project wasn’t: ${project.error.message} Import the repository instead.`,
     )

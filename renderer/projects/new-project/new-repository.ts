@@ -10,7 +10,12 @@ export const CHECK_DELAY_MS = 450
 
 const TAKEN = 'A project already uses this repository. Choose another name or open that project.'
 
-export function useNewRepository(projectName: string, existingRepos: readonly string[]) {
+/** `ours`: one whose project may be there already, since no answer came when it was asked for. */
+export function useNewRepository(
+  projectName: string,
+  existingRepos: readonly string[],
+  ours: string | null = null,
+) {
   const {
     data: status,
     loading,
@@ -26,7 +31,8 @@ export function useNewRepository(projectName: string, existingRepos: readonly st
   const name = (typed ?? (projectName.trim() && slugify(projectName))).trim()
   const fullName = owner && name && `${owner}/${name}`
   const check = useNameCheck(owner, name)
-  const taken = existingRepos.some(other => sameRepository(other, fullName)) ? TAKEN : null
+  const taken =
+    fullName !== ours && existingRepos.some(other => sameRepository(other, fullName)) ? TAKEN : null
 
   return {
     status,
