@@ -7,6 +7,7 @@ import type { ChangeRequest } from '../../library/comments'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
+  FailedElsewhere,
   Freezable,
   isShown,
   Panes,
@@ -128,6 +129,7 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
         goOn={s.retry}
         notices={
           <>
+            <FailedElsewhere state={state} />
             <SentBack state={state} next={next} />
             <CarriedBanner
               stage={stage}

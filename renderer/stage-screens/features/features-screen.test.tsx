@@ -88,6 +88,20 @@ test('a list that a later stage has sent back says why, until it is approved onc
   await expect.element(page.getByText('Returned from 07')).not.toBeInTheDocument()
 })
 
+test('a run that failed on another computer says why, beside the way to begin anew', async () => {
+  const error = { code: 'agent_failed', message: 'The repository can’t be read.' }
+  const failed = runOf(2, { status: 'failed', error })
+  const state = view02({ stage: stageOf(2, { status: 'failed' }), run: failed, runs: [failed] })
+  answer({ 'pipeline:stage02-state': () => ok(state) })
+  await render(<App />)
+  await expect.element(page.getByText('The repository can’t be read.')).toBeVisible()
+  await expect.element(button('Generate features').first()).toBeEnabled()
+  // What can be tried again here says so itself.
+  push('pipeline:stage02-event', { ...state, error: error.message, failure: 'error' })
+  await expect.element(button('Try again')).toBeVisible()
+  expect(page.getByText('The repository can’t be read.').elements()).toHaveLength(1)
+})
+
 describe('a list in review', () => {
   test('is decided on, and a decision that can’t be kept is told', async () => {
     answer({

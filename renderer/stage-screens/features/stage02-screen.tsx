@@ -7,6 +7,7 @@ import { useDraft } from '../../ui/data'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
+  FailedElsewhere,
   isShown,
   Panes,
   SentBack,
@@ -110,6 +111,7 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
         goOn={s.retry}
         notices={
           <>
+            <FailedElsewhere state={state} />
             <SentBack state={state} next={next} />
             <CarriedBanner
               stage={stage}

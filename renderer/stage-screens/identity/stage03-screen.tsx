@@ -5,7 +5,16 @@ import type { Stage } from '../../../main/session/records'
 import type { Deliverable, DirectionId, IdentityRequest } from '../../../main/stages/design/identity/records'
 import type { ChangeRequest } from '../../library/comments'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
-import { CarriedBanner, isShown, Panes, SentBack, StageLoading, StagePage, useFeedbackDraft } from '../common'
+import {
+  CarriedBanner,
+  FailedElsewhere,
+  isShown,
+  Panes,
+  SentBack,
+  StageLoading,
+  StagePage,
+  useFeedbackDraft,
+} from '../common'
 import { Actions03 } from './actions'
 import { draftTask, kitInputOf } from './brand/kit'
 import { BriefPanel, KIT_ID } from './brief/brief-panel'
@@ -137,6 +146,7 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
         goOn={s.retry}
         notices={
           <>
+            <FailedElsewhere state={state} />
             <SentBack state={state} next={next} />
             <CarriedBanner stage={stage} artifactName="styleguide.md" />
           </>

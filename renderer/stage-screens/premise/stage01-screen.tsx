@@ -5,6 +5,7 @@ import type { DocumentName } from '../../../main/stages/definition/premise/recor
 import { type SelectedProject, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
+  FailedElsewhere,
   isShown,
   Panes,
   SentBack,
@@ -63,6 +64,7 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
       goOn={s.retry}
       notices={
         <>
+          <FailedElsewhere state={state} />
           <SentBack state={state} next={next} />
           <CarriedBanner
             stage={stage}

@@ -7,6 +7,7 @@ import { useDraft } from '../../ui/data'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
+  FailedElsewhere,
   isShown,
   Panes,
   SentBack,
@@ -144,6 +145,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
         goOn={s.retry}
         notices={
           <>
+            <FailedElsewhere state={state} />
             <SentBack state={state} next={next} />
             <CarriedBanner stage={stage} artifactName="design.pen" />
             {isDesigned && phase === 'locked' && pendingStage && <LockedNotice stage={pendingStage} />}
