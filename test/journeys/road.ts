@@ -30,16 +30,15 @@ export const BEGINNINGS: readonly RegExp[] = [
   // Troubles
   /^(Resume|Resume deployment|Continue|Retry|Try again|Retry from failed step)$/,
   /^Fix with Claude Code$/,
-  // Onwards
-  /^Continue to stage \d+$/,
-  /^Review stage \d+$/,
 ]
+
+export const ONWARDS: readonly RegExp[] = [/^Continue to stage \d+$/, /^Review stage \d+$/]
 
 /** The work on the stage is on another computer. */
 export const CONTINUE_HERE = /^Continue here$/
 
 /** What is on the screen to click. In this order: what is open lies on top. */
-const OFFERS: readonly RegExp[] = [...DECISIONS, ...BEGINNINGS, CONTINUE_HERE]
+const OFFERS: readonly RegExp[] = [...DECISIONS, ...BEGINNINGS, ...ONWARDS, CONTINUE_HERE]
 
 async function fillIfThere(scope: Locator, label: string, text: string): Promise<void> {
   const field = scope.getByLabel(label)

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
 import { addAccountFor, signIn } from './application'
 import { picture } from './picture'
-import { BEGINNINGS, CONTINUE_HERE, DECISIONS, walk } from './road'
+import { BEGINNINGS, CONTINUE_HERE, DECISIONS, ONWARDS, walk } from './road'
 import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
 
 const host = await startDeployHost()
@@ -63,7 +63,7 @@ test.runIf(host)(
     const steps: string[] = []
     const goes = (name: string, page: Page, offers: () => readonly RegExp[]) =>
       walk(page, {
-        ...{ addresses: ADDRESSES, until: isLive, offers },
+        ...{ addresses: ADDRESSES, until: isLive, offers: () => [...offers(), ...ONWARDS] },
         takes: what => steps.push(`${stage} ${name}: ${what}`),
       })
     const isHers = () => stage === 1 || stage % 2 === 0
