@@ -33,6 +33,8 @@ export interface Application {
   open(link: string): Promise<number | null>
   /** The window of whatever has taken this application's place. */
   successor(): Promise<Page>
+  /** Its window in another browser, when the first one has died. */
+  reopened(): Promise<Page>
   /** As the user quits; gives the exit code, and fails when something is still running afterwards. */
   quit(): Promise<number | null>
   /** As the power goes. */
@@ -180,6 +182,15 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
           if (Date.now() > until) throw error
         }
       }
+    },
+    async reopened() {
+      return firstPage(
+        await connect(
+          port,
+          () => child.exitCode,
+          () => output,
+        ),
+      )
     },
     open(link) {
       const status = readFileSync(join(world.folder, 'ecosystem', 'apps', 'arbenza.json'), 'utf8')

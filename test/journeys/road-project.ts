@@ -11,7 +11,7 @@ import { startDns } from '../doubles/dns'
 import { startGitHub } from '../doubles/github'
 import { startModel } from '../doubles/model/start'
 import { installPenDev } from '../doubles/pen-dev'
-import { programDoubles } from '../doubles/programs'
+import { programDoubles, type TurnStep } from '../doubles/programs'
 import { startProxyManager } from '../doubles/proxy-manager'
 import { anotherComputer, openWorld, startApplication, type World } from './application'
 import { picture } from './picture'
@@ -21,8 +21,14 @@ const root = join(import.meta.dirname, '..', '..')
 export const ADDRESSES = { test: 'test.guest-book.localhost', production: 'guest-book.localhost' }
 export const PREMISE = 'Guests of a small hotel leave a greeting that the host looks after.'
 
-/** `start` starts the application, also once more after it was killed; `another` is a colleague’s computer. */
-export async function prepareRoad({ engine, login, sshCommand }: DeployHost) {
+/** Whatever stops a turn, the next one does the same. */
+const MOST_TURNS = 20
+
+/**
+ * `start` starts the application, also once more after it was killed; `another` is a colleague’s computer. `pauseMs`: how long
+ * the agent thinks after each file, so that it can be caught with half of its work.
+ */
+export async function prepareRoad({ engine, login, sshCommand }: DeployHost, { pauseMs = 0 } = {}) {
   const model = await startModel()
   const world = await openWorld(model.address)
   const github = await startGitHub({
@@ -38,7 +44,7 @@ export async function prepareRoad({ engine, login, sshCommand }: DeployHost) {
   function computerOf(at: World) {
     const pen = installPenDev(join(at.folder, 'apps'))
     onTestFinished(pen.close)
-    const programs = programsIn(at.folder)
+    const programs = programsIn(at.folder, pauseMs)
     const start = (more: Record<string, string> = {}) =>
       startApplication({
         world: at,
@@ -58,21 +64,25 @@ export async function prepareRoad({ engine, login, sshCommand }: DeployHost) {
   return { world, github, proxy, login, ...computerOf(world), another }
 }
 
-function programsIn(folder: string) {
+function programsIn(folder: string, pauseMs: number) {
   const programs = programDoubles(join(folder, 'programs'), ['npm', 'claude', 'playwright-mcp'])
   execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
     env: programs.env,
   })
-  programs.planTurn(/^Implement VASK task VASK-1 /m, [
+  const plan = (match: RegExp, steps: TurnStep[]) => {
+    const paced = steps.flatMap(step => [step, { wait: pauseMs }])
+    for (let time = 0; time < MOST_TURNS; time++) programs.planTurn(match, paced)
+  }
+  plan(/^Implement VASK task VASK-1 /m, [
     ...Object.entries(PRODUCT).map(([write, content]) => ({ write, content })),
     { say: 'The book is there.\n\nCOMMIT: feat(book): let guests sign' },
   ])
-  programs.planTurn(/^Fix this finding in “/m, [
+  plan(/^Fix this finding in “/m, [
     { write: 'greet.js', content: GREETING.replace('Hello', 'Welcome') },
     { say: 'It greets as the test wants it.\n\nCOMMIT: fix(book): welcome guests' },
   ])
   // What the second round brings.
-  programs.planTurn(/^Implement VASK task VASK-3 /m, [
+  plan(/^Implement VASK task VASK-3 /m, [
     { write: 'server.js', content: PRODUCT['server.js']!.replace('</h1>', '</h1><input type="search">') },
     { say: 'Greetings can be searched.\n\nCOMMIT: feat(book): search the greetings' },
   ])

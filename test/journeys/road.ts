@@ -6,6 +6,7 @@ import type { Locator, Page } from 'playwright-core'
 /** What only a person can say. */
 export const DECISIONS: readonly RegExp[] = [
   // In dialogs
+  /^Create project$/,
   /^Deploy to production$/,
   /^Merge and approve( the stage)?$/,
   /^Approve$/,

@@ -16,7 +16,9 @@ export function installDesktopApp(appsDir: string, file: string) {
     close() {
       const pid = join(folder, 'pid')
       if (!existsSync(pid)) return
-      process.kill(Number(readFileSync(pid, 'utf8')))
+      try {
+        process.kill(Number(readFileSync(pid, 'utf8')))
+      } catch {} // It was killed.
       rmSync(pid)
     },
   }
