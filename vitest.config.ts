@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig, type Plugin } from 'vitest/config'
+import { BaseSequencer } from 'vitest/node'
 import { findBrowser } from './scripts/browser.mjs'
 import { findPostgres } from './scripts/postgres.mjs'
 
@@ -53,6 +54,17 @@ const keepsWhileNamesStay: Plugin = {
   },
 }
 
+type Files = Parameters<BaseSequencer['sort']>[0]
+
+/** The whole roads take longest: begun last, everybody would wait for them alone. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: Files): Promise<Files> {
+    const isLong = ({ moduleId }: Files[number]) => /journeys\/[^/]*road[^/]*$/.test(moduleId)
+    const sorted = await super.sort(files)
+    return [...sorted.filter(isLong), ...sorted.filter(file => !isLong(file))]
+  }
+}
+
 /**
  * Everything but the screens runs in Node.js, the screens in the installed browser. They take turns: a browser that has
  * to share the machine with everything else is too slow to be tested.
@@ -60,6 +72,7 @@ const keepsWhileNamesStay: Plugin = {
 export default defineConfig({
   root,
   test: {
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         root,
@@ -151,7 +164,7 @@ export default defineConfig({
           sequence: { groupOrder: 3 },
           include: ['test/journeys/**/*.test.ts'],
           exclude,
-          maxWorkers: 2,
+          maxWorkers: 4,
           testTimeout: 180_000,
           hookTimeout: 60_000,
         },

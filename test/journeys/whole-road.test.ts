@@ -33,6 +33,8 @@ test.runIf(host)(
     await signIn(page, 'ines@halden.example', 'Halden Works')
     await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
     await publishLoop(page)
+    // The window hasn't connected the tools itself.
+    await page.reload()
     await createProject(page)
 
     const isLive = () =>
