@@ -229,6 +229,14 @@ test('what is live is approved as it is seen, with a note', async () => {
   expect(callsOf('stage08:approve')).toEqual([[PROJECT, 'Good.', 'deployment-4']])
 })
 
+test('the question whether to approve goes when a colleague has done it', async () => {
+  await open(live)
+  await button('Approve test deployment').click()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  push('stage08:event', { ...live, stage: { ...live.stage, status: 'done' } })
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
+
 test('the setup opens by itself once for a merged phase that waits for it', async () => {
   const pendingPhase = { number: 2, name: 'Warnings' }
   await open({ ...unset, early: true, pendingPhase })

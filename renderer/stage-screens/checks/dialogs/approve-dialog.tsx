@@ -26,6 +26,7 @@ export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
       icon={Check}
       held={state.gateReasons.length > 0}
       reason={state.gateReasons.join(' ')}
+      over={state.stage.status === 'done'}
       approve={s.approve}
       placeholder="Goes into Build-result.md and the approval"
       onClose={onClose}

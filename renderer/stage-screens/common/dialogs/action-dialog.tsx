@@ -1,5 +1,5 @@
 /** A dialog that asks a stage for something. It closes once that is taken, and says why when it is refused. */
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { Failure } from '../../../../main/core/result'
 import { Button, type ButtonProps, Dialog, type DialogProps, InlineAlert, reveal } from '../../../ui/kit'
@@ -19,6 +19,8 @@ export interface ActionDialogProps
   held?: boolean
   /** Why not, where the dialog doesn't tell already. */
   reason?: string
+  /** Somebody else has done it meanwhile: there is nothing left to ask. */
+  over?: boolean
 }
 
 export function ActionDialog({
@@ -29,6 +31,7 @@ export function ActionDialog({
   dismissal = 'Cancel',
   held = false,
   reason,
+  over = false,
   onClose,
   children,
   ...dialog
@@ -36,6 +39,10 @@ export function ActionDialog({
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const problem = error ?? reason
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    if (over && !busy) close()
+  }, [over, busy])
 
   async function submit() {
     if (held) return

@@ -21,6 +21,7 @@ export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
       width={480}
       labels={['Approve', 'Approving…']}
       icon={Check}
+      over={s.state.stage.status === 'done'}
       approve={s.approve}
       onClose={onClose}
     >
