@@ -2,6 +2,7 @@
 // happened from the logs of the runs that the releases were made in.
 
 import { stageOfKind } from '../../session'
+import { endsOfLogs } from '../common/deploying/journey'
 import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
@@ -15,8 +16,6 @@ import { phaseOf } from './record/standing'
 import { view } from './view/view'
 
 const PACE_MS = 250
-/** Of each step, for a support session. */
-const SUPPORT_LINES = 200
 
 export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   'deploy_production',
@@ -57,8 +56,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   paceMs: PACE_MS,
   view,
   waits,
-  localLogs: ({ lines }) =>
-    Object.fromEntries([...lines].map(([key, said]) => [key, said.slice(-SUPPORT_LINES)])),
+  localLogs: endsOfLogs,
   approves,
 })
 

@@ -1,6 +1,7 @@
 // The record of the test deployment stage: deployments and their environment from the pipeline service, the setup from this
 // computer, and what happened from the logs of the runs that worked on the newest deployment.
 
+import { endsOfLogs } from '../common/deploying/journey'
 import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
@@ -47,5 +48,6 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   paceMs: PACE_MS,
   view,
   waits: r => (phaseOf(r) === 'setup' ? 'Your setup of the test environment' : null),
+  localLogs: endsOfLogs,
   approves,
 })

@@ -29,6 +29,12 @@ export interface DeployingRecord extends StageRecord {
   lines: Map<DeployStepKey, StepLine[]>
 }
 
+/** Of each step, for a support session. */
+const SUPPORT_LINES = 200
+
+export const endsOfLogs = ({ lines }: Pick<DeployingRecord, 'lines'>): Record<string, StepLine[]> =>
+  Object.fromEntries([...lines].map(([key, said]) => [key, said.slice(-SUPPORT_LINES)]))
+
 /** What a deployment asks of its stage's store. */
 export interface Teller {
   emit(r: DeployingRecord, withinMs?: number): void

@@ -57,6 +57,7 @@ test('a failed deployment is the same after a restart, and can be looked at with
   const lines = [{ t: '12:00:00', level: 'error' as const, text: 'No space left.' }]
   store.log(r, run, stepChunks(stepKey('build_image', id, false), lines))
   r.lines.set('build_image', lines)
+  expect(store.driver.peek(t.id)).toMatchObject({ localLogs: { build_image: lines } })
   const failure = { toolId: null, unreachable: false }
   store.log(r, run, [
     eventChunk(
