@@ -16,7 +16,8 @@ import { titleCase } from './first-project'
 
 const repository = (name: string) => ({
   ...{ id: `id of ${name}`, name, url: `https://github.com/${name}`, defaultBranch: 'develop' },
-  ...{ private: true, description: null, language: 'TypeScript', lastPushedAt: null },
+  ...{ private: true, description: null, language: 'TypeScript' },
+  lastPushedAt: new Date(Date.now() - 3 * 86_400_000).toISOString(),
 })
 const project = (name: string, branch = 'main') =>
   ({
@@ -59,7 +60,7 @@ test('an imported repository begins its first stage on its own branch, which can
   await open({ 'pipeline:update-project': () => refused('Not now.') })
   await expect.element(button(/^Halden\/Tidewatch.*Already a project/)).toBeDisabled()
   await expect.element(finish).toBeDisabled()
-  await button(/^halden\/field-ops\.app/).click()
+  await button(/^halden\/field-ops\.app.*TypeScript · updated 3 d ago$/).click()
   await expect.element(field('Project name')).toHaveValue('Field Ops App')
   await expect.element(page.getByText(/^Clones into ~\/Plovin\/field-ops\.app on this device/)).toBeVisible()
   await expect.element(page.getByText('Workspace default')).toBeVisible()

@@ -135,6 +135,7 @@ interface RepoRowProps {
 function RepoRow({ repository, selected, used, onlyNew, tabStop, disabled, onSelect }: RepoRowProps) {
   const { name, description, language, lastPushedAt } = repository
   const isTaken = used && onlyNew
+  const pushed = lastPushedAt && relativeTime(lastPushedAt)
   return (
     <button
       type="button"
@@ -166,7 +167,7 @@ function RepoRow({ repository, selected, used, onlyNew, tabStop, disabled, onSel
       <span className={styles.repositoryFacts}>
         {isTaken
           ? 'Already a project'
-          : [language, lastPushedAt && relativeTime(lastPushedAt)].filter(Boolean).join(' · ')}
+          : [language, pushed && (onlyNew ? `updated ${pushed}` : pushed)].filter(Boolean).join(' · ')}
       </span>
     </button>
   )
