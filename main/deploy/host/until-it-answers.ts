@@ -93,8 +93,9 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
 async function stopped(context: StepContext): Promise<StepError> {
   const { plan, add } = context
   const name = shellQuoted(plan.container)
-  // The container has an exit code only until it is started again.
-  const ends = `docker events --since 10m --until "$(date +%s)" --filter container=${name} --filter event=die`
+  // The container has an exit code only until it is started again. Docker leaves out what happened within the last second.
+  const until = '"$(($(date +%s) + 1))"'
+  const ends = `docker events --since 10m --until ${until} --filter container=${name} --filter event=die`
   const { stdout } = await onHost(
     context,
     `${ends} --format '{{.Actor.Attributes.exitCode}}' | tail -n 1
@@ -103,8 +104,9 @@ docker logs --tail 30 ${name} 2>&1
 docker stop -t 1 ${name} >/dev/null 2>&1 || true`,
     { echo: false },
   )
-  const exitCode = stdout.split('\n', 1)[0] || '?'
-  const log = stdout.slice(stdout.indexOf('#\n') + 2)
+  const mark = stdout.indexOf('#\n')
+  const exitCode = stdout.slice(0, mark).trim() || '?'
+  const log = stdout.slice(mark + 2)
   add(`${plan.container} stopped (exit ${exitCode}). Its last lines:`, 'error')
   for (const line of log.split('\n')) if (line.trim()) add(line, 'dim')
   return new StepError(

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import { DEFAULTS } from './settings'
@@ -30,10 +30,15 @@ test('a text shrinks until it fits, and never grows', () => {
 test('it is drawn only while something moves', async () => {
   const frames = vi.spyOn(window, 'requestAnimationFrame')
   await render(
-    <div style={{ width: 600, height: 200 }}>
-      <TechText text="Harbour" sweep={false} />
-    </div>,
+    <>
+      <button type="button">Elsewhere</button>
+      <div style={{ width: 600, height: 200 }}>
+        <TechText text="Harbour" sweep={false} />
+      </div>
+    </>,
   )
+  // Wherever an earlier test has left the pointer, it keeps the text awake when it lies on it.
+  await page.getByRole('button').hover()
   const text = page.getByRole('img', { name: 'Harbour' })
   const { width, height } = text.element().getBoundingClientRect()
   expect([width, height]).toEqual([600, 200])
@@ -50,6 +55,6 @@ test('it is drawn only while something moves', async () => {
   await text.hover()
   await expect.poll(() => (text.element() as HTMLElement).style.cursor).toBe('grab')
   expect(await resting()).toBe(false)
-  await userEvent.unhover(text)
+  await page.getByRole('button').hover()
   await expect.poll(resting).toBe(true)
 })
