@@ -9,6 +9,7 @@ import { ensureCompose, findCompose } from './compose.mjs'
 import { DEPLOY_HOST_PACKAGES, findDeployHost } from './deploy-host.mjs'
 import { findPostgres } from './postgres.mjs'
 import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackages, root } from './prepare.mjs'
+import { canZip } from './zip.mjs'
 
 ensureDependencies()
 ensureBrowser()
@@ -21,6 +22,8 @@ else
   console.log('A Docker engine and an ssh server need root on Linux: deployments to a host are not tested.')
 if (!findCompose())
   console.log('Docker Compose is not installed: deployments with a compose file are not tested.')
+if (!canZip() && !installDebianPackages('zip', 'unzip'))
+  console.log('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
 
 const tool = (path, ...args) => {
   const { status } = spawnSync(process.execPath, [join(root, 'node_modules', ...path.split('/')), ...args], {

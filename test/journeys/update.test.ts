@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { layOut, zipped } from '../../scripts/package/layout.mjs'
 import { addRelease, signingKey } from '../../scripts/package/release.mjs'
 import { ensureBuild } from '../../scripts/prepare.mjs'
+import { canZip } from '../../scripts/zip.mjs'
 import { openWorld, processesOf, signIn, startApplication, type World } from './application'
 import { endlessAgent } from './endless-agent'
 
@@ -41,46 +42,53 @@ async function update(page: Page, to: string) {
   await dialog.getByRole('button', { name: 'Install and restart' }).click()
 }
 
-test('an installation becomes the next version, and comes back from one that doesn’t start', async () => {
-  const world = await openWorld()
-  const { publicKey } = signingKey(join(world.folder, 'signing', 'key.pem'))
-  const settings = { PLOVIN_UPDATE_SOURCE: 'manifest-v1', PLOVIN_UPDATE_PUBLIC_KEY: publicKey }
-  const root = layOut(join(world.folder, 'opt'), { version: '0.1.0', build: ensureBuild(), settings })
-  const current = () => readFileSync(join(root, 'current'), 'utf8').trim()
-  const data = join(world.folder, 'data', 'services', 'data.db')
-  mkdirSync(join(world.folder, 'data', 'services'), { recursive: true })
-  writeFileSync(data, 'my projects')
+/** Installations are for Linux. */
+const packs = process.platform === 'linux' && canZip()
 
-  publish(world, '0.2.0')
-  const agent = endlessAgent(world)
-  const program = join(root, 'plovin-arbenza')
-  const application = await startApplication({ world, program, env: agent.env })
-  const { page } = application
-  await signIn(page, 'ines@halden.example', 'Halden Works')
-  expect(await version(page)).toBe('0.1.0')
-  await agent.begin(page)
-  await agent.answer(page, () => update(page, '0.2.0'), 'Keep working')
-  const install = page.getByRole('button', { name: 'Install and restart' })
-  await install.and(page.locator(':enabled')).waitFor()
-  expect([agent.isAtWork(), current()]).toEqual([true, '0.1.0'])
-  await agent.answer(page, () => install.click(), 'Quit anyway')
-  const updated = await application.successor()
-  await updated.getByRole('heading', { name: 'Shop' }).waitFor()
-  expect(agent.isAtWork()).toBe(false)
-  expect(await version(updated)).toBe('0.2.0')
-  await expect.poll(current).toBe('0.2.0')
+test.runIf(packs)(
+  'an installation becomes the next version, and comes back from one that doesn’t start',
+  async () => {
+    const world = await openWorld()
+    const { publicKey } = signingKey(join(world.folder, 'signing', 'key.pem'))
+    const settings = { PLOVIN_UPDATE_SOURCE: 'manifest-v1', PLOVIN_UPDATE_PUBLIC_KEY: publicKey }
+    const root = layOut(join(world.folder, 'opt'), { version: '0.1.0', build: ensureBuild(), settings })
+    const current = () => readFileSync(join(root, 'current'), 'utf8').trim()
+    const data = join(world.folder, 'data', 'services', 'data.db')
+    mkdirSync(join(world.folder, 'data', 'services'), { recursive: true })
+    writeFileSync(data, 'my projects')
 
-  publish(world, '0.3.0', BROKEN)
-  await update(updated, '0.3.0')
-  await updated.waitForEvent('close')
-  const back = await application.successor()
-  await back.getByText('0.3.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
-  expect([await version(back), current(), readFileSync(data, 'utf8')]).toEqual([
-    '0.2.0',
-    '0.2.0',
-    'my projects',
-  ])
-  expect(existsSync(join(world.folder, 'data', 'update.json'))).toBe(false)
-  await back.close()
-  await expect.poll(() => processesOf(world.folder), { timeout: 15_000 }).toEqual([])
-}, 180_000)
+    publish(world, '0.2.0')
+    const agent = endlessAgent(world)
+    const program = join(root, 'plovin-arbenza')
+    const application = await startApplication({ world, program, env: agent.env })
+    const { page } = application
+    await signIn(page, 'ines@halden.example', 'Halden Works')
+    expect(await version(page)).toBe('0.1.0')
+    await agent.begin(page)
+    await agent.answer(page, () => update(page, '0.2.0'), 'Keep working')
+    const install = page.getByRole('button', { name: 'Install and restart' })
+    await install.and(page.locator(':enabled')).waitFor()
+    expect([agent.isAtWork(), current()]).toEqual([true, '0.1.0'])
+    await agent.answer(page, () => install.click(), 'Quit anyway')
+    const updated = await application.successor()
+    await updated.getByRole('heading', { name: 'Shop' }).waitFor()
+    expect(agent.isAtWork()).toBe(false)
+    expect(await version(updated)).toBe('0.2.0')
+    await expect.poll(current).toBe('0.2.0')
+
+    publish(world, '0.3.0', BROKEN)
+    await update(updated, '0.3.0')
+    await updated.waitForEvent('close')
+    const back = await application.successor()
+    await back.getByText('0.3.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
+    expect([await version(back), current(), readFileSync(data, 'utf8')]).toEqual([
+      '0.2.0',
+      '0.2.0',
+      'my projects',
+    ])
+    expect(existsSync(join(world.folder, 'data', 'update.json'))).toBe(false)
+    await back.close()
+    await expect.poll(() => processesOf(world.folder), { timeout: 15_000 }).toEqual([])
+  },
+  180_000,
+)

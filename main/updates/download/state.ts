@@ -1,21 +1,11 @@
 // How far a download is. The states only follow each other in one way: what doesn't fit changes nothing.
 
-import type { UpdateError } from '../records'
+import type { DownloadState, UpdateError } from '../records'
 import type { InstallPlan } from '../releases'
 
+/** As the screens are told, with what only the updater may know of a verified installer. */
 export type DownloadProgress =
-  | { status: 'idle' }
-  | {
-      status: 'downloading'
-      version: string
-      receivedBytes: number
-      totalBytes: number | null
-      percent: number | null
-      startedAt: string
-    }
-  | { status: 'verifying'; version: string; receivedBytes: number }
-  | { status: 'ready'; version: string; install: InstallPlan }
-  | { status: 'failed'; version: string; error: UpdateError }
+  Exclude<DownloadState, { status: 'ready' }> | { status: 'ready'; version: string; install: InstallPlan }
 
 export type DownloadEvent =
   | { type: 'start'; version: string; totalBytes: number | null; at: string }

@@ -1,0 +1,7 @@
+// Whether this machine can pack an installation and unpack it again, as the test of updates does.
+
+import { spawnSync } from 'node:child_process'
+
+const runs = (program, flag) => spawnSync(program, [flag], { stdio: 'ignore' }).status === 0
+
+export const canZip = () => runs('python3', '--version') || (runs('zip', '-v') && runs('unzip', '-v'))
