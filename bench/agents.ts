@@ -9,8 +9,8 @@ import { runAgentTurn, TurnTracker } from '../main/agents'
 import { push } from '../main/core/bridge/handlers'
 import { loadConfig, setConfig } from '../main/core/config'
 import { initDiagnostics, stopDiagnostics } from '../main/core/diagnostics'
+import { fakeShell } from '../main/core/for-tests/fake-shell'
 import { setShell } from '../main/core/shell'
-import { fakeShell } from '../main/core/testing/fake-shell'
 
 const CALM = { perSecond: 100, seconds: 5 }
 const FLOOD = { perSecond: 5000, seconds: 10 }

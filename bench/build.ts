@@ -5,11 +5,11 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createPhases } from '../main/session'
-import { must } from '../main/session/testing'
+import { must } from '../main/session/for-tests'
 import { drive } from '../main/stages/build/drives'
 import { store } from '../main/stages/build/phases/store'
 import { isIdle } from '../main/stages/common/work'
-import { serverProcess } from '../services/testing-process'
+import { serverProcess } from '../services/for-tests/process'
 import { fillRepository, startProject } from './project'
 
 const TASKS = 10

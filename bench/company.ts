@@ -10,9 +10,9 @@ import { installationKeys } from '../services/accounts/keys'
 import { addAccount } from '../services/accounts/links'
 import { hashPassword } from '../services/accounts/passwords'
 import { signToken } from '../services/accounts/tokens'
+import { firstPerson, type ServerProcess, serverProcess } from '../services/for-tests/process'
 import { type Database, openDatabase } from '../services/storage/database'
 import type { Tables } from '../services/storage/tables'
-import { firstPerson, type ServerProcess, serverProcess } from '../services/testing-process'
 import startPostgres from '../test/postgres-server'
 
 const MEMBERS = Number(process.argv[3]) || 1000

@@ -7,8 +7,8 @@ import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { loadConfig, setConfig } from '../main/core/config'
+import { fakeShell } from '../main/core/for-tests/fake-shell'
 import { setShell } from '../main/core/shell'
-import { fakeShell } from '../main/core/testing/fake-shell'
 import { applyPrefs, stopMcpServer } from '../main/mcp-support/mcp-server/server'
 
 const CLIENTS = 100

@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Project } from '../main/session/records'
 import { findPostgres } from '../scripts/postgres.mjs'
+import { firstPerson, serverProcess } from '../services/for-tests/process'
 import { openDatabase } from '../services/storage/database'
-import { firstPerson, serverProcess } from '../services/testing-process'
 import startPostgres from '../test/postgres-server'
 
 const PROJECTS = 200

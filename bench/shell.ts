@@ -9,7 +9,7 @@ import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { connect } from '../main/shell/browser/connection'
 import { findBrowser } from '../main/shell/browser/find'
-import { buildSmallApp } from '../main/shell/testing/build'
+import { buildSmallApp } from '../main/shell/for-tests/build'
 
 const ROUNDS = 8
 const ASKED = 500

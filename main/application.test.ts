@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { beginApplication } from './application'
 import bridge from './core/bridge/page'
-import { testServices } from './session/testing'
+import { testServices } from './session/for-tests'
 
 /** What the screens can ask for and say, by the channels that it goes over. */
 function saidByScreens(): string[] {

@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import type { Artifact, Run, RunLogLine, Stage } from '../main/session/records'
-import { NEW_PROJECT } from './pipeline/testing'
-import { emptyPostgres } from './testing-postgres'
-import { firstPerson, type ServerProcess, serverProcess } from './testing-process'
+import { emptyPostgres } from './for-tests/postgres'
+import { firstPerson, type ServerProcess, serverProcess } from './for-tests/process'
+import { NEW_PROJECT } from './pipeline/for-tests'
 
 const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
 

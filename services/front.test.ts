@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { expect, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { send, testServices } from './testing-server'
+import { send, testServices } from './for-tests/server'
 
 test('the small services answer what their clients expect', async () => {
   const server = await testServices()

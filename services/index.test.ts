@@ -4,7 +4,7 @@ import { request } from 'node:http'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { bearer, PASSWORD, send, testServices } from './testing-server'
+import { bearer, PASSWORD, send, testServices } from './for-tests/server'
 
 test('the first person signs in with a password of their own and creates the workspace', async () => {
   const server = await testServices()

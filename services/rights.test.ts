@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testHouse } from './testing'
+import { testHouse } from './for-tests'
 
 /** Reviewers talk, comment and have things read or summed up for them; they change nothing else. */
 const FOR_REVIEWERS = [

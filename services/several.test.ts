@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { addAccount } from './accounts/links'
 import { hashPassword } from './accounts/passwords'
-import { NEW_PROJECT } from './pipeline/testing'
+import { emptyPostgres } from './for-tests/postgres'
+import { type ServerProcess, serverProcess } from './for-tests/process'
+import { copyKeys } from './for-tests/second'
+import { bearer, PASSWORD, send } from './for-tests/server'
+import { NEW_PROJECT } from './pipeline/for-tests'
 import { openDatabase } from './storage/database'
-import { emptyPostgres } from './testing-postgres'
-import { type ServerProcess, serverProcess } from './testing-process'
-import { copyKeys } from './testing-second'
-import { bearer, PASSWORD, send } from './testing-server'
 
 /** Two servers on one database, each in a process of its own, between which every request changes. */
 async function twoServers() {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { chooseAgent, resolveAgent, resumeSession } from './choose'
+import { testAgents } from './for-tests'
 import { rememberHarnessLimit } from './limits/memory'
-import { testAgents } from './testing'
 
 const ON_OPENCODE = 'using OpenCode on Plovin Platform models.'
 

@@ -5,8 +5,8 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { TurnStep } from '../../test/doubles/programs'
 import { isAlive } from '../core/process'
 import { runCodexTurn } from './codex/run'
+import { testAgents } from './for-tests'
 import { runAgentTurn } from './run-turn'
-import { testAgents } from './testing'
 import type { AgentChoice } from './turn'
 
 const AGENTS = ['claude', 'codex', 'gemini', 'opencode'] as const

@@ -32,7 +32,7 @@ test('addresses lose their end slashes where paths are added to them, and keep t
     PLOVIN_DOCS_URL: 'https://docs.example/',
   })
   expect(read).toMatchObject({
-    b2cUrl: 'https://b2c.example',
+    accountsUrl: 'https://b2c.example',
     plovinMcpUrl: 'https://b2c.example/mcp',
     healthUrl: 'https://api.example/v1/health',
     docsUrl: 'https://docs.example/',

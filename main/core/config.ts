@@ -5,15 +5,15 @@ import { type Env, type Family, OS } from './platform'
 export interface Config {
   testMode: boolean
   /** The accounts service: sign-in, workspaces, the model gateway and remote support hang off it. */
-  b2cUrl: string
+  accountsUrl: string
   pipelineApiUrl: string
   /** What the connectivity monitor asks. */
   healthUrl: string
-  firebaseIdentityUrl: string
-  firebaseSecureTokenUrl: string
+  identityUrl: string
+  tokenUrl: string
   /** Sends its link to who has forgotten their password. */
   passwordResetUrl: string
-  firebaseSdkUrl: string
+  signInLibraryUrl: string
   githubApiUrl: string
   githubLoginUrl: string
   githubMcpUrl: string
@@ -35,7 +35,7 @@ export interface Config {
   /** Gets the mails of people who can't get in. */
   supportEmail: string
   /** The account portal, where the passkey sign-in page lives. */
-  accountUrl: string
+  accountPageUrl: string
   /** Null: the shell's own folder. */
   userDataDir: string | null
   /** Tools get this process's environment as it is, not that of the user's login shell. */
@@ -99,7 +99,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
   const testMode = env.PLOVIN_ENV === 'test'
   const outside = (address: string) => (testMode ? NOWHERE : address)
   const testPort = (name: string) => (testMode ? whole(name, 1, 65535) : null)
-  const b2cUrl = base('PLOVIN_B2C_URL', 'https://accounts.plovin.invalid')
+  const accountsUrl = base('PLOVIN_B2C_URL', 'https://accounts.plovin.invalid')
   const pipelineApiUrl = base('PLOVIN_PIPELINE_API_URL', 'https://pipeline.plovin.invalid/v1')
   const ollamaUrl = read('PLOVIN_OLLAMA_URL')
   const appsDirs: Record<Family, string> = {
@@ -110,18 +110,18 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
 
   return {
     testMode,
-    b2cUrl,
+    accountsUrl,
     pipelineApiUrl,
     healthUrl: plain('PLOVIN_HEALTH_URL', `${pipelineApiUrl}/health`),
-    firebaseIdentityUrl: base('PLOVIN_FIREBASE_IDENTITY_URL', 'https://identitytoolkit.googleapis.com/v1'),
-    passwordResetUrl: plain('PLOVIN_PASSWORD_RESET_URL', `${b2cUrl}/api/auth/forgot-password`),
-    firebaseSecureTokenUrl: base('PLOVIN_FIREBASE_SECURETOKEN_URL', 'https://securetoken.googleapis.com/v1'),
-    firebaseSdkUrl: base('PLOVIN_FIREBASE_SDK_URL', 'https://www.gstatic.com/firebasejs/11.7.1'),
+    identityUrl: base('PLOVIN_FIREBASE_IDENTITY_URL', 'https://identitytoolkit.googleapis.com/v1'),
+    passwordResetUrl: plain('PLOVIN_PASSWORD_RESET_URL', `${accountsUrl}/api/auth/forgot-password`),
+    tokenUrl: base('PLOVIN_FIREBASE_SECURETOKEN_URL', 'https://securetoken.googleapis.com/v1'),
+    signInLibraryUrl: base('PLOVIN_FIREBASE_SDK_URL', 'https://www.gstatic.com/firebasejs/11.7.1'),
     githubApiUrl: base('PLOVIN_GITHUB_API_URL', 'https://api.github.com'),
     githubLoginUrl: base('PLOVIN_GITHUB_LOGIN_URL', 'https://github.com/login'),
     githubMcpUrl: plain('PLOVIN_GITHUB_MCP_URL', 'https://api.githubcopilot.com/mcp/'),
     githubClientId: read('PLOVIN_GITHUB_CLIENT_ID'),
-    plovinMcpUrl: `${b2cUrl}/mcp`,
+    plovinMcpUrl: `${accountsUrl}/mcp`,
     cloudflareMcpUrl: plain('PLOVIN_CLOUDFLARE_MCP_URL', 'https://mcp.cloudflare.com/mcp'),
     vercelMcpUrl: plain('PLOVIN_VERCEL_MCP_URL', 'https://mcp.vercel.com'),
     slackApiUrl: base('PLOVIN_SLACK_API_URL', 'https://slack.com/api'),
@@ -134,7 +134,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     changelogUrl: read('PLOVIN_CHANGELOG_URL'),
     statusUrl: read('PLOVIN_STATUS_URL'),
     supportEmail: plain('PLOVIN_SUPPORT_EMAIL', 'support@plovin.invalid'),
-    accountUrl: base('PLOVIN_ACCOUNT_URL', 'https://account.plovin.invalid'),
+    accountPageUrl: base('PLOVIN_ACCOUNT_URL', 'https://account.plovin.invalid'),
     userDataDir: read('PLOVIN_USER_DATA_DIR'),
     inheritShellEnv: env.PLOVIN_SHELL_ENV === 'inherit',
     openCommand: plain('PLOVIN_OPEN_COMMAND', '/usr/bin/open'),
@@ -156,13 +156,13 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
 }
 
 const ADDRESSES = [
-  ['PLOVIN_B2C_URL', 'b2cUrl'],
+  ['PLOVIN_B2C_URL', 'accountsUrl'],
   ['PLOVIN_PIPELINE_API_URL', 'pipelineApiUrl'],
   ['PLOVIN_HEALTH_URL', 'healthUrl'],
-  ['PLOVIN_FIREBASE_IDENTITY_URL', 'firebaseIdentityUrl'],
-  ['PLOVIN_FIREBASE_SECURETOKEN_URL', 'firebaseSecureTokenUrl'],
+  ['PLOVIN_FIREBASE_IDENTITY_URL', 'identityUrl'],
+  ['PLOVIN_FIREBASE_SECURETOKEN_URL', 'tokenUrl'],
   ['PLOVIN_PASSWORD_RESET_URL', 'passwordResetUrl'],
-  ['PLOVIN_FIREBASE_SDK_URL', 'firebaseSdkUrl'],
+  ['PLOVIN_FIREBASE_SDK_URL', 'signInLibraryUrl'],
   ['PLOVIN_GITHUB_API_URL', 'githubApiUrl'],
   ['PLOVIN_GITHUB_LOGIN_URL', 'githubLoginUrl'],
   ['PLOVIN_GITHUB_MCP_URL', 'githubMcpUrl'],
@@ -175,7 +175,7 @@ const ADDRESSES = [
   ['PLOVIN_SONAR_CLOUD_US_MCP_URL', 'sonarCloudUsMcpUrl'],
   ['PLOVIN_LINEAR_MCP_URL', 'linearMcpUrl'],
   ['PLOVIN_DOCS_URL', 'docsUrl'],
-  ['PLOVIN_ACCOUNT_URL', 'accountUrl'],
+  ['PLOVIN_ACCOUNT_URL', 'accountPageUrl'],
   ['PLOVIN_FIGMA_MCP_URL', 'figmaMcpUrl'],
   ['PLOVIN_OLLAMA_URL', 'ollamaUrl'],
 ] as const satisfies [string, keyof Config][]

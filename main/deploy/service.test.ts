@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { call, createProject, startRun } from '../session'
-import { must, testServices } from '../session/testing'
+import { must, testServices } from '../session/for-tests'
 import {
   createDeployment,
   environmentFact,

@@ -2,12 +2,12 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Result } from '../core/result'
 import { workInFlight } from '../core/work-guard'
 import { startRun } from '../session'
-import { must } from '../session/testing'
+import { must } from '../session/for-tests'
 import type { Stage04View } from '../stages/design/screen-flow/records'
+import { shop, testScreens } from './for-tests'
 import { registerPipelineHandlers } from './handlers'
 import { onPipelineChange } from './pipeline-changes'
 import { registerStage, type StageDriver } from './stage-drivers'
-import { shop, testScreens } from './testing'
 
 test('a project is made, imported, renamed, paused, taken up again and deleted', async () => {
   const { ask } = await testScreens(registerPipelineHandlers)

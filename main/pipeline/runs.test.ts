@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { device } from '../core/device'
 import { claimDrive, getRun, patchRun, startRun } from '../session'
+import { must } from '../session/for-tests'
 import type { Artifact, Run, Stage } from '../session/records'
-import { must } from '../session/testing'
+import { shop, testScreens } from './for-tests'
 import { registerPipelineHandlers } from './handlers'
 import {
   claimRun,
@@ -14,7 +15,6 @@ import {
   pendingMessage,
   queuedToClaim,
 } from './runs'
-import { shop, testScreens } from './testing'
 
 async function queuedRun() {
   const { ask } = await testScreens(registerPipelineHandlers)

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { fakeShell } from '../core/testing/fake-shell'
+import { fakeShell } from '../core/for-tests/fake-shell'
 import type { ConnectivityState } from './connectivity'
 
 beforeEach(() => {

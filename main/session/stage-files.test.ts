@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { expect, test } from 'vitest'
+import { must, testServices } from './for-tests'
 import { createProject, deleteProject } from './service/projects'
 import { removeFilesOfDeleted, stageFile } from './stage-files'
-import { must, testServices } from './testing'
 
 test('what is kept for a project goes when the service says that it is gone, and only then', async () => {
   const { stop } = await testServices()

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { isAlive } from '../core/process'
-import { buildSmallApp } from './testing/build'
+import { buildSmallApp } from './for-tests/build'
 
 const folder = mkdtempSync(join(tmpdir(), 'plovin-process-'))
 const files = join(folder, 'site')

@@ -2,12 +2,12 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../ui/kit/tokens.css'
-import { projectOf, stagesOf } from '../projects/pipeline/testing'
-import { answer, callsOf } from '../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../testing/project-screen'
+import { answer, callsOf } from '../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../for-tests/project-screen'
+import { projectOf, stagesOf } from '../projects/pipeline/for-tests'
 import { App } from '../ui/app/app'
 import { router } from '../ui/app/router'
-import { view01 } from './testing'
+import { view01 } from './for-tests'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 

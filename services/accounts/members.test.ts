@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testHouse } from '../testing'
+import { testHouse } from '../for-tests'
 
 const DAY_MS = 24 * 60 * 60_000
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SecretRecord } from '../../main/session/account-records'
-import { testProject } from '../pipeline/testing'
-import { testHouse } from '../testing'
+import { testHouse } from '../for-tests'
+import { testProject } from '../pipeline/for-tests'
 
 const envelope = (ciphertext: string) => ({
   v: 1,

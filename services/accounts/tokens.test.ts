@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { testHouse } from '../for-tests'
 import { newId } from '../house'
-import { testHouse } from '../testing'
 import { signToken } from './tokens'
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')

@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { bearer, PASSWORD, send, testServices } from '../testing-server'
+import { bearer, PASSWORD, send, testServices } from '../for-tests/server'
 
 test('who wants a code with every password gets one by mail, and nothing opens before it', async () => {
   const box = mkdtempSync(join(tmpdir(), 'mail-'))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refusals, testDelivery } from './testing'
+import { refusals, testDelivery } from './for-tests'
 
 const finding = (title: string) => ({ severity: 'high', title, file: 'src/a.ts', line: 3 })
 

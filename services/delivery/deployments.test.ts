@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { DeployStep } from '../../main/deploy/records'
+import { testDelivery } from './for-tests'
 import { checklist } from './preflight'
-import { testDelivery } from './testing'
 
 const statuses = (steps: DeployStep[]) => steps.map(step => step.status)
 

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { bearer, PASSWORD, send, testServices } from '../testing-server'
+import { bearer, PASSWORD, send, testServices } from '../for-tests/server'
 
 async function withModels(answer?: (request: IncomingMessage, response: ServerResponse) => void) {
   let models = null

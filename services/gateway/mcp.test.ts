@@ -1,7 +1,7 @@
 import { auth } from '@modelcontextprotocol/sdk/client/auth.js'
 import { expect, test } from 'vitest'
-import { send, testServices } from '../testing-server'
-import { answerFor, Program } from './testing'
+import { send, testServices } from '../for-tests/server'
+import { answerFor, Program } from './for-tests'
 
 test('a program connects after its user has agreed, finds no tools, and can be disconnected', async () => {
   const server = await testServices()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { NEW_PROJECT } from '../pipeline/testing'
-import { testHouse } from '../testing'
+import { testHouse } from '../for-tests'
+import { NEW_PROJECT } from '../pipeline/for-tests'
 
 async function company() {
   const home = await testHouse()

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { testProject } from './testing'
+import { testProject } from './for-tests'
 
 const document = (content: string) => ({
   stageNumber: 1,

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import type { Ask } from '../for-tests'
 import type { Caller } from '../http/caller'
-import type { Ask } from '../testing'
+import { testProject } from './for-tests'
 import { asDriver } from './store'
-import { testProject } from './testing'
 
 const codeOf = ({ status, error }: { status: number; error?: { code: string } }) => error?.code ?? status
 

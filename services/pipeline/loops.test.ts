@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { testProject } from './for-tests'
 import { STANDARD } from './template-store'
-import { testProject } from './testing'
 
 /** Testing returns to implementation; a release leads to the next iteration at the features. */
 const PIPELINE = JSON.stringify({

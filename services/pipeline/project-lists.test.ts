@@ -3,8 +3,8 @@ import { Hono } from 'hono'
 import { expect, test } from 'vitest'
 import type { House } from '../house'
 import type { Vars } from '../http/caller'
+import { NEW_PROJECT, testProject } from './for-tests'
 import { onceAChange, readyAnswer } from './project-lists'
-import { NEW_PROJECT, testProject } from './testing'
 
 test('a list is made once for each change, by whichever server it was', async () => {
   const { house, otherServer, here, builder, path } = await testProject()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { NEW_PROJECT, testProject } from './testing'
+import { NEW_PROJECT, testProject } from './for-tests'
 
 test('the list tells where each project stands', async () => {
   const { builder, id, path, run, review, finish, clock } = await testProject({ description: 'A shop' })

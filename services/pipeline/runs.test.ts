@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testProject } from './testing'
+import { testProject } from './for-tests'
 
 const codeOf = ({ status, error }: { status: number; error?: { code: string } }) => error?.code ?? status
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { testProject } from './for-tests'
 import { STANDARD } from './template-store'
-import { testProject } from './testing'
 
 const codeOf = ({ status, error }: { status: number; error?: { code: string } }) => error?.code ?? status
 

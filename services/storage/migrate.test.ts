@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, inject, onTestFinished, test } from 'vitest'
-import { emptyPostgres } from '../testing-postgres'
+import { emptyPostgres } from '../for-tests/postgres'
 import { openDatabase } from './database'
 import { MIGRATIONS } from './migrations'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { mayTry, succeeded } from '../accounts/attempts'
-import { testHouse } from '../testing'
+import { testHouse } from '../for-tests'
 import { keep, keptIn, take } from './passing'
 
 const MINUTE = 60_000

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import pg from 'pg'
 import { expect, inject, onTestFinished, test } from 'vitest'
-import { NEW_PROJECT } from '../pipeline/testing'
-import { emptyPostgres } from '../testing-postgres'
-import { firstPerson, serverProcess } from '../testing-process'
+import { emptyPostgres } from '../for-tests/postgres'
+import { firstPerson, serverProcess } from '../for-tests/process'
+import { NEW_PROJECT } from '../pipeline/for-tests'
 
 const postgres = inject('postgres')
 

@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { expect, inject, onTestFinished, test } from 'vitest'
-import { emptyPostgres } from '../testing-postgres'
+import { emptyPostgres } from '../for-tests/postgres'
 import { openDatabase } from './database'
 import { openWire } from './wire'
 

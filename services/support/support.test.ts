@@ -8,8 +8,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { hashCode } from '../../main/mcp-support/support/support-code'
 import type { Role } from '../accounts/tables'
-import { assistantOf } from '../gateway/testing'
-import { bearer, PASSWORD, send, testServices } from '../testing-server'
+import { bearer, PASSWORD, send, testServices } from '../for-tests/server'
+import { assistantOf } from '../gateway/for-tests'
 
 const CODE = 'PLV-ABCD-2345'
 const MINUTE = 60_000

@@ -1,8 +1,8 @@
 import { sql } from 'kysely'
 import { expect, inject, test } from 'vitest'
-import { testDelivery } from '../delivery/testing'
+import { testDelivery } from '../delivery/for-tests'
+import { type Ask, testHouse } from '../for-tests'
 import type { Caller } from '../http/caller'
-import { type Ask, testHouse } from '../testing'
 import { conversationsOf } from './conversations'
 
 async function chat() {

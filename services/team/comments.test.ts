@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testDelivery } from '../delivery/testing'
+import { testDelivery } from '../delivery/for-tests'
 
 test('comments are written by everyone, settled by their author, and sent on by builders', async () => {
   const { builder, reviewer, stranger, member, here, path, run } = await testDelivery()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { TOOL_CATALOG } from '../../renderer/integrations/catalog/tools'
-import { testHouse } from '../testing'
+import { testHouse } from '../for-tests'
 import { summaryOf, toolsNeedingAttention } from './integrations'
 import { TOOL_NAMES } from './tools'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Assignment, TeammatePreset } from '../../main/team/records'
-import { testDelivery } from '../delivery/testing'
+import { testDelivery } from '../delivery/for-tests'
 import { currentAssignment, primaryAction, statusOf } from './standing'
 import { TOOL_NAMES } from './tools'
 

@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testTools } from '../../main/integrations/testing'
+import { testTools } from '../../main/integrations/for-tests'
 import { codex } from '../../main/integrations/tools/codex'
 import { gemini } from '../../main/integrations/tools/gemini'
 

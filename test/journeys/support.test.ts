@@ -1,7 +1,7 @@
 // Remote support between two people of a team: one has the trouble, the other looks for its cause with an AI assistant.
 
 import { expect, test } from 'vitest'
-import { assistantOf } from '../../services/gateway/testing'
+import { assistantOf } from '../../services/gateway/for-tests'
 import { addAccountFor, PASSWORD } from './application'
 import { asElsewhere } from './as-elsewhere'
 import { openBegunProject } from './begun-project'

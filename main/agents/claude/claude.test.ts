@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { testAgents } from '../for-tests'
 import { runAgentTurn } from '../run-turn'
-import { testAgents } from '../testing'
 import type { AgentTurnOptions } from '../turn'
 
 const claude = { engine: 'claude_code', reason: null } as const

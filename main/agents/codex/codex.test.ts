@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testAgents } from '../testing'
+import { testAgents } from '../for-tests'
 import { codexSignedIn, configuredModel, withoutOwnServer } from './account'
 import { runCodexTurn } from './run'
 

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { testAgents } from '../for-tests'
 import { runAgentTurn } from '../run-turn'
-import { testAgents } from '../testing'
 import { explainGeminiError } from './errors'
 import { geminiPolicy } from './policy'
 

@@ -3,8 +3,8 @@ import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runCodexTurn } from '../codex/run'
+import { testAgents } from '../for-tests'
 import { runAgentTurn } from '../run-turn'
-import { testAgents } from '../testing'
 
 test('a private file behind the repository’s instructions goes to no model', async () => {
   const agents = await testAgents(['codex', 'gemini', 'opencode'])

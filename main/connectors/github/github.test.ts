@@ -1,18 +1,18 @@
 import { expect, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
-import { testGitHub } from '../../git/github/testing'
+import { testGitHub } from '../../git/github/for-tests'
 import { connectorFor } from '../../integrations/connector'
 import { testConnection } from '../../integrations/service/connection-test'
 import { disconnect, mcpAuthorize } from '../../integrations/service/services'
 import { get, put } from '../../integrations/service/workspace-records'
-import { must, testServices } from '../../session/testing'
+import { must, testServices } from '../../session/for-tests'
 import { registerConnectors } from '..'
 
 test('GitHub is connected by a code, for both tools that live on it', async () => {
   const hub = await testGitHub()
   const hubConfig = config()
   await testServices()
-  setConfig({ ...hubConfig, pipelineApiUrl: config().pipelineApiUrl, b2cUrl: config().b2cUrl })
+  setConfig({ ...hubConfig, pipelineApiUrl: config().pipelineApiUrl, accountsUrl: config().accountsUrl })
   registerConnectors()
   const standing = async (tool: string) => {
     const known = await get(tool)

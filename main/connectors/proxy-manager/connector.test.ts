@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { startProxyManager } from '../../../test/doubles/proxy-manager'
 import { connectorFor } from '../../integrations/connector'
+import { testTools } from '../../integrations/for-tests'
 import { testConnection } from '../../integrations/service/connection-test'
 import { disconnect, mcpConfigure } from '../../integrations/service/services'
 import { get, put } from '../../integrations/service/workspace-records'
-import { testTools } from '../../integrations/testing'
-import { must, testServices } from '../../session/testing'
+import { must, testServices } from '../../session/for-tests'
 import { registerConnectors } from '..'
 import { loginFrom, readProxyLogin } from './login'
 

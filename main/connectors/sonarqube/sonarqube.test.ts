@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSonarQube } from '../../../test/doubles/sonarqube'
 import { config, setConfig } from '../../core/config'
 import { connectorFor } from '../../integrations/connector'
-import { testContext, testTools } from '../../integrations/testing'
+import { testContext, testTools } from '../../integrations/for-tests'
 import { registerConnectors, scannerAccess } from '..'
 import { loginFrom } from './settings'
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import { fakeShell } from '../for-tests/fake-shell'
 import { fail } from '../result'
 import { setShell } from '../shell'
-import { fakeShell } from '../testing/fake-shell'
 import { handle, listen, push, pushTo } from './handlers'
 import { VaultChannels } from './vault'
 

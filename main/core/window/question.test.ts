@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { fakeShell } from '../for-tests/fake-shell'
 import { setShell } from '../shell'
-import { fakeShell } from '../testing/fake-shell'
 import { askPerson } from './question'
 
 test('questions come one after the other, and one that nobody answers closes', async () => {

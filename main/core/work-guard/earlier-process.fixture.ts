@@ -3,9 +3,9 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { fakeShell } from '../for-tests/fake-shell'
 import { run } from '../process/run'
 import { setShell } from '../shell'
-import { fakeShell } from '../testing/fake-shell'
 import { guardWork, initInterruptions, noteWork, registerWorkGuard } from '.'
 
 const userData = process.env.USER_DATA!

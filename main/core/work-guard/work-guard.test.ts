@@ -4,8 +4,8 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { fakeShell } from '../for-tests/fake-shell'
 import { fail, ok } from '../result'
-import { fakeShell } from '../testing/fake-shell'
 import type { RunService, WorkItem } from '.'
 
 let userData: string

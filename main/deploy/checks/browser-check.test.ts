@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { remember } from '../../core/process'
-import { testBrowser } from '../../integrations/testing'
+import { testBrowser } from '../../integrations/for-tests'
 import { browserCheck } from './browser-check'
 
 function checker(executable?: string | null) {

@@ -6,9 +6,9 @@ import { startDns } from '../../../test/doubles/dns'
 import { loadConfig, setConfig } from '../../core/config'
 import { clearSealed } from '../../integrations'
 import { httpCheck } from '../checks/http-check'
+import { cloudflare } from './for-tests'
 import { publicLookup, resolveName } from './lookup'
 import { cloudflareReady, ensureRecord, recordFor, zoneInfo } from './records'
-import { cloudflare } from './testing'
 
 const COMMENT = 'Plovin · "+`it’s`+" \\ \u2028 test environment'
 

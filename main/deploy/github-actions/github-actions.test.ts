@@ -1,9 +1,9 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
-import { testGitHub } from '../../git/github/testing'
+import { testGitHub } from '../../git/github/for-tests'
 import { Canceled } from '../steps/errors'
-import { testSetup, testStep } from '../steps/testing'
+import { testSetup, testStep } from '../steps/for-tests'
 import { pickWorkflow } from './pick-workflow'
 import { actionsDns, actionsSmokeTest, runDeployWorkflow, selectWorkflow } from './steps'
 

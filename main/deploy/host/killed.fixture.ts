@@ -5,7 +5,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { loadConfig, setConfig } from '../../core/config'
 import type { Env } from '../../core/platform'
 import { type Repositories, setRepositories } from '../../git/checkout-types'
-import { testStep } from '../steps/testing'
+import { testStep } from '../steps/for-tests'
 import { HOST_STEPS } from './steps'
 
 const [, file = '', at = ''] = process.argv

@@ -8,11 +8,11 @@ import { expect, test } from 'vitest'
 import { freePort } from '../../../test/deploy-host'
 import { hostPortsCheck } from '../compose/host-ports'
 import { Canceled } from '../steps/errors'
-import { testSetup, testStep } from '../steps/testing'
+import { testSetup, testStep } from '../steps/for-tests'
 import { undoChanges } from '../way-back/undo'
+import { askStack as ask, COMPOSE, DATABASE, describeStack, killedAt } from './for-tests'
 import { keepStack } from './stack'
 import { HOST_STEPS } from './steps'
-import { askStack as ask, COMPOSE, DATABASE, describeStack, killedAt } from './testing'
 
 /** What it needs can be done only once. */
 const CACHE = `

@@ -5,10 +5,10 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
-import { testSetup } from '../steps/testing'
+import { testSetup } from '../steps/for-tests'
+import { askStack as ask, COMPOSE, describeStack } from './for-tests'
 import { runningVariables } from './running-variables'
 import { HOST_STEPS } from './steps'
-import { askStack as ask, COMPOSE, describeStack } from './testing'
 
 await describeStack('a product with a compose file', kit => {
   const { engine, sshCommand, version, deploy } = kit

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { testStep } from './for-tests'
 import { imageName } from './names'
-import { testStep } from './testing'
 
 test.each([
   ['Acme/Shop.web_2', 'acme/shop.web_2'],

@@ -2,15 +2,15 @@
 
 import { beforeEach, expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../test/deploy-host'
-import { type GitProject, gitProject } from '../../git/testing'
+import { type GitProject, gitProject } from '../../git/for-tests'
 import { smokeTest } from '../checks/smoke-test'
 import { buildImage } from '../host/build-image'
+import { ENDS } from '../host/for-tests'
 import { startContainer } from '../host/start-container'
-import { ENDS } from '../host/testing'
 import { cleanUp } from '../publish/clean-up'
 import { configureProxy } from '../publish/configure-proxy'
-import { published } from '../publish/testing'
-import { type TestStep, testSetup, testStep } from '../steps/testing'
+import { published } from '../publish/for-tests'
+import { type TestStep, testSetup, testStep } from '../steps/for-tests'
 import { keepChanges, undoChanges } from './undo'
 
 const server = (answer: number | string, status = 200) =>

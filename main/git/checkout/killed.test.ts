@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { build } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type GitProject, gitProject } from '../testing'
+import { type GitProject, gitProject } from '../for-tests'
 
 const SPEC = '.vask/specs/SPEC.md'
 const LINES = ['one', 'two', 'three', 'four', 'five', ''].join('\n')

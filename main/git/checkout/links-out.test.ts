@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { gitProject } from '../testing'
+import { gitProject } from '../for-tests'
 import { linksOut } from './links-out'
 
 test('names the committed links that lead out of the checkout, and leaves what was installed there alone', async () => {

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { gitProject } from '../testing'
+import { gitProject } from '../for-tests'
 import { readInside } from './read-inside'
 
 test('reads what is in the checkout, and nothing that its links or paths lead to elsewhere', async () => {

@@ -5,11 +5,11 @@ import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSyn
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { setRepositories } from '../checkout-types'
+import { gitProject } from '../for-tests'
 import { commitFiles, commitStage } from '../stage-branches/commit'
 import { enterStage } from '../stage-branches/enter'
 import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
-import { gitProject } from '../testing'
 import { hold } from './hold'
 import { inWorkTree } from './work-tree'
 

@@ -2,10 +2,10 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setRepositories } from '../checkout-types'
+import { gitProject, type workTree } from '../for-tests'
 import { commitStage } from '../stage-branches/commit'
 import { enterStage } from '../stage-branches/enter'
 import { noteOf } from '../stage-branches/notes'
-import { gitProject, type workTree } from '../testing'
 
 /** Keeps contents in a folder beside the remote, which it reaches with the token alone, and tells when a filter has it. */
 const PROGRAM = `#!/bin/sh

@@ -7,10 +7,10 @@ import { loadConfig, setConfig } from '../../core/config'
 import { redact } from '../../core/process'
 import { cancelConnect, disconnect, finishConnect, startConnect, status } from './connection'
 import { pollForToken } from './device-flow'
+import { testGitHub } from './for-tests'
 import { ADAPTERS } from './hosted-mcp'
 import { githubApp, setGithubClientId } from './oauth-app'
 import { REMOTE } from './providers'
-import { testGitHub } from './testing'
 import { getToken, hasToken } from './token-store'
 
 const MINUTE = 60

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { commitCheckRuns } from './checks'
 import { deploymentEnvironmentUrl } from './deployments'
+import { testGitHub } from './for-tests'
 import {
   findPullRequest,
   getPullRequest,
@@ -19,7 +20,6 @@ import {
   readRepositoryFile,
 } from './repositories'
 import { explain } from './request'
-import { testGitHub } from './testing'
 import {
   dispatchWorkflow,
   ensureTag,

@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { gitProject } from '../testing'
+import { gitProject } from '../for-tests'
 import { startBaseMerge, stashPhaseWork, unresolvedConflicts } from './base-merge'
 import { commitPhase, phaseUnpushed, pushPhase } from './commit'
 import { phaseConflicts } from './conflicts'

@@ -6,7 +6,7 @@ import type { Env } from '../../core/platform'
 import { lockedGit } from '../checkout/queue'
 import { type EnsuredCheckout, ensureCheckout, findCheckout } from '../checkout-types'
 import { must } from '../commands/git'
-import { testGitHub } from '../github/testing'
+import { testGitHub } from '../github/for-tests'
 import { registerReposHandlers } from './handlers'
 import { setCloneRoot } from './settings'
 

@@ -4,7 +4,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hold } from '../checkout/hold'
-import { gitProject } from '../testing'
+import { gitProject } from '../for-tests'
 import { commitFiles, commitStage, commitStageFile } from './commit'
 import { enterStage } from './enter'
 import { landCommitOnBase } from './land'

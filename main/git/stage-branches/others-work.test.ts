@@ -3,7 +3,7 @@
 import { chmodSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { type GitProject, gitProject } from '../testing'
+import { type GitProject, gitProject } from '../for-tests'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
 import { mergeStage } from './merge'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { gitProject } from '../testing'
+import { gitProject } from '../for-tests'
 import { commitStage } from './commit'
 import { enterStage } from './enter'
 import { mergeStage } from './merge'

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeShell } from '../../core/for-tests/fake-shell'
 import { setShell } from '../../core/shell'
-import { fakeShell } from '../../core/testing/fake-shell'
-import { testGitHub } from '../../git/github/testing'
+import { testGitHub } from '../../git/github/for-tests'
 import { registerMcpHandlers } from './handlers'
 
 const mirror = { catchUp: vi.fn(), mirrorConnected: vi.fn(), mirrorDisconnected: vi.fn() }

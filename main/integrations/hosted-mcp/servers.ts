@@ -29,7 +29,7 @@ export const HOSTED_SERVERS: readonly HostedServer[] = [
     account: 'Plovin account',
     // Those of this application's own services, wherever they run.
     isTrustedAuthHost: host =>
-      [config().b2cUrl, config().accountUrl].some(url => new URL(url).hostname === host),
+      [config().accountsUrl, config().accountPageUrl].some(url => new URL(url).hostname === host),
     refreshTokenDays: 30,
   },
   {

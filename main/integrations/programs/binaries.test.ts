@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testTools } from '../testing'
+import { testTools } from '../for-tests'
 import { askVersion, binaryPath, classifySource, detectBinaries } from './binaries'
 
 const findVersion = askVersion(output => /^tool (\d\S*)$/m.exec(output)?.[1], 2000)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testContext, testTools } from '../testing'
+import { testContext, testTools } from '../for-tests'
 import { adapterFor } from '../tools'
 import { claudeCode } from '../tools/claude-code'
 import { codex } from '../tools/codex'

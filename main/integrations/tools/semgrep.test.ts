@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testContext, testTools } from '../testing'
+import { testContext, testTools } from '../for-tests'
 import { semgrep } from './semgrep'
 
 test('scans a planted file, with and without an account', async () => {

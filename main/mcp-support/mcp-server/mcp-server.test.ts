@@ -7,8 +7,8 @@ import { redact } from '../../core/process'
 import { setIdTokenSource } from '../../session/id-token'
 import type { McpServerStatus } from '../records'
 import { listActivity } from './activity'
+import { connectClient, freePort, testMcpServer } from './for-tests'
 import { applyPrefs, currentToken, regenerateToken, startMcpServer, status, stopMcpServer } from './server'
-import { connectClient, freePort, testMcpServer } from './testing'
 
 const INITIALIZE = {
   jsonrpc: '2.0',

@@ -6,10 +6,10 @@ import { newId } from '../../../services/house'
 import { startGitHub } from '../../../test/doubles/github'
 import { setToken } from '../../git/github'
 import { createArtifact, resolveWorkspace, selectedWorkspaceId } from '../../session'
-import { must, testServices } from '../../session/testing'
+import { must, testServices } from '../../session/for-tests'
 import { holdWorkspace } from '../../session/workspace/active'
 import { listActivity } from '../mcp-server/activity'
-import { testClient } from './testing'
+import { testClient } from './for-tests'
 
 const SOURCE = { sourceMode: 'existing', repositoryName: 'acme/shop' }
 

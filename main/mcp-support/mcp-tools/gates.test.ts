@@ -12,16 +12,16 @@ import {
   STAGE_KINDS,
   startIteration,
 } from '../../session'
+import { must } from '../../session/for-tests'
 import type { StageKind } from '../../session/records'
-import { must } from '../../session/testing'
 import { resolve as joinWorkspace } from '../../session/workspace/access'
 import { registerStages } from '../../stages'
-import { testPhases } from '../../stages/build/testing'
-import { approves, passesTest } from '../../stages/release/record/testing'
-import { type StagesInput, testStages } from '../../stages/testing'
+import { testPhases } from '../../stages/build/for-tests'
+import { type StagesInput, testStages } from '../../stages/for-tests'
+import { approves, passesTest } from '../../stages/release/record/for-tests'
 import type { Teammate, TeammatePreset } from '../../team/records'
 import { setPrefs } from '../mcp-server/prefs'
-import { testClient } from './testing'
+import { testClient } from './for-tests'
 
 const patience = vi.hoisted(() => ({ ms: 120_000 }))
 

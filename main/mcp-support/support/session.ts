@@ -67,7 +67,7 @@ export async function startRemoteSupport(): Promise<Result<RemoteSupportStatus>>
 }
 
 async function begin(): Promise<Result<RemoteSupportStatus>> {
-  const url = tunnelUrl(config().b2cUrl)
+  const url = tunnelUrl(config().accountsUrl)
   const earlierStops = stops
   let token: string | null
   try {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { tokenUntil, tunnelServer, until } from './for-tests'
 import { type HelloFrame, tunnelUrl } from './protocol'
-import { tokenUntil, tunnelServer, until } from './testing'
 import { Tunnel, type TunnelEvent, type TunnelOptions } from './tunnel'
 import { probeUpgrade, verdictOf } from './upgrade'
 

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { createArtifact, startRun } from '../../session'
-import { must } from '../../session/testing'
+import { must } from '../../session/for-tests'
+import { shop, testScreens } from '../for-tests'
 import { registerPipelineHandlers } from '../handlers'
-import { shop, testScreens } from '../testing'
 import { registerCommentsHandlers } from './comments'
 import { cleanComment, type NewComment } from './input'
 

@@ -1,7 +1,7 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { testShell } from '../testing'
+import { testShell } from '../for-tests'
 import { describeDevice, type Readers } from './device'
 import { registerOnboardingHandlers } from './handlers'
 import { modelName } from './model-name'

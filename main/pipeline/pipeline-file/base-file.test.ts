@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { gitProject } from '../../git/testing'
-import { must } from '../../session/testing'
+import { gitProject } from '../../git/for-tests'
+import { must } from '../../session/for-tests'
 import { type NewVersion, readBaseFile, writeBaseFile } from './base-file'
 
 const FILE = '.vask/pipeline.yaml'

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
-import { testGitHub } from '../../git/github/testing'
-import { must } from '../../session/testing'
-import { testScreens } from '../testing'
+import { testGitHub } from '../../git/github/for-tests'
+import { must } from '../../session/for-tests'
+import { testScreens } from '../for-tests'
 import { registerPipelineFileHandlers } from './handlers'
 
 const FILE = '.vask/pipeline.yaml'

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { gate, signInWorld } from './testing'
+import { gate, signInWorld } from './for-tests'
 
 const begin = signInWorld()
 

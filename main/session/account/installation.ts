@@ -8,7 +8,7 @@ const LIMIT_MS = 2000
 
 /** An older service doesn't say, and then nothing is new. */
 export async function isNewInstallation(): Promise<boolean> {
-  const asked = exchange(`${config().b2cUrl}/api/config/installation`).then(
+  const asked = exchange(`${config().accountsUrl}/api/config/installation`).then(
     ({ ok, json }) => ok && recordOf(json.data).isNew === true,
     () => false,
   )

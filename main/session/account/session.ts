@@ -9,7 +9,7 @@ import { sessionChanged } from '../id-token'
 import type { AuthState } from '../session-types'
 import { type Answer, type Body, exchange, mustSpeak, recordOf, textOf } from './exchange'
 import { AuthFailure, noSession } from './failure'
-import { getFirebaseConfig } from './settings'
+import { getSignInSettings } from './settings'
 
 const SESSION_FILE = 'plovin-session.bin'
 /** An ID token with less than this left is renewed before it is used. */
@@ -111,8 +111,8 @@ export async function getBearer(session: Session | null): Promise<string> {
 }
 
 export async function refreshBearer(session: Session): Promise<string> {
-  const { apiKey } = await getFirebaseConfig()
-  const address = `${config().firebaseSecureTokenUrl}/token?key=${encodeURIComponent(apiKey)}`
+  const { apiKey } = await getSignInSettings()
+  const address = `${config().tokenUrl}/token?key=${encodeURIComponent(apiKey)}`
   const form = { grant_type: 'refresh_token', refresh_token: session.refreshToken }
   const { ok, json } = mustSpeak(await exchange(address, { method: 'POST', body: new URLSearchParams(form) }))
   const token = textOf(json.id_token)
@@ -146,5 +146,5 @@ export async function api(
   { method = 'GET', body }: { method?: string; body?: Body } = {},
 ): Promise<Answer> {
   const headers = { authorization: `Bearer ${await getBearer(session)}`, 'content-type': 'application/json' }
-  return exchange(config().b2cUrl + path, { method, headers, body: body && JSON.stringify(body) })
+  return exchange(config().accountsUrl + path, { method, headers, body: body && JSON.stringify(body) })
 }

@@ -9,9 +9,9 @@ export type SignInSettings = Record<string, unknown> & { apiKey: string }
 
 let cached: SignInSettings | null = null
 
-export async function getFirebaseConfig(): Promise<SignInSettings> {
+export async function getSignInSettings(): Promise<SignInSettings> {
   if (cached) return cached
-  const answer = mustSpeak(await exchange(`${config().b2cUrl}/api/config/firebase`))
+  const answer = mustSpeak(await exchange(`${config().accountsUrl}/api/config/firebase`))
   if (!answer.ok) throw new AuthFailure('config_unavailable', 'Couldn’t load the sign-in settings.')
   const data = recordOf(answer.json.data)
   const apiKey = textOf(data.apiKey)

@@ -11,7 +11,9 @@ export async function accountSummary(): Promise<Result<{ email: string; displayN
   try {
     const token = await getIdToken()
     const headers = { authorization: `Bearer ${token}` }
-    const answer = token ? mustSpeak(await exchange(`${config().b2cUrl}/api/auth/me`, { headers })) : null
+    const answer = token
+      ? mustSpeak(await exchange(`${config().accountsUrl}/api/auth/me`, { headers }))
+      : null
     if (!answer?.ok) return fail('unauthorized', 'Your Plovin session expired. Sign in again.')
     const { email, displayName } = mapUser(recordOf(answer.json.data))
     return ok({ email, displayName })

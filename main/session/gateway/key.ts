@@ -22,10 +22,10 @@ onSessionChange(() => {
 })
 
 /** OpenAI's interface. */
-export const gatewayUrl = (): string => `${config().b2cUrl}/v1`
+export const gatewayUrl = (): string => `${config().accountsUrl}/v1`
 
 /** Anthropic's interface, whose clients add the path themselves. */
-export const anthropicOrigin = (): string => config().b2cUrl
+export const anthropicOrigin = (): string => config().accountsUrl
 
 export const cachedGatewayKey = (): string | null => key
 
@@ -60,7 +60,7 @@ async function fetchKey(method = 'GET'): Promise<Result<string>> {
   }
   if (!token) return signedOut()
   const headers = { authorization: `Bearer ${token}` }
-  const answer = await exchange(`${config().b2cUrl}/api/auth/litellm-token`, { method, headers })
+  const answer = await exchange(`${config().accountsUrl}/api/auth/litellm-token`, { method, headers })
   if (!answer.ok) return fail('network_error', 'Couldn’t reach the Plovin Platform.')
   const { status } = answer.data
   if (status === 404) {

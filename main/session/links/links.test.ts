@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { loadConfig, setConfig } from '../../core/config'
+import { fakeShell } from '../../core/for-tests/fake-shell'
 import { setShell } from '../../core/shell'
-import { fakeShell } from '../../core/testing/fake-shell'
 import { initDeepLinks, registerDeepLinkHandlers } from './inbox'
 import { parseDeepLink } from './parse'
 

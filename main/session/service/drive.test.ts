@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { must, strangeService, testServices } from '../testing'
+import { must, strangeService, testServices } from '../for-tests'
 import { call } from './client'
 import { activeDrive, driveAs, inDrive } from './drive'
 import { createProject, listProjects } from './projects'

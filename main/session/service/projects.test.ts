@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { must, strangeService, testServices } from '../for-tests'
 import type { Project, Stage } from '../records'
-import { must, strangeService, testServices } from '../testing'
 import { approvePhase, createPhases, createTask, listPhases, updateTask } from './build-plan'
 import { createBacklogItem, listBacklog, listIterations, startIteration } from './iterations'
 import { observeStages, type StageObservation } from './observations'

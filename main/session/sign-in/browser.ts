@@ -3,7 +3,7 @@
 import { config } from '../../core/config'
 import { signIn, type Tokens } from '../account/account'
 import { recordOf, textOf } from '../account/exchange'
-import { getFirebaseConfig, type SignInSettings } from '../account/settings'
+import { getSignInSettings, type SignInSettings } from '../account/settings'
 import type { SignInChoice, SignInResult, SsoSignIn } from '../session-types'
 import { askBrowser, type BrowserFlow } from './loopback'
 import { type BrowserProvider, buildAuthPageHtml } from './pages'
@@ -30,7 +30,7 @@ function signInThroughBrowser(
 ): Promise<SignInResult> {
   return signIn(
     recordOf(input).remember,
-    async givenUp => runBrowserSignInFlow(await getFirebaseConfig(), provider, givenUp),
+    async givenUp => runBrowserSignInFlow(await getSignInSettings(), provider, givenUp),
     error => ({ code: `${provider.kind}_failed`, message: (error as Error).message || fallback }),
   )
 }
@@ -43,10 +43,10 @@ async function runBrowserSignInFlow(
   if (provider.kind === 'sso' && !SSO_PROVIDER_ID.test(provider.providerId ?? '')) {
     throw new Error('The SSO provider for this email is invalid.')
   }
-  const { firebaseSdkUrl } = config()
+  const { signInLibraryUrl } = config()
   const flow: BrowserFlow = {
     name: 'sign-in',
-    start: (_, state) => buildAuthPageHtml(settings, provider, firebaseSdkUrl, state),
+    start: (_, state) => buildAuthPageHtml(settings, provider, signInLibraryUrl, state),
     read({ idToken, refreshToken }) {
       const tokens = { idToken: textOf(idToken), refreshToken: textOf(refreshToken) }
       if (tokens.idToken && tokens.refreshToken) return tokens

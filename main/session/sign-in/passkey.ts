@@ -8,7 +8,7 @@ import { askBrowser, type BrowserFlow } from './loopback'
 import { PASSKEY_DONE_HTML, passkeyStartHtml } from './pages'
 
 /** Where the maker's portal is, whatever the settings say. */
-const PORTAL_HOST = new URL(loadConfig({}).accountUrl).hostname
+const PORTAL_HOST = new URL(loadConfig({}).accountPageUrl).hostname
 
 class Cancelled extends Error {
   override name = 'NotAllowedError'
@@ -17,7 +17,7 @@ class Cancelled extends Error {
 export const signInWithPasskey = (input: SignInChoice): Promise<SignInResult> =>
   signIn(
     recordOf(input).remember,
-    givenUp => runDesktopPasskeyFlow(config().accountUrl, givenUp),
+    givenUp => runDesktopPasskeyFlow(config().accountPageUrl, givenUp),
     error => ({
       code: error instanceof Cancelled ? 'passkey_cancelled' : 'passkey_failed',
       message: (error as Error).message || 'We couldn’t sign you in with a passkey.',

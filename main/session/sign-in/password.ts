@@ -5,7 +5,7 @@ import { ACCOUNT_DISABLED, signIn, type Tokens } from '../account/account'
 import { postJson, recordOf, textOf } from '../account/exchange'
 import { AuthFailure, offline, refused } from '../account/failure'
 import { lifetimeMs } from '../account/session'
-import { getFirebaseConfig } from '../account/settings'
+import { getSignInSettings } from '../account/settings'
 import type { AuthError, AuthNotice, PasswordSignIn, SignInResult } from '../session-types'
 
 const FAILED: AuthError = { code: 'signin_failed', message: 'We couldn’t sign you in. Try again.' }
@@ -43,12 +43,12 @@ export function signInWithPassword(input: PasswordSignIn): Promise<SignInResult>
 }
 
 async function passwordSignIn(email: string, password: string): Promise<Tokens> {
-  const { apiKey } = await getFirebaseConfig()
-  const address = `${config().firebaseIdentityUrl}/accounts:signInWithPassword?key=${encodeURIComponent(apiKey)}`
+  const { apiKey } = await getSignInSettings()
+  const address = `${config().identityUrl}/accounts:signInWithPassword?key=${encodeURIComponent(apiKey)}`
   const answer = await postJson(address, { email, password, returnSecureToken: true }).catch(() => null)
   const { idToken, refreshToken, expiresIn, error } = answer?.json ?? {}
   if (!answer?.ok || !textOf(idToken) || !textOf(refreshToken)) {
-    throw friendlyFirebaseError(textOf(recordOf(error).message))
+    throw signInProblem(textOf(recordOf(error).message))
   }
   return {
     idToken: textOf(idToken),
@@ -58,7 +58,7 @@ async function passwordSignIn(email: string, password: string): Promise<Tokens> 
 }
 
 /** The service writes "CODE" or "CODE : why". */
-function friendlyFirebaseError(text: string): AuthFailure {
+function signInProblem(text: string): AuthFailure {
   const { code, message } = REFUSALS[text.split(':', 1)[0]!.trim().toUpperCase()] ?? FAILED
   return new AuthFailure(code, message)
 }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { hashOf } from '../../../services/house'
-import { PASSWORD, signInWorld } from '../account/testing'
+import { PASSWORD, signInWorld } from '../account/for-tests'
 
 const begin = signInWorld()
 

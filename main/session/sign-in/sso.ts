@@ -26,7 +26,7 @@ const REFUSALS: Readonly<Record<number, AuthError>> = {
 export async function discoverSso(input: string): Promise<SsoDiscovery> {
   const email = textOf(input).trim()
   if (!EMAIL_PATTERN.test(email)) return refused(INVALID)
-  const answer = await postJson(`${config().b2cUrl}/api/auth/sso/discover`, { email }).catch(() => null)
+  const answer = await postJson(`${config().accountsUrl}/api/auth/sso/discover`, { email }).catch(() => null)
   if (!answer) return refused(offline())
   const { status, json } = answer
   const providerId = textOf(recordOf(json.data).providerId)

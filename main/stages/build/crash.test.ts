@@ -3,9 +3,9 @@
 
 import { expect, test } from 'vitest'
 import { createPhases } from '../../session'
-import { must } from '../../session/testing'
-import { type Clicks, GIT_WRITES, survives } from '../harness'
-import { testStages } from '../testing'
+import { must } from '../../session/for-tests'
+import { testStages } from '../for-tests'
+import { type Clicks, GIT_WRITES, survives } from '../whole-applications'
 
 const clicks: Clicks<'implementation'> = ({ phase, error, recovery, waiting, approves, current }) => {
   expect(waiting).toBeNull()

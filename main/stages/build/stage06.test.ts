@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { createPhases, getProject } from '../../session'
-import { must } from '../../session/testing'
+import { must } from '../../session/for-tests'
 import { isIdle } from '../common/work'
-import { testStages } from '../testing'
+import { testStages } from '../for-tests'
 import { stage06 } from './operations'
 import { store } from './phases/store'
 

@@ -4,9 +4,9 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createPhases } from '../../session'
-import { must } from '../../session/testing'
-import { startApplication } from '../harness'
-import { testStages } from '../testing'
+import { must } from '../../session/for-tests'
+import { testStages } from '../for-tests'
+import { startApplication } from '../whole-applications'
 
 test('a colleague writes to the agent that works elsewhere, and goes on with the build when it is gone', async () => {
   const t = await testStages({ upTo: 'implementation' })

@@ -2,9 +2,9 @@
 // found has vanished, nor is anything green that hasn't run on the code as it is.
 
 import { expect, test } from 'vitest'
-import { type ApplicationOptions, Died, startApplication } from '../harness'
+import { type ApplicationOptions, Died, startApplication } from '../whole-applications'
 import type { Stage07View } from './records'
-import { builtShop, QUICK } from './run/testing'
+import { builtShop, QUICK } from './run/for-tests'
 
 /** A package that ends the application, and the installation itself, in the middle of it. Once. */
 const HOOK = {

@@ -3,8 +3,8 @@
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type Application, startApplication } from '../harness'
-import { builtShop, QUICK } from './run/testing'
+import { type Application, startApplication } from '../whole-applications'
+import { builtShop, QUICK } from './run/for-tests'
 
 /** The linter begins to look when its user lets it. */
 const CONFIG = `import { existsSync, writeFileSync } from 'node:fs'

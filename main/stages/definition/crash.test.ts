@@ -5,9 +5,9 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { getArtifactContent, getArtifacts, listStageRuns } from '../../session'
-import { must } from '../../session/testing'
-import { type Clicks, click, GIT_WRITES, startApplication, survives } from '../harness'
-import { type TestStages, testStages } from '../testing'
+import { must } from '../../session/for-tests'
+import { type TestStages, testStages } from '../for-tests'
+import { type Clicks, click, GIT_WRITES, startApplication, survives } from '../whole-applications'
 
 const ANSWERS = [{ id: 'q1', question: 'Who comes first?', answer: 'Small clubs' }]
 

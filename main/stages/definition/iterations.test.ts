@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { startIteration } from '../../session'
-import { must } from '../../session/testing'
-import { testStages } from '../testing'
+import { must } from '../../session/for-tests'
+import { testStages } from '../for-tests'
 import { registerDefinitionStages, stage01, stage02 } from '.'
 
 /** A release leads to the next iteration at the features. */

@@ -7,9 +7,9 @@ import { expect, test, vi } from 'vitest'
 import { ProjectChannels } from '../../core/bridge/pipeline'
 import { isAlive } from '../../core/process'
 import { cancelRun, deleteProject, getArtifacts, getIdToken, getRun, listStageRuns } from '../../session'
-import { must } from '../../session/testing'
-import { type Application, Died, startApplication } from '../harness'
-import { type TestStages, testStages } from '../testing'
+import { must } from '../../session/for-tests'
+import { type TestStages, testStages } from '../for-tests'
+import { type Application, Died, startApplication } from '../whole-applications'
 
 /** An agent that works until somebody ends it; gives its number once it is there. */
 function planAgent(t: TestStages) {

@@ -4,9 +4,9 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { getProject } from '../../session'
-import { must } from '../../session/testing'
-import { startApplication } from '../harness'
-import { testStages } from '../testing'
+import { must } from '../../session/for-tests'
+import { testStages } from '../for-tests'
+import { startApplication } from '../whole-applications'
 import type { EditorDocument } from './premise/records'
 
 const LIST = JSON.stringify([{ name: 'Ticket sales', priority: 'must' }])

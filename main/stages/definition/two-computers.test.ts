@@ -3,8 +3,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startApplication } from '../harness'
-import { testStages } from '../testing'
+import { testStages } from '../for-tests'
+import { startApplication } from '../whole-applications'
 import type { EditorDocument } from './premise/records'
 
 const BRAINSTORM = { write: '.vask/specs/brainstorm.md', content: '# Tickets\n' }

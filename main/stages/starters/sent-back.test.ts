@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { STANDARD } from '../../../services/pipeline/template-store'
 import { getProject, patchRun, startRun } from '../../session'
-import { must } from '../../session/testing'
+import { must } from '../../session/for-tests'
 import { createCheck, createFindings } from '../build/findings/client'
 import { stage05 } from '../build/plan/operations'
-import { testStages } from '../testing'
+import { testStages } from '../for-tests'
 
 /** Testing sends what it finds back to the build plan. */
 const RETURN = { action: 'return', returnToStageId: 'phase_breakdown', maxAttempts: 3 }

@@ -2,9 +2,9 @@
 
 import { expect, test } from 'vitest'
 import { call, getProject, listStageRuns } from '../../session'
-import { must } from '../../session/testing'
-import { type Clicks, type Death, GIT_WRITES, startApplication, survives } from '../harness'
-import { deployedShop, planOf } from './testing'
+import { must } from '../../session/for-tests'
+import { type Clicks, type Death, GIT_WRITES, startApplication, survives } from '../whole-applications'
+import { deployedShop, planOf } from './for-tests'
 
 const clicks: Clicks<'validation'> = ({ phase, approves }) => {
   if (phase === 'approved') return null

@@ -4,9 +4,9 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listStageRuns, startRun } from '../../session'
-import { must } from '../../session/testing'
-import { startApplication } from '../harness'
-import { deployedShop, LONG, planOf } from './testing'
+import { must } from '../../session/for-tests'
+import { startApplication } from '../whole-applications'
+import { deployedShop, LONG, planOf } from './for-tests'
 
 test(
   'a reviewer’s look begins nothing, and a colleague’s ends nothing until they take the run over',

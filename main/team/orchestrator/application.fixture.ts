@@ -1,6 +1,6 @@
 // The application of the stages' tests, and somebody in it who looks after the AI teammates when they are told to.
 
-import { more } from '../../stages/harness/application.fixture'
+import { more } from '../../stages/whole-applications/application.fixture'
 import { registerTeammates } from '../teammates'
 import { pass } from './pass'
 

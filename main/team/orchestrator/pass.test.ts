@@ -4,10 +4,15 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { call, createPhases, getIdToken, getProject, listStageRuns } from '../../session'
-import { must } from '../../session/testing'
+import { must } from '../../session/for-tests'
 import { registerStages } from '../../stages'
-import { type Application, type ApplicationOptions, Died, startApplication } from '../../stages/harness'
-import { type Colleague, type TestStages, testStages } from '../../stages/testing'
+import { type Colleague, type TestStages, testStages } from '../../stages/for-tests'
+import {
+  type Application,
+  type ApplicationOptions,
+  Died,
+  startApplication,
+} from '../../stages/whole-applications'
 import type { AgenticTeamOverview, Teammate, TeammatePreset } from '../records'
 import { pass } from './pass'
 

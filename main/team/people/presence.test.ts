@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { onWorkspaceSwitch } from '../../session'
-import { must, strangeService, testServices } from '../../session/testing'
+import { must, strangeService, testServices } from '../../session/for-tests'
 import { resolve, select } from '../../session/workspace/access'
 import { overview } from './conversations'
 import { cleanReport, goOffline, leaveWorkspace, report, watchPower } from './presence'

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { cachedGatewayKey } from '../../session'
-import { testServices } from '../../session/testing'
+import { testServices } from '../../session/for-tests'
 import { speak, speakableText, userFacingError } from './speech'
 
 interface Answer {

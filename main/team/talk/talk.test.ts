@@ -11,11 +11,11 @@ import {
   getArtifacts,
   getProject,
 } from '../../session'
-import { must } from '../../session/testing'
+import { must } from '../../session/for-tests'
 import { resolve as joinWorkspace } from '../../session/workspace/access'
 import { registerStages } from '../../stages'
 import { stage02 } from '../../stages/definition/features/operations'
-import { type TestStages, testStages } from '../../stages/testing'
+import { type TestStages, testStages } from '../../stages/for-tests'
 import type { AgenticTeamOverview, TalkActivity, Teammate, TeammatePreset } from '../records'
 import { assign, send, thread } from '../teammates'
 import { resetTalk, stopTalking, talkTurn } from './turn'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { strangeService } from '../../session/testing'
+import { strangeService } from '../../session/for-tests'
 import { crewOverview, nudge, patchAssignment, reply, send, teammateForRun, thread } from '.'
 
 const json = (data: unknown) => ({ body: JSON.stringify({ data }) })

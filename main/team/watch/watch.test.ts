@@ -15,9 +15,9 @@ import {
   observeStages,
   ownMemberId,
 } from '../../session'
+import { must, testServices } from '../../session/for-tests'
 import type { Run, StageStatus } from '../../session/records'
 import { tell as observed } from '../../session/service/observations'
-import { must, testServices } from '../../session/testing'
 import { resolve } from '../../session/workspace/access'
 import { invite } from '../../session/workspace/members'
 import { registerNotices } from '../notices'

@@ -3,13 +3,13 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { PipelineTemplate } from '../../../main/session/records'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, push } from '../../testing/fake-bridge'
-import { HALDEN, me } from '../../testing/people'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf, push } from '../../for-tests/fake-bridge'
+import { HALDEN, me } from '../../for-tests/people'
+import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
-import { BRAND, exampleShelf, LANDING, LOOP, STANDARD } from './testing'
+import { BRAND, exampleShelf, LANDING, LOOP, STANDARD } from './for-tests'
 
 let shelf: ReturnType<typeof exampleShelf>
 beforeEach(() => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { GitHubStatus } from '../../../main/git/github/connection'
 import type { ConnectorStatus } from '../../../main/integrations/connector'
-import { programOf, SIGNED_OUT, serviceOf } from '../../integrations/testing'
+import { programOf, SIGNED_OUT, serviceOf } from '../../integrations/for-tests'
 import { CHECKING, type KnownTool, type Scan, viewOf } from './tool-view'
 
 const tool = (more: Partial<KnownTool> = {}): KnownTool => ({

@@ -2,12 +2,12 @@ import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import '../../ui/kit/tokens.css'
 import type { PipelineTemplate, TemplateInput } from '../../../main/session/records'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf } from '../../for-tests/fake-bridge'
+import { card } from '../../for-tests/people'
+import { ok, refused } from '../../for-tests/project-screen'
 import { BUILT_IN_STANDARD } from '../../projects/template-model'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf } from '../../testing/fake-bridge'
-import { card } from '../../testing/people'
-import { ok, refused } from '../../testing/project-screen'
-import { openWelcome } from '../testing'
+import { openWelcome } from '../for-tests'
 
 const STANDARD = { ...BUILT_IN_STANDARD, id: 'tpl_standard', version: 3 }
 const short = (more: Partial<PipelineTemplate> = {}): PipelineTemplate => ({

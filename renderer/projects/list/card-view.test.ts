@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { ProjectActivity, ProjectCard } from '../../../main/session/records'
-import { card } from '../../testing/people'
+import { card } from '../../for-tests/people'
 import { cardView, hostOf, matchProjects } from './card-view'
 
 const NOW = Date.parse('2026-03-05T16:07:00Z')

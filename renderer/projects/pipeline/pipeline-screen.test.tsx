@@ -3,14 +3,14 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Project, RunCheck, StageStatus } from '../../../main/session/records'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, resetBridge } from '../../testing/fake-bridge'
-import { card, HALDEN, me, SIGNED_IN } from '../../testing/people'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf, resetBridge } from '../../for-tests/fake-bridge'
+import { card, HALDEN, me, SIGNED_IN } from '../../for-tests/people'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { rememberSelectedProject } from '../../ui/session'
 import { BUILT_IN_STANDARD } from '../template-model'
-import { loopOf, projectOf, runOf, stagesOf } from './testing'
+import { loopOf, projectOf, runOf, stagesOf } from './for-tests'
 
 const ok = <T,>(data: T) => ({ ok: true, data }) as const
 const fail = (message: string, code = 'conflict') => ({ ok: false, error: { code, message } }) as const

@@ -4,9 +4,9 @@ import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import { DEFAULT_MCP_PREFS } from '../../../main/core/bridge/mcp-server'
 import type { McpActivity, McpServerStatus } from '../../../main/mcp-support/records'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf } from '../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf } from '../../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
 import { App } from '../../ui/app/app'
 
 const OFF: McpServerStatus = {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
 import type { PlovinModels } from '../../../main/integrations/answers'
-import { ACCESS, AWAY } from '../../integrations/setup/ollama/testing'
+import { ACCESS, AWAY } from '../../integrations/setup/ollama/for-tests'
 import { opencodeSummary } from './opencode-summary'
 
 const platformOf = (opencode: PlovinModels['opencode'], more: Partial<PlovinModels> = {}): PlovinModels => ({

@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf } from '../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf } from '../../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
-import { githubOf, reposOf, SERVER, SIGNED_OUT } from '../testing'
+import { githubOf, reposOf, SERVER, SIGNED_OUT } from '../for-tests'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const provider = (name: string) => page.getByRole('listitem', { name, exact: true })

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, push } from '../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf, push } from '../../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
 import { App } from '../../ui/app/app'
-import { SECRETS, secretOf, vaultOf } from '../testing'
+import { SECRETS, secretOf, vaultOf } from '../for-tests'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const row = (name: string) => page.getByRole('row', { name, exact: true })

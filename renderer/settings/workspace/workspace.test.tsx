@@ -2,13 +2,13 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, push } from '../../testing/fake-bridge'
-import { HALDEN, me } from '../../testing/people'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf, push } from '../../for-tests/fake-bridge'
+import { HALDEN, me } from '../../for-tests/people'
+import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
-import { MEMBERS, memberOf, workspaceAnswers } from '../testing'
+import { MEMBERS, memberOf, workspaceAnswers } from '../for-tests'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const row = (name: string) => page.getByRole('row', { name: `${name}@halden.example` })

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { APPROVED, artifactOf, runOf, stageOf } from '../testing'
+import { APPROVED, artifactOf, runOf, stageOf } from '../for-tests'
 import { approvalHeld } from './actions'
 import { changesOf, formOf, problemOf } from './dialogs/phase-form'
+import { phasesOf, planned, planOf, scopeFeature, view05 } from './for-tests'
 import { gateOf } from './gate'
 import { featureTally, inputsOf, labeledWeeks, moveTo, placeByKey, weekRange } from './plan'
-import { phasesOf, planned, planOf, scopeFeature, view05 } from './testing'
 
 const [first, second, third] = phasesOf(
   { name: 'One', features: ['a', 'b', 'c'] },

@@ -3,14 +3,14 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { FindingView, Stage07View } from '../../../main/stages/checks/records'
-import { projectOf, stagesOf } from '../../projects/pipeline/testing'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, push } from '../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf, push } from '../../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
+import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
-import { runOf } from '../testing'
+import { runOf } from '../for-tests'
 import {
   approved,
   checkOf,
@@ -22,7 +22,7 @@ import {
   running,
   SEMGREP,
   view07,
-} from './testing'
+} from './for-tests'
 
 const PROJECT = 'prj_tidewatch'
 const DONE = Array.from({ length: 6 }, () => 'done' as const)

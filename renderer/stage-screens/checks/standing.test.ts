@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { checkOf, findingOf } from './for-tests'
 import { detailOf } from './standing'
-import { checkOf, findingOf } from './testing'
 
 const found = (rule: string | null, title: string) => [findingOf(title, { rule })]
 

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { StageGitState } from '../../../main/git'
+import { APPROVED, stageOf } from '../for-tests'
 import { nextStage, scopeOf, upstreamOf } from '../neighbours'
-import { APPROVED, stageOf } from '../testing'
 import { modelName, STAGE_AGENTS, sessionAgent, stageModel } from './agent/agents'
 import { branchStatus } from './git/branch-status'
 import { returnedTitle } from './notices/returned-banner'

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { failedFeedback } from '../common/frame/feedback-draft'
-import { APPROVED, artifactOf, featureOf, runOf, stageOf, view02 } from '../testing'
+import { APPROVED, artifactOf, featureOf, runOf, stageOf, view02 } from '../for-tests'
 import { approvalHeld } from './actions'
 import { changes, fieldsOf, formOf } from './dialog/feature-form'
 import { gateOf, listed } from './gate'

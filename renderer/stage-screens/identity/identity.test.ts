@@ -4,10 +4,10 @@ import { surfaceOf } from './brand/grounds'
 import { draftTask, kitChanged, kitDraftOf, kitInputOf, kitOutcome } from './brand/kit'
 import { normalizeHex, pixelsOf, recolored } from './dialogs/tokens'
 import { identityEngines } from './engines'
+import { approved, failed, KIT, OWN_LOGO, ownLogo, picked, review, stale, stopped } from './for-tests'
 import { gateOf } from './gate'
 import { failureTitle } from './output/generation-error'
 import { colorLabel } from './output/styleguide'
-import { approved, failed, KIT, OWN_LOGO, ownLogo, picked, review, stale, stopped } from './testing'
 
 const EMPTY = kitDraftOf(null)
 const color = (hex: string, role = '') => ({ name: '', role, hex })

@@ -3,11 +3,11 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Stage03View } from '../../../main/stages/design/identity/records'
-import { projectOf, stagesOf } from '../../projects/pipeline/testing'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, push } from '../../testing/fake-bridge'
-import { me } from '../../testing/people'
-import { ok, openProjectScreen, placesShown, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf, push } from '../../for-tests/fake-bridge'
+import { me } from '../../for-tests/people'
+import { ok, openProjectScreen, placesShown, refused } from '../../for-tests/project-screen'
+import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import {
@@ -33,7 +33,7 @@ import {
   stale,
   stopped,
   withoutImages,
-} from './testing'
+} from './for-tests'
 
 const PROJECT = 'prj_tidewatch'
 

@@ -5,18 +5,28 @@ import '../../ui/kit/tokens.css'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import type { FindingView } from '../../../main/stages/checks/records'
 import type { PhaseDeploy } from '../../../main/stages/test-deploy/records'
-import { projectOf, stagesOf } from '../../projects/pipeline/testing'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, push } from '../../testing/fake-bridge'
-import { me } from '../../testing/people'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf, push } from '../../for-tests/fake-bridge'
+import { me } from '../../for-tests/people'
+import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
+import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
-import { checkOf, findingOf, outputOf, view07 } from '../checks/testing'
-import { preview, unset } from '../test-deploy/testing'
+import { checkOf, findingOf, outputOf, view07 } from '../checks/for-tests'
+import { preview, unset } from '../test-deploy/for-tests'
+import {
+  allMerged,
+  approved,
+  asking,
+  blocked,
+  building,
+  failed,
+  notStarted,
+  review,
+  view06,
+} from './for-tests'
 import { detailOf } from './tasks/detail'
-import { allMerged, approved, asking, blocked, building, failed, notStarted, review, view06 } from './testing'
 
 vi.mock('./tasks/detail', { spy: true })
 

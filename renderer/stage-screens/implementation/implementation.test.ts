@@ -1,13 +1,13 @@
 import { describe, expect, test } from 'vitest'
 import type { PhaseView, Stage06View, TaskView } from '../../../main/stages/build/phases/records'
-import { APPROVED, artifactOf, stageOf } from '../testing'
+import { APPROVED, artifactOf, stageOf } from '../for-tests'
+import * as examples from './for-tests'
+import { ago, doneTask, phaseOf, pullRequestOf, taskOf, view06 } from './for-tests'
 import { gateOf } from './gate'
 import { inputLabel } from './input'
 import { flagsOf, recordOf, signOf, summaryOf } from './phases/state'
 import { fixedBy } from './tasks/current-fix'
 import { detailOf, taskSign } from './tasks/detail'
-import * as examples from './testing'
-import { ago, doneTask, phaseOf, pullRequestOf, taskOf, view06 } from './testing'
 import { NOTHING_PICKED, viewedOf } from './viewed'
 
 const { building, asking, failed, review, blocked, approved, allMerged } = examples

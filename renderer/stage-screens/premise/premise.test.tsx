@@ -2,11 +2,11 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
-import { projectOf, stagesOf } from '../../projects/pipeline/testing'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf, push } from '../../testing/fake-bridge'
-import { me } from '../../testing/people'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf, push } from '../../for-tests/fake-bridge'
+import { me } from '../../for-tests/people'
+import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
+import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
@@ -20,7 +20,7 @@ import {
   runOf,
   stageOf,
   view01,
-} from '../testing'
+} from '../for-tests'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const field = (name: string | RegExp) => page.getByRole('textbox', { name, exact: true })

@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest'
-import { projectOf, stagesOf } from '../../projects/pipeline/testing'
+import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { localInput, timeOf } from './dialogs/schedule-dialog'
-import { gateOf, metaOf } from './header'
-import { validationText } from './notices'
-import { factsOf } from './rail/production-card'
-import { productionForm, productionInput } from './setup/production-form'
-import { hasNewer, notesLines, versionBefore } from './standing'
 import {
   CONFIG,
   failed,
@@ -20,7 +15,12 @@ import {
   running,
   scheduled,
   view10,
-} from './testing'
+} from './for-tests'
+import { gateOf, metaOf } from './header'
+import { validationText } from './notices'
+import { factsOf } from './rail/production-card'
+import { productionForm, productionInput } from './setup/production-form'
+import { hasNewer, notesLines, versionBefore } from './standing'
 
 const labels = (state = ready) => metaOf(state).map(({ label }) => label)
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
+import { approved, approvedByGate, fresh, freshImport, imported, review, unreadable } from './for-tests'
 import { gateOf } from './gate'
 import { splitFrontMatter } from './panel/front-matter'
 import { initialChoice, inputOf } from './start/import-choice'
-import { approved, approvedByGate, fresh, freshImport, imported, review, unreadable } from './testing'
 import { leadsToDesign, redoing } from './words'
 
 test.each([

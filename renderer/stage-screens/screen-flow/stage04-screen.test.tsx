@@ -3,12 +3,12 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
-import { projectOf, stagesOf } from '../../projects/pipeline/testing'
-import { expectAccessible } from '../../testing/accessibility'
-import { drawing } from '../../testing/drawings'
-import { answer, callsOf, push } from '../../testing/fake-bridge'
-import { me } from '../../testing/people'
-import { ok, openProjectScreen, placesShown, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { drawing } from '../../for-tests/drawings'
+import { answer, callsOf, push } from '../../for-tests/fake-bridge'
+import { me } from '../../for-tests/people'
+import { ok, openProjectScreen, placesShown, refused } from '../../for-tests/project-screen'
+import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
@@ -35,7 +35,7 @@ import {
   stopped,
   unreadable,
   withScreens,
-} from './testing'
+} from './for-tests'
 
 const PROJECT = 'prj_tidewatch'
 const APPROVE = 'Approve design.pen + DESIGN.md'

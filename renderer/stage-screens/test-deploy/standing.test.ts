@@ -2,12 +2,8 @@ import { expect, test } from 'vitest'
 import type { DiagnosisFix, Stage08View } from '../../../main/stages/test-deploy/records'
 import { noteOf } from '../common/deploy/auto-fix-bar'
 import { toneOf } from '../common/deploy/code'
-import { ago, stageOf } from '../testing'
+import { ago, stageOf } from '../for-tests'
 import { shown } from './diagnosis/fixes'
-import { entryText } from './rail/history-card'
-import { toolLine } from './rail/tools-card'
-import { badgeOf, countLine, retryLabel, retryTitle, wayOn } from './standing'
-import { summaryOf } from './steps/preflight-row'
 import {
   approved,
   blocked,
@@ -23,7 +19,11 @@ import {
   stepsAt,
   unreachable,
   waiting,
-} from './testing'
+} from './for-tests'
+import { entryText } from './rail/history-card'
+import { toolLine } from './rail/tools-card'
+import { badgeOf, countLine, retryLabel, retryTitle, wayOn } from './standing'
+import { summaryOf } from './steps/preflight-row'
 
 test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
   ['6 steps', { pending: 6 }],

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import type { PhaseDeploy } from '../../../main/stages/test-deploy/records'
-import { answer, calls, push, resetBridge } from '../../testing/fake-bridge'
-import { ok, refused } from '../../testing/project-screen'
-import { preview, running } from './testing'
+import { answer, calls, push, resetBridge } from '../../for-tests/fake-bridge'
+import { ok, refused } from '../../for-tests/project-screen'
+import { preview, running } from './for-tests'
 import { usePhaseDeploys } from './use-phase-deploys'
 
 const PROJECT = 'prj_tidewatch'

@@ -1,8 +1,5 @@
 import { expect, test } from 'vitest'
 import type { Stage09View } from '../../../main/stages/validation/records'
-import { figuresOf, gateOf } from './header'
-import { tracesLine } from './rail/rail'
-import { badgeOf, byFeature, canStart09, ignoredCount } from './standing'
 import {
   approved,
   canceled,
@@ -15,7 +12,10 @@ import {
   running,
   scenarioOf,
   waivedReady,
-} from './testing'
+} from './for-tests'
+import { figuresOf, gateOf } from './header'
+import { tracesLine } from './rail/rail'
+import { badgeOf, byFeature, canStart09, ignoredCount } from './standing'
 
 test('what needs a look stands first within its feature', () => {
   const scenarios = (['passed', 'queued', 'failed', 'running', 'flaky', 'failed'] as const).map(

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
-import { resetBridge } from '../../testing/fake-bridge'
-import { ok, refused } from '../../testing/project-screen'
+import { resetBridge } from '../../for-tests/fake-bridge'
+import { ok, refused } from '../../for-tests/project-screen'
 import { readApiCache } from '../../ui/data'
 import { apiCacheKey } from '../../ui/data/response-cache'
-import { ATTACHMENTS, exampleTeam } from '../messages/testing'
+import { ATTACHMENTS, exampleTeam } from '../messages/for-tests'
 import { attachmentMeta, filterMembers, mentionQuery, sortMembers, usePolled, useTeamOverview } from '.'
-import { AIKO, JONAS, MEMBERS, memberOf, TIDEWATCH, YOU } from './testing'
+import { AIKO, JONAS, MEMBERS, memberOf, TIDEWATCH, YOU } from './for-tests'
 
 test.each([
   ['hi @an', 'an'],

@@ -2,11 +2,11 @@ import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
-import { memberOf as invitedOf } from '../../settings/testing'
-import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf } from '../../testing/fake-bridge'
-import { me } from '../../testing/people'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { expectAccessible } from '../../for-tests/accessibility'
+import { answer, callsOf } from '../../for-tests/fake-bridge'
+import { me } from '../../for-tests/people'
+import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
+import { memberOf as invitedOf } from '../../settings/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import {
@@ -18,8 +18,8 @@ import {
   WAREHOUSE,
   workOn,
   YOU,
-} from '../common/testing'
-import { exampleTeam, WITH_JONAS } from '../messages/testing'
+} from '../common/for-tests'
+import { exampleTeam, WITH_JONAS } from '../messages/for-tests'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const members = page.getByRole('table', { name: 'Members' })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
-import { resetBridge } from '../../testing/fake-bridge'
+import { resetBridge } from '../../for-tests/fake-bridge'
 import { App } from './app'
 
 test('a development build shows the design catalog on its address, and nothing else', async () => {

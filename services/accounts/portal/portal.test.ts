@@ -7,7 +7,7 @@ import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { findBrowser } from '../../../scripts/browser.mjs'
 import { addPasskeyDevice } from '../../../test/doubles/passkeys'
-import { bearer, PASSWORD, send, testServices } from '../../testing-server'
+import { bearer, PASSWORD, send, testServices } from '../../for-tests/server'
 import { isCallback } from './portal-app'
 
 test.each([

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { PlannedChange, TemplateStage } from '../../../main/session/records'
 import { STANDARD } from '../template-store'
 import { applyChange, planChange } from './change-plan'
+import { LOOP, lettersOf, projectAt } from './for-tests'
 import type { Pipeline } from './pipeline-form'
-import { LOOP, lettersOf, projectAt } from './testing'
 
 const linear = (stages: TemplateStage[]): Pipeline => ({ kind: 'linear', stages, loop: null })
 const without = (...kinds: string[]) => STANDARD.filter(({ kind }) => !kinds.includes(kind))

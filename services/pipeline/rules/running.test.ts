@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { GateMode, RunStatus } from '../../../main/session/records'
 import { afterEdit, complete, resume } from './completing'
+import { AT, findings, LOOP, lettersOf, projectAt, runOf, staleOf, withStage } from './for-tests'
 import { type Evidence, NO_EVIDENCE } from './gates'
 import type { ProjectState, RunState, Todo } from './project-state'
 import { afterRun, refusedStatus } from './running'
 import { refusedStart } from './starting'
-import { AT, findings, LOOP, lettersOf, projectAt, runOf, staleOf, withStage } from './testing'
 
 const doings = (todo: Todo[]) => todo.map(({ do: what }) => what)
 

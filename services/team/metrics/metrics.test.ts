@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testDelivery } from '../../delivery/testing'
+import { testDelivery } from '../../delivery/for-tests'
 import { csvOf } from './csv'
 import { type Span, windowOf } from './window'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testBrowser, testContext } from '../../testing'
+import { testBrowser, testContext } from '../../for-tests'
 import { playwright } from './adapter'
 import { ensureBrowser, installFailure, progressFilter } from './download'
 import { clickArgs, dotenvValue, explainBrowserError } from './server'

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testContext, testTools } from '../../testing'
+import { testContext, testTools } from '../../for-tests'
 import { vask } from './adapter'
 import { vaskFolder } from './installed'
 import { ensureOpenCodeCommands } from './opencode-commands'

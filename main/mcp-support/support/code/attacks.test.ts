@@ -14,8 +14,8 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { workTree } from '../../../git/testing'
-import { type SharedProject, sharedProject } from './testing'
+import { workTree } from '../../../git/for-tests'
+import { type SharedProject, sharedProject } from './for-tests'
 
 const SECRET = 'the word from elsewhere'
 

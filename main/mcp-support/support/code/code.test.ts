@@ -5,11 +5,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { remember } from '../../../core/process'
 import { cleanRelative } from './confine'
+import { sharedProject } from './for-tests'
 import { blockedReason } from './never-shared'
 import { fileHasPrivateKey } from './private-key'
 import { sliceLines } from './read-file'
 import { assertSafeRoot } from './root'
-import { sharedProject } from './testing'
 
 test.each([
   ['src/main.ts', null],

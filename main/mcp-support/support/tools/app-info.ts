@@ -31,7 +31,7 @@ export async function appInfo(signal: AbortSignal) {
   })
   const used = process.memoryUsage()
   const { online, since, nextCheckAt, checking } = connectivity()
-  const { b2cUrl, pipelineApiUrl, testMode } = config()
+  const { accountsUrl, pipelineApiUrl, testMode } = config()
   const time = (ms: number) => new Date(ms).toISOString()
   return {
     app: {
@@ -81,7 +81,7 @@ export async function appInfo(signal: AbortSignal) {
       nextCheckAt: nextCheckAt === null ? null : time(nextCheckAt),
       checking,
     },
-    endpoints: { b2c: b2cUrl, pipelineApi: pipelineApiUrl },
+    endpoints: { b2c: accountsUrl, pipelineApi: pipelineApiUrl },
     account,
     workspace: { active: activeWorkspaceId(), selected: selectedWorkspaceId() },
     mcpServer: known(mcpServer, null),
@@ -105,7 +105,7 @@ async function accountInfo(signal: AbortSignal) {
   }
   if (!token) return { signedIn: false }
   try {
-    const response = await fetch(`${config().b2cUrl}/api/auth/me`, {
+    const response = await fetch(`${config().accountsUrl}/api/auth/me`, {
       headers: { authorization: `Bearer ${token}` },
       signal: AbortSignal.any([signal, AbortSignal.timeout(ACCOUNT_TIMEOUT_MS)]),
     })

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { fakeShell } from '../../../core/for-tests/fake-shell'
 import { setShell } from '../../../core/shell'
-import { fakeShell } from '../../../core/testing/fake-shell'
 import type { SupportCall } from '../tool'
 import { localSettingsTools, redactSecrets } from './local-settings'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { isIdle } from '../../common/work'
+import { testPhases } from '../for-tests'
 import { ensurePullRequest } from '../pull-request/open'
-import { testPhases } from '../testing'
 import { fixDrive } from '.'
 
 test('a pull request is mended, and what an attempt leaves unfinished is in no commit', async () => {

@@ -3,11 +3,11 @@
 
 import { expect, test } from 'vitest'
 import { createPhases, getProject, listPhases } from '../../../session'
-import { must } from '../../../session/testing'
-import { type Clicks, Died, GIT_WRITES, startApplication, survives } from '../../harness'
-import { testStages } from '../../testing'
+import { must } from '../../../session/for-tests'
+import { testStages } from '../../for-tests'
+import { type Clicks, Died, GIT_WRITES, startApplication, survives } from '../../whole-applications'
+import { testPhases } from '../for-tests'
 import { store } from '../phases/store'
-import { testPhases } from '../testing'
 
 const clicks: Clicks<'implementation'> = ({ phase, approves }) => {
   if (phase === 'approved') return null

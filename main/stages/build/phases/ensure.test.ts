@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { listPhases, replacePhases, updatePhase } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
 import { claim, type Drive } from '../../common/drive'
 import { workNow } from '../../common/record'
 import { start } from '../../common/work'
-import { testStages } from '../../testing'
+import { testStages } from '../../for-tests'
 import { ensurePhases } from './ensure'
 import { store } from './store'
 

@@ -5,9 +5,9 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { getArtifactContent, listPhases, listStageRuns } from '../../../session'
-import { must } from '../../../session/testing'
-import { type Clicks, GIT_WRITES, startApplication, survives } from '../../harness'
-import { testStages } from '../../testing'
+import { must } from '../../../session/for-tests'
+import { testStages } from '../../for-tests'
+import { type Clicks, GIT_WRITES, startApplication, survives } from '../../whole-applications'
 
 const clicks: Clicks<'phase_breakdown'> = ({ error, phase, plan, approves }) => {
   if (error) {

@@ -9,10 +9,10 @@ import {
   patchRun,
   startRun,
 } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
 import { line } from '../../common/log'
-import { startApplication } from '../../harness'
-import { type TestStages, testStages } from '../../testing'
+import { type TestStages, testStages } from '../../for-tests'
+import { startApplication } from '../../whole-applications'
 import { stage05 } from './operations'
 import type { PlanDecision, Stage05View } from './records'
 

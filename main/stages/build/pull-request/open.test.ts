@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
+import { testPhases } from '../for-tests'
 import { store } from '../phases/store'
-import { testPhases } from '../testing'
 import { ensurePullRequest, updatePrBody } from './open'
 import { monitor, refreshReport } from './refresh'
 

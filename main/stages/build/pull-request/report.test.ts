@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { remember } from '../../../core/process'
 import { github } from '../../../git'
-import { testGitHub } from '../../../git/github/testing'
+import { testGitHub } from '../../../git/github/for-tests'
 import { failureExcerpt, outputExcerpt } from './excerpt'
 import { buildReport } from './report'
 

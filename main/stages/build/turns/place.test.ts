@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { commitPhase, findPhaseCommit } from '../../../git'
 import type { Drive } from '../../common/drive'
+import { testPhases } from '../for-tests'
 import { phaseTarget } from '../pull-request/open'
-import { testPhases } from '../testing'
 import { inPhase } from './place'
 
 test('a phase begins without the code of an earlier one with its name, and goes on with its own', async () => {

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { testProduct } from '../testing'
+import { testProduct } from '../for-tests'
 import { finding } from './finding'
 import { pathsIn, withSnippets } from './source'
 

@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { testContext, testProduct } from '../for-tests'
 import { REPORTS_DIR } from '../outcome'
-import { testContext, testProduct } from '../testing'
 import { lint } from './lint'
 
 const PACKAGE = { name: 'shop', type: 'module' }

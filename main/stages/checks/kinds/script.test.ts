@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { remember } from '../../../core/process'
-import { testContext, testProduct } from '../testing'
+import { testContext, testProduct } from '../for-tests'
 import { scriptOutcome } from './script'
 
 const CHECK = {

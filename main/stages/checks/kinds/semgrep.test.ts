@@ -1,8 +1,8 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testTools } from '../../../integrations/testing'
-import { testContext, testProduct } from '../testing'
+import { testTools } from '../../../integrations/for-tests'
+import { testContext, testProduct } from '../for-tests'
 import { semgrep } from './semgrep'
 
 const CODE = { 'src/pay.js': 'const a = 1\n  eval(input)\n', 'src/cart.js': '' }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testContext, testProduct } from '../testing'
+import { testContext, testProduct } from '../for-tests'
 import { tscErrors } from './tsc-errors'
 import { typecheck } from './typecheck'
 

@@ -1,7 +1,7 @@
 import { chmodSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { testContext, testProduct } from '../testing'
+import { testContext, testProduct } from '../for-tests'
 import { stackLine } from './test-report'
 import { unitTests } from './unit-tests'
 

@@ -9,8 +9,8 @@ import {
   resolveTestingPolicy,
 } from '../../../core/bridge/testing-policy'
 import { loadConfig, setConfig } from '../../../core/config'
+import { type FakeShell, fakeShell } from '../../../core/for-tests/fake-shell'
 import { setShell } from '../../../core/shell'
-import { type FakeShell, fakeShell } from '../../../core/testing/fake-shell'
 import { registerTestingHandlers, runOverride, testingPolicy } from './policy'
 
 let folder: string

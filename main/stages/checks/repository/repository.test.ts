@@ -12,8 +12,8 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { testProduct } from '../for-tests'
 import { REPORTS_DIR } from '../outcome'
-import { testProduct } from '../testing'
 import { detect } from './detect'
 import {
   installCommand,

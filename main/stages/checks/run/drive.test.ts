@@ -1,15 +1,15 @@
 import { expect, test, vi } from 'vitest'
 import { remember } from '../../../core/process'
 import { cancelRun } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
 import { listFindings, resolveFinding } from '../../build'
-import { signOften } from '../../harness/signs'
+import { signOften } from '../../whole-applications/signs'
 import { lint } from '../kinds/lint'
 import { unitTests } from '../kinds/unit-tests'
 import { store } from '../store'
 import { drive } from './drive'
+import { LONG, testShop } from './for-tests'
 import { queueFix, stopFix } from './queue'
-import { LONG, testShop } from './testing'
 
 vi.mock(import('../suite'), async actual => ({ ...(await actual()), suiteFor: () => [lint, unitTests] }))
 

@@ -2,10 +2,10 @@
 
 import { expect, test } from 'vitest'
 import { inDrive } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
+import { testStages } from '../../for-tests'
 import { takeRun } from '../../release/drive/take-run'
 import { store } from '../../release/store'
-import { testStages } from '../../testing'
 import { mustBeOurs } from './ours'
 
 test('before it changes anything, a release waits for the service that tells whose it is', async () => {

@@ -9,8 +9,8 @@ import {
   patchRun,
   startRun,
 } from '../../../session'
-import { must } from '../../../session/testing'
-import { type TestStages, testStages } from '../../testing'
+import { must } from '../../../session/for-tests'
+import { type TestStages, testStages } from '../../for-tests'
 import { stage02 } from './operations'
 import type { Stage02View } from './records'
 

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { config, setConfig } from '../../../core/config'
 import type { Result } from '../../../core/result'
-import { workTree } from '../../../git/testing'
+import { workTree } from '../../../git/for-tests'
 import { registerStage } from '../../../pipeline'
 import {
   approveStage,
@@ -13,10 +13,10 @@ import {
   getArtifacts,
   listStageRuns,
 } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
 import { create } from '../../../session/vault/vault'
-import { startApplication } from '../../harness'
-import { type TestStages, testStages } from '../../testing'
+import { type TestStages, testStages } from '../../for-tests'
+import { startApplication } from '../../whole-applications'
 import { stage02 } from '../features/operations'
 import { stage01 } from './operations'
 import type { Stage01View } from './records'

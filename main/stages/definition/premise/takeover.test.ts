@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { must } from '../../../session/testing'
-import { testStages } from '../../testing'
+import { must } from '../../../session/for-tests'
+import { testStages } from '../../for-tests'
 import { stage01 } from './operations'
 
 test('an answer on another computer reaches an agent that knows what was said before', async () => {

@@ -16,16 +16,16 @@ import {
   startIteration,
   startRun,
 } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
 import { line } from '../../common/log'
-import { startApplication } from '../../harness'
-import { type TestStages, testStages } from '../../testing'
+import { type TestStages, testStages } from '../../for-tests'
+import { startApplication } from '../../whole-applications'
 import { formerBrand } from './brand-files'
 import { KIT, LOGO } from './fixtures'
+import { approve, done, imageModel, restart } from './for-tests'
 import type { Asked, Stage03Memory } from './memory'
 import { stage03 } from './operations'
 import type { KitInput } from './records'
-import { approve, done, imageModel, restart } from './testing'
 
 const MARK = /stage 03 — Visual identity/
 const PROPOSAL = { write: '.vask/identity/identity.json', content: JSON.stringify(IDENTITY) }

@@ -6,10 +6,10 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { IDENTITY } from '../../../../test/doubles/agents/sample-product.mjs'
 import { listStageRuns } from '../../../session'
-import { must } from '../../../session/testing'
-import { type Clicks, Died, GIT_WRITES, startApplication, survives } from '../../harness'
-import { testStages } from '../../testing'
-import { imageModel } from './testing'
+import { must } from '../../../session/for-tests'
+import { testStages } from '../../for-tests'
+import { type Clicks, Died, GIT_WRITES, startApplication, survives } from '../../whole-applications'
+import { imageModel } from './for-tests'
 
 const MARK = /stage 03 — Visual identity/
 const PROPOSAL = { write: '.vask/identity/identity.json', content: JSON.stringify(IDENTITY) }

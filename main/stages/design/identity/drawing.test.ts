@@ -1,9 +1,9 @@
 import { Readable } from 'node:stream'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { startModel } from '../../../../test/doubles/model/start'
-import { testAgents } from '../../../agents/testing'
+import { testAgents } from '../../../agents/for-tests'
 import { fetchCatalog } from '../../../session'
-import { testServices } from '../../../session/testing'
+import { testServices } from '../../../session/for-tests'
 import { canDraw, generateImage } from './drawing'
 
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex')

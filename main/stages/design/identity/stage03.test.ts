@@ -13,11 +13,11 @@ import {
   listStageRuns,
   startRun,
 } from '../../../session'
-import { must } from '../../../session/testing'
-import { type TestStages, testStages } from '../../testing'
+import { must } from '../../../session/for-tests'
+import { type TestStages, testStages } from '../../for-tests'
+import { approve, done, imageModel, restart } from './for-tests'
 import { stage03 } from './operations'
 import type { KitInput, Stage03View } from './records'
-import { approve, done, imageModel, restart } from './testing'
 
 const MARK = /stage 03 — Visual identity/
 const FILES = ['logo.svg', 'logo-mono.svg', 'logo-inverse.svg', 'styleguide.md']

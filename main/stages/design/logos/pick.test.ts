@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, expect, test } from 'vitest'
+import { fakeShell } from '../../../core/for-tests/fake-shell'
 import { setShell } from '../../../core/shell'
-import { fakeShell } from '../../../core/testing/fake-shell'
 import { pickedLogo, pickLogo } from './pick'
 
 const folder = mkdtempSync(join(tmpdir(), 'logos-'))

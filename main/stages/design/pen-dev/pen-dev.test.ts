@@ -15,7 +15,7 @@ import {
   writeLive,
 } from '.'
 import { ensurePenFile, restoreLive } from './file'
-import { testPen } from './testing'
+import { testPen } from './for-tests'
 
 const screen = (id: string, nodeId = id, name = id): Screen => ({
   id,

@@ -2,9 +2,9 @@
 
 import { expect, test, vi } from 'vitest'
 import { listStageRuns } from '../../../session'
-import { must } from '../../../session/testing'
-import { type Clicks, GIT_WRITES, startApplication, survives } from '../../harness'
-import { ALL, testDesign } from './testing'
+import { must } from '../../../session/for-tests'
+import { type Clicks, GIT_WRITES, startApplication, survives } from '../../whole-applications'
+import { ALL, testDesign } from './for-tests'
 
 const clicks: Clicks<'screen_flow'> = ({ error, phase, approves }) => {
   if (error) {

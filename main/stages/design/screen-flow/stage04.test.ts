@@ -4,11 +4,11 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { installPenDev } from '../../../../test/doubles/pen-dev'
 import { remember } from '../../../core/process'
 import { createArtifactVersion, listStageRuns, startRun } from '../../../session'
-import { must } from '../../../session/testing'
-import { startApplication } from '../../harness'
-import { testStages } from '../../testing'
+import { must } from '../../../session/for-tests'
+import { testStages } from '../../for-tests'
+import { startApplication } from '../../whole-applications'
+import { ALL, approve, done, draws, HOME, MARK, TICKETS, testDesign } from './for-tests'
 import { stage04 } from './operations'
-import { ALL, approve, done, draws, HOME, MARK, TICKETS, testDesign } from './testing'
 
 test('a flow is designed, its gap closed, a frame changed by hand, and all of it approved', async () => {
   const t = await testDesign()

@@ -1,8 +1,8 @@
 // The validation's scenarios once more, in a real browser at the address of a release.
 
 import { expect, test } from 'vitest'
-import { must } from '../../../session/testing'
-import { deployedShop, planOf } from '../../validation/testing'
+import { must } from '../../../session/for-tests'
+import { deployedShop, planOf } from '../../validation/for-tests'
 import { store } from '../store'
 import { endValidation, validateRelease } from './validate'
 

@@ -4,9 +4,9 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../test/deploy-host'
-import { type Application, type Clicks, click, Died, startApplication } from '../../harness'
-import { server } from '../../test-deploy/drive/testing'
-import { validatedShop } from './testing'
+import { server } from '../../test-deploy/drive/for-tests'
+import { type Application, type Clicks, click, Died, startApplication } from '../../whole-applications'
+import { validatedShop } from './for-tests'
 
 const LONG = { timeout: 60_000 }
 /** Odd, so that some moments lie before a command and some behind. */

@@ -4,13 +4,13 @@ import { expect, test, vi } from 'vitest'
 import { describeOnHost } from '../../../../test/deploy-host'
 import type { Result } from '../../../core/result'
 import { getProject } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
-import { FOR_BROWSERS, PUBLIC, server } from '../../test-deploy/drive/testing'
+import { FOR_BROWSERS, PUBLIC, server } from '../../test-deploy/drive/for-tests'
 import { cancel, deploy, retry, rollback } from '../operations/control'
 import type { Stage10View } from '../records'
 import { store } from '../store'
-import { LONG_MS, validatedShop } from './testing'
+import { LONG_MS, validatedShop } from './for-tests'
 
 await describeOnHost('production', host => {
   type Shop = Awaited<ReturnType<typeof validatedShop>>

@@ -7,10 +7,10 @@ import { expect, test } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
 import { describeOnHost } from '../../../../test/deploy-host'
 import { startIteration } from '../../../session'
-import { must } from '../../../session/testing'
-import { startApplication } from '../../harness'
-import { PUBLIC, server } from '../../test-deploy/drive/testing'
-import { validatedShop } from './testing'
+import { must } from '../../../session/for-tests'
+import { PUBLIC, server } from '../../test-deploy/drive/for-tests'
+import { startApplication } from '../../whole-applications'
+import { validatedShop } from './for-tests'
 
 const LONG = { timeout: 120_000 }
 const OPTIONS = { runFullValidation: false }

@@ -3,14 +3,14 @@
 import { expect, test, vi } from 'vitest'
 import { createDeployment, finishDeployment, linkRun, rollback } from '../../../deploy/service'
 import { appendRunLogs, approveStage, patchRun, startRun } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
-import { testStages } from '../../testing'
+import { testStages } from '../../for-tests'
 import { takeRun } from '../drive/take-run'
+import { entryFor } from '../for-tests'
+import { approves, passesTest } from '../record/for-tests'
 import { eventChunk } from '../record/log'
-import { approves, passesTest } from '../record/testing'
 import { store } from '../store'
-import { entryFor } from '../testing'
 import { cancel } from './control'
 
 test('nobody undoes what a colleague is bringing back, and whoever was away for a while goes on with nothing', async () => {

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { programDoubles } from '../../../../test/doubles/programs'
-import { published } from '../../../deploy/publish/testing'
+import { published } from '../../../deploy/publish/for-tests'
 import { clearSealed } from '../../../integrations'
+import { memory, release, testProduction } from '../for-tests'
 import { placeConfig } from '../record/load'
-import { memory, release, testProduction } from '../testing'
 import { dockerChecks } from './on-docker'
 
 /** Its host's commands are run right here, with a stand-in for Docker. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { published } from '../../../deploy/publish/testing'
-import { entryFor, memory, release } from '../testing'
+import { published } from '../../../deploy/publish/for-tests'
+import { entryFor, memory, release } from '../for-tests'
 import { actionsChecks, vercelChecks } from './on-services'
 
 const v1 = release('v1', { route: 'vercel' })

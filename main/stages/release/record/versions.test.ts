@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Deployment } from '../../../deploy/records'
+import { memory, release } from '../for-tests'
 import type { Stage10Memory } from '../memory'
-import { memory, release } from '../testing'
 import { liveRelease, rollbackTarget } from './versions'
 
 beforeEach(() => vi.useFakeTimers({ now: new Date('2026-01-02T00:00:00.000Z') }))

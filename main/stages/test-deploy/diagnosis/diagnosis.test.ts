@@ -3,13 +3,13 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
 import { jsonAnswer, textsOf } from '../../common/json-answer'
 import { stage08 } from '../operations'
 import { store } from '../store'
 import { findingsOf } from './answer'
 import { diagnosed } from './diagnose'
-import { failedShop } from './testing'
+import { failedShop } from './for-tests'
 
 const SECRET = 'hunter2 & friends'
 

@@ -7,13 +7,13 @@ import { describeOnHost, freePort } from '../../../../test/deploy-host'
 import type { Result } from '../../../core/result'
 import { listDeployments } from '../../../deploy/service'
 import { getProject } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
 import { fixes } from '../autopilot/state'
 import { stage08 } from '../operations'
 import type { Stage08View } from '../records'
 import { store } from '../store'
-import { BY_HAND, HOSTNAME, server, testedShop, waiting } from './testing'
+import { BY_HAND, HOSTNAME, server, testedShop, waiting } from './for-tests'
 
 const LONG = 300_000
 

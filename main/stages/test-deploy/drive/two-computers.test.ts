@@ -5,8 +5,8 @@ import { cpSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../test/deploy-host'
-import { Died, startApplication, survives } from '../../harness'
-import { BY_HAND, server, testedShop, waiting } from './testing'
+import { Died, startApplication, survives } from '../../whole-applications'
+import { BY_HAND, server, testedShop, waiting } from './for-tests'
 
 const LONG = { timeout: 120_000 }
 

@@ -1,8 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
 import { remember } from '../../../core/process'
 import { parseLine } from '../../common/log'
+import { deployment, memory, planFor } from '../for-tests'
 import type { Stage08Event } from '../records'
-import { deployment, memory, planFor } from '../testing'
 import { fold, planOf, stepEvent } from './fold'
 import { eventChunk } from './log'
 

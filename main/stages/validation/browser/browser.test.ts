@@ -7,7 +7,7 @@ import { listProcesses } from '../../../core/process'
 import { ensureBrowser } from '../../../integrations'
 import type { ValidationStep } from '../records'
 import { BrowserMissing, BrowserRefused } from './browser'
-import { ANA, testShop, testValidationBrowser } from './testing'
+import { ANA, testShop, testValidationBrowser } from './for-tests'
 
 const goto = (path: string): ValidationStep => ({ action: 'goto', path })
 const click = (text: string): ValidationStep => ({ action: 'click', text })

@@ -1,8 +1,8 @@
 // What a start of the application leaves to the next one when it is killed in the middle of a validation.
 
 import { loadConfig, setConfig } from '../../../core/config'
+import { fakeShell } from '../../../core/for-tests/fake-shell'
 import { setShell } from '../../../core/shell'
-import { fakeShell } from '../../../core/testing/fake-shell'
 import { ValidationBrowser } from './browser'
 
 setShell(fakeShell(process.env.HOME!))

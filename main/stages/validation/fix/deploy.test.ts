@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest'
 import { fail, ok } from '../../../core/result'
-import { gitProject } from '../../../git/testing'
+import { gitProject } from '../../../git/for-tests'
 import type { Stage08View } from '../../test-deploy/records'
 import { deployFix } from './deploy'
 

@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { fakeShell } from '../../../core/for-tests/fake-shell'
 import { OS } from '../../../core/platform'
 import { setShell } from '../../../core/shell'
-import { fakeShell } from '../../../core/testing/fake-shell'
 import { parseAccount, readAccount, writeAccount } from './account'
 import { setWaiver, waiversOf } from './waivers-file'
 

@@ -2,10 +2,10 @@ import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { call, getProject, listStageRuns } from '../../../session'
-import { must } from '../../../session/testing'
+import { must } from '../../../session/for-tests'
+import { deployedShop, LONG, planOf } from '../for-tests'
 import { stage09 } from '../operations'
 import { SCREENS_PATH } from '../record/paths'
-import { deployedShop, LONG, planOf } from '../testing'
 
 const BRANCH = 'plovin/stage-09-automated-validation'
 const FOLDER = '.vask/validation'

@@ -4,11 +4,11 @@ import { render } from 'vitest-browser-react'
 import '../../../ui/kit/tokens.css'
 import type { DockerFacts } from '../../../../main/connectors/docker/connector'
 import type { DockerEngine } from '../../../../main/connectors/docker/engine'
-import { expectAccessible } from '../../../testing/accessibility'
-import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
+import { expectAccessible } from '../../../for-tests/accessibility'
+import { answer, callsOf } from '../../../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../../for-tests/project-screen'
 import { App } from '../../../ui/app/app'
-import { serviceOf } from '../../testing'
+import { serviceOf } from '../../for-tests'
 
 const ENGINE: DockerEngine = {
   cli: { path: '/usr/bin/docker', version: '27.1.0' },

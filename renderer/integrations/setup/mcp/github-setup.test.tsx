@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { GitHubApp } from '../../../../main/git/github/oauth-app'
-import { expectAccessible } from '../../../testing/accessibility'
-import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok, refused } from '../../../testing/project-screen'
-import { serviceOf } from '../../testing'
-import { drawerOf, openTool } from '../testing'
+import { expectAccessible } from '../../../for-tests/accessibility'
+import { answer, callsOf } from '../../../for-tests/fake-bridge'
+import { ok, refused } from '../../../for-tests/project-screen'
+import { serviceOf } from '../../for-tests'
+import { drawerOf, openTool } from '../for-tests'
 
 const drawer = drawerOf('github')
 const button = (name: string) => drawer.getByRole('button', { name, exact: true })

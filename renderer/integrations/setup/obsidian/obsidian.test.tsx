@@ -4,11 +4,11 @@ import { render } from 'vitest-browser-react'
 import '../../../ui/kit/tokens.css'
 import type { ObsidianAccess } from '../../../../main/connectors/obsidian/connector'
 import type { ConnectorApp } from '../../../../main/integrations/connector'
-import { expectAccessible } from '../../../testing/accessibility'
-import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
+import { expectAccessible } from '../../../for-tests/accessibility'
+import { answer, callsOf } from '../../../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../../for-tests/project-screen'
 import { App } from '../../../ui/app/app'
-import { recordOf, serviceOf } from '../../testing'
+import { recordOf, serviceOf } from '../../for-tests'
 
 const APP: ConnectorApp = {
   name: 'Obsidian',

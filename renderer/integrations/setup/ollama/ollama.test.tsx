@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../ui/kit/tokens.css'
-import { expectAccessible } from '../../../testing/accessibility'
-import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
+import { expectAccessible } from '../../../for-tests/accessibility'
+import { answer, callsOf } from '../../../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../../for-tests/project-screen'
 import { App } from '../../../ui/app/app'
-import { recordOf } from '../../testing'
-import { ACCESS, AWAY, statusOf } from './testing'
+import { recordOf } from '../../for-tests'
+import { ACCESS, AWAY, statusOf } from './for-tests'
 
 async function open(status: ReturnType<typeof statusOf>, connected = false) {
   await openProjectScreen('/integrations?tool=ollama', {

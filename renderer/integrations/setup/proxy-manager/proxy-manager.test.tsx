@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
-import { expectAccessible } from '../../../testing/accessibility'
-import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok } from '../../../testing/project-screen'
-import { serviceOf } from '../../testing'
-import { drawerOf, openTool } from '../testing'
+import { expectAccessible } from '../../../for-tests/accessibility'
+import { answer, callsOf } from '../../../for-tests/fake-bridge'
+import { ok } from '../../../for-tests/project-screen'
+import { serviceOf } from '../../for-tests'
+import { drawerOf, openTool } from '../for-tests'
 
 const TOOL = 'nginx_proxy_manager'
 

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { SlackFacts } from '../../../../main/connectors/slack/connector'
-import { expectAccessible } from '../../../testing/accessibility'
-import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok, refused } from '../../../testing/project-screen'
-import { serviceOf } from '../../testing'
-import { drawerOf, openTool } from '../testing'
+import { expectAccessible } from '../../../for-tests/accessibility'
+import { answer, callsOf } from '../../../for-tests/fake-bridge'
+import { ok, refused } from '../../../for-tests/project-screen'
+import { serviceOf } from '../../for-tests'
+import { drawerOf, openTool } from '../for-tests'
 
 const RELEASES = { id: 'C0RELEASES', name: 'releases', private: false, member: true }
 const GENERAL = { id: 'C0GENERAL', name: 'general', private: false, member: false }

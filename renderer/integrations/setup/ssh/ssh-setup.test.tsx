@@ -3,11 +3,11 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../ui/kit/tokens.css'
 import type { SshFacts, SshServerView } from '../../../../main/connectors/ssh/connector'
-import { expectAccessible } from '../../../testing/accessibility'
-import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
+import { expectAccessible } from '../../../for-tests/accessibility'
+import { answer, callsOf } from '../../../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../../for-tests/project-screen'
 import { App } from '../../../ui/app/app'
-import { recordOf, serviceOf } from '../../testing'
+import { recordOf, serviceOf } from '../../for-tests'
 
 const STAGING: SshServerView = {
   ...{ id: 'srv-1', name: 'staging', host: 'staging.example.com', port: 2222, user: 'deploy' },

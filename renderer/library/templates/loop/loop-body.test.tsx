@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../ui/kit/tokens.css'
+import { expectAccessible } from '../../../for-tests/accessibility'
 import {
   BUILT_IN_STANDARD,
   draftOf,
@@ -12,7 +13,6 @@ import {
   type TemplateDraft,
   toLoopDraft,
 } from '../../../projects/template-model'
-import { expectAccessible } from '../../../testing/accessibility'
 import { LoopBody } from '.'
 
 const standard = toLoopDraft(draftOf(BUILT_IN_STANDARD))

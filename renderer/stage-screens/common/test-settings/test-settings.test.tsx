@@ -7,9 +7,9 @@ import {
   type TestingOverrides,
   type TestingPolicyState,
 } from '../../../../main/core/bridge/testing-policy'
-import { expectAccessible } from '../../../testing/accessibility'
-import { answer, callsOf, resetBridge } from '../../../testing/fake-bridge'
-import { ok, refused } from '../../../testing/project-screen'
+import { expectAccessible } from '../../../for-tests/accessibility'
+import { answer, callsOf, resetBridge } from '../../../for-tests/fake-bridge'
+import { ok, refused } from '../../../for-tests/project-screen'
 import { TestSettingsDialog } from './test-settings-dialog'
 
 const stateOf = (project: TestingOverrides): TestingPolicyState => ({

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PullRequestReport } from '../../../../main/stages/build/pull-request/records'
-import { blockedReport, reportOf } from '../testing'
+import { blockedReport, reportOf } from '../for-tests'
 import { aspectsOf, standingOf } from './standing'
 
 const ci = (more: Partial<PullRequestReport['ci']>) => ({ ci: { ...reportOf().ci, ...more } })

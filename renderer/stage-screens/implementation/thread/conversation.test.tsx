@@ -3,12 +3,12 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../ui/kit/tokens.css'
 import type { Stage06View } from '../../../../main/stages/build/phases/records'
-import { projectOf, stagesOf } from '../../../projects/pipeline/testing'
-import { expectAccessible } from '../../../testing/accessibility'
-import { answer, callsOf, push } from '../../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
+import { expectAccessible } from '../../../for-tests/accessibility'
+import { answer, callsOf, push } from '../../../for-tests/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../../for-tests/project-screen'
+import { projectOf, stagesOf } from '../../../projects/pipeline/for-tests'
 import { App } from '../../../ui/app/app'
-import { asking, building, review } from '../testing'
+import { asking, building, review } from '../for-tests'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = page.getByRole('textbox', { name: 'Message to the agent' })

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { building } from '../testing'
+import { building } from '../for-tests'
 import { type AtWork, hintOf, KINDS, standingOf } from './kinds'
 import { agentTag } from './tags'
 

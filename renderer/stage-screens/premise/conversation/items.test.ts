@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { asking, conversationOf, type EntryInput } from '../../testing'
+import { asking, conversationOf, type EntryInput } from '../../for-tests'
 import { pairQuestions, pendingQuestions, withoutRepeated } from './items'
 
 const ASK = asking('First:', [{ question: 'Which?' }])

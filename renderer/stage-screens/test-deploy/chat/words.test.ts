@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Stage08View, UndeployedChange } from '../../../../main/stages/test-deploy/records'
-import { failed, heard, live, preview, talked } from '../testing'
+import { failed, heard, live, preview, talked } from '../for-tests'
 import { deployHint, placeOf } from './words'
 
 const sha = '51c0ffee5d0e4b7f9a86c2d13f0b7e4a9c8d6e21'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 import { setupFrom } from '../../../../main/stages/test-deploy/setup/input'
 import { viewSetup } from '../../../../main/stages/test-deploy/setup/store'
-import { FACTS, SETUP } from '../testing'
+import { FACTS, SETUP } from '../for-tests'
 import {
   type DockerForm,
   dockerForm,

@@ -4,7 +4,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../tokens.css'
-import { expectAccessible } from '../../../testing/accessibility'
+import { expectAccessible } from '../../../for-tests/accessibility'
 import {
   Button,
   Checkbox,

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
+import { testContext, testProduct } from '../../for-tests'
 import type { CheckContext } from '../../records'
-import { testContext, testProduct } from '../../testing'
 import { build } from './check'
 
 /** A product whose image runs a script of Node.js. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { LONG, testShop } from '../../run/for-tests'
 import { queueFix } from '../../run/queue'
-import { LONG, testShop } from '../../run/testing'
 import { llmReview } from './check'
 
 vi.mock(import('../../suite'), async actual => ({ ...(await actual()), suiteFor: () => [llmReview] }))

@@ -6,8 +6,8 @@ import { finding } from '../../findings/finding'
 import type { NewFinding } from '../../records'
 import { reviewContext } from '../../run/context'
 import { parseReview, reviewItem, verdictsOf } from './answer'
+import { testReviews } from './for-tests'
 import { classify, judge, type Round } from './judge'
-import { testReviews } from './testing'
 
 const json = (value: unknown) => `\`\`\`json\n${JSON.stringify(value, null, 2)}\n\`\`\``
 const same = (path: string | null) => path || null

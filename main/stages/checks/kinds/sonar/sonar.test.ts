@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { testTools } from '../../../../integrations/testing'
+import { testTools } from '../../../../integrations/for-tests'
+import { testContext, testProduct } from '../../for-tests'
 import type { CheckContext } from '../../records'
-import { testContext, testProduct } from '../../testing'
 import { sonarqube } from './check'
+import { connectSonarQube } from './for-tests'
 import { severityOf } from './judge'
 import { projectKeyOf } from './project'
 import { ScanProgress } from './scan'
-import { connectSonarQube } from './testing'
 
 // Nobody waits here between two questions, nor long for an answer that never comes.
 vi.mock('node:timers/promises', async original => {

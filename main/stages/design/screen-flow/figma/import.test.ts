@@ -4,10 +4,10 @@ import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startFigma } from '../../../../../test/doubles/figma'
 import { listStageRuns } from '../../../../session'
-import { must } from '../../../../session/testing'
-import { testStages } from '../../../testing'
+import { must } from '../../../../session/for-tests'
+import { testStages } from '../../../for-tests'
+import { done } from '../for-tests'
 import { stage04 } from '../operations'
-import { done } from '../testing'
 
 const { there } = vi.hoisted(() => ({ there: { url: '' } }))
 const CLOSED = 'Open the file in Figma’s desktop app.'

@@ -4,7 +4,7 @@ import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { type FigmaFrame, startFigma } from '../../../../../test/doubles/figma'
 import { OS } from '../../../../core/platform'
-import { testTools } from '../../../../integrations/testing'
+import { testTools } from '../../../../integrations/for-tests'
 import type { ScreensInventory } from '../records'
 import { readinessOf, readScreens, thumbFile } from './read'
 

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { installPenDev } from '../../../../../test/doubles/pen-dev'
-import { testTools } from '../../../../integrations/testing'
+import { testTools } from '../../../../integrations/for-tests'
 import { placeLogo } from './place'
 
 const svg = (fill: string, size = '0 0 256 128') =>

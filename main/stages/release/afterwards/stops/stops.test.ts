@@ -4,9 +4,9 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
-import { ENDS } from '../../../../deploy/host/testing'
+import { ENDS } from '../../../../deploy/host/for-tests'
 import { activeWorkspaceId } from '../../../../session'
-import { testedShop } from '../../../test-deploy/drive/testing'
+import { testedShop } from '../../../test-deploy/drive/for-tests'
 import { runStops, scheduleStop, unscheduleStop } from './stops'
 
 const HOUR_MS = 3_600_000

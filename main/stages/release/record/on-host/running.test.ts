@@ -7,8 +7,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../../../core/config'
 import { initDiagnostics } from '../../../../core/diagnostics'
+import { memory, release, testProduction } from '../../for-tests'
 import { changesForLive } from '../../setup/changes'
-import { memory, release, testProduction } from '../../testing'
 import { readRunning } from './running'
 
 await describeOnHost('a released container', ({ engine, login, sshCommand }) => {

@@ -2,14 +2,14 @@
 
 import { expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../../test/deploy-host'
+import { ENDS } from '../../../../deploy/host/for-tests'
 import { runSingle } from '../../../../deploy/host/run-single'
 import { silence } from '../../../../deploy/host/silence'
-import { ENDS } from '../../../../deploy/host/testing'
-import { type TestStep, testSetup } from '../../../../deploy/steps/testing'
+import { type TestStep, testSetup } from '../../../../deploy/steps/for-tests'
 import { undoChanges } from '../../../../deploy/way-back/undo'
-import { releaseStep, type TestRelease } from '../testing'
+import { releaseStep, type TestRelease } from '../for-tests'
 import { DOCKER_STEPS } from '.'
-import { KEY, release, server, versionsOn, wayBack } from './testing'
+import { KEY, release, server, versionsOn, wayBack } from './for-tests'
 
 await describeOnHost('production on a host', host => {
   const { engine } = host

@@ -7,8 +7,8 @@ import { expect, test } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
 import { config, setConfig } from '../../../../core/config'
 import { Canceled } from '../../../../deploy/steps/errors'
+import { server, versionsOn } from './for-tests'
 import { migrate } from './migrate'
-import { server, versionsOn } from './testing'
 
 await describeOnHost('migrations on a host', host => {
   const { engine, sshCommand } = host

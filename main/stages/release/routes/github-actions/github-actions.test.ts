@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { actionsDns, runDeployWorkflow } from '../../../../deploy/github-actions/steps'
-import { testSetup } from '../../../../deploy/steps/testing'
-import { testGitHub } from '../../../../git/github/testing'
-import { releaseStep } from '../testing'
+import { testSetup } from '../../../../deploy/steps/for-tests'
+import { testGitHub } from '../../../../git/github/for-tests'
+import { releaseStep } from '../for-tests'
 import { selectForRelease } from './steps'
 
 const soon = { secondMs: 1 }

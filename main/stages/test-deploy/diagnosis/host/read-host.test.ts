@@ -5,7 +5,7 @@ import { describeOnHost, freePort } from '../../../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../../../core/config'
 import { containerVariables } from '../../../../deploy/host/running-variables'
 import type { DeployStepKey } from '../../../../deploy/records'
-import { deployment, planFor } from '../../testing'
+import { deployment, planFor } from '../../for-tests'
 import type { Failure } from '../failure'
 import { readHost } from './read-host'
 

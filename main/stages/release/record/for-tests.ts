@@ -1,0 +1,24 @@
+// For the tests of releases: versions that are ready to go out as far as the services know, without having gone all the way.
+
+import type { DeployRoute } from '../../../deploy/records'
+import { createDeployment, finishDeployment, updateStep } from '../../../deploy/service'
+import { ROUTE_STEPS } from '../../../deploy/steps/table'
+import { approveStage, patchRun, startRun } from '../../../session'
+import { must } from '../../../session/for-tests'
+
+export async function passesTest(
+  projectId: string,
+  version: { imageTag: string; commit: string },
+  route: DeployRoute = 'docker',
+): Promise<void> {
+  const { id } = must(await createDeployment(projectId, { environment: 'test', route, ...version }))
+  for (const key of ROUTE_STEPS[route]) must(await updateStep(id, key, { status: 'succeeded' }))
+  must(await finishDeployment(id, 'succeeded'))
+}
+
+/** A person has looked at its result. */
+export async function approves(projectId: string, stageNumber: number): Promise<void> {
+  const run = must(await startRun(projectId, stageNumber, { trigger: 'user' }))
+  must(await patchRun(run.id, { status: 'needs_review' }))
+  must(await approveStage(projectId, stageNumber, {}))
+}

@@ -1,0 +1,78 @@
+// For the tests of the agents: a product whose test deployment has failed on a host, as everybody knows it from the services.
+
+import { symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { config, setConfig } from '../../../core/config'
+import type { DeployStepKey } from '../../../deploy/records'
+import { finishDeployment, linkRun, updateStep } from '../../../deploy/service'
+import { writeSealed } from '../../../integrations'
+import { appendRunLogs, patchRun, startRun } from '../../../session'
+import { must } from '../../../session/for-tests'
+import { openRepository } from '../../common/deploying/commit'
+import { type StagesInput, testStages } from '../../for-tests'
+import { planFor } from '../for-tests'
+import { eventChunk, stepChunks, stepKey } from '../record/log'
+import type { SetupInput } from '../records'
+import { saveSetup } from '../setup/store'
+import { store } from '../store'
+
+interface Given {
+  step?: DeployStepKey
+  error?: string
+  /** Of the step's log. */
+  lines?: string[]
+  /** What the test host answers to every command. */
+  host?: string
+  setup?: SetupInput
+  /** What the repository has beside its README. */
+  files?: Record<string, string>
+  /** The same, of links. */
+  links?: Record<string, string>
+  /** Of what was deployed: the newest one without it. */
+  commit?: string
+}
+
+export async function failedShop(
+  {
+    step = 'start_container',
+    error = 'It crashed.',
+    lines = [],
+    host = '',
+    setup,
+    files = {},
+    links = {},
+    commit,
+  }: Given = {},
+  input: StagesInput = {},
+) {
+  const t = await testStages({ upTo: 'deploy_test', ...input })
+  const ssh = join(t.folder, 'ssh')
+  writeFileSync(ssh, `#!/bin/sh\ncat <<'END'\n${host}\nEND\n`, { mode: 0o755 })
+  setConfig({ ...config(), sshCommand: ssh })
+  await writeSealed('docker', 'remote', { host: '10.0.0.5', user: 'ana' })
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, join(t.seed.path, name))
+  if (Object.keys(links).length) t.seed.commit('package.json', '{}\n')
+  for (const [name, content] of Object.entries(files)) t.seed.commit(name, content)
+  t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  const sha = commit ?? t.seed.git('rev-parse', 'HEAD')
+  must(await saveSetup(t.id, { hostname: 'shop.test.example.com', containerPort: 3000, ...setup }, 'docker'))
+
+  const r = must(await store.recordOf(t.id))
+  await openRepository(r.project, { env: process.env, signal: new AbortController().signal })
+  const [deployment] = r.deployments
+  if (!deployment) throw new Error('The service has made no deployment.')
+  const run = must(await startRun(t.id, r.stage.number, { trigger: 'user' }))
+  must(await linkRun(deployment.id, run.id))
+  const log = lines.map(text => ({ t: '12:00:00', level: 'info' as const, text }))
+  const plan = planFor(deployment, { sha, version: sha.slice(0, 7), hostPort: 20_000 })
+  must(
+    await appendRunLogs(run.id, [
+      eventChunk({ type: 'plan', plan }, false),
+      ...stepChunks(stepKey(step, deployment.id, false), log),
+    ]),
+  )
+  must(await updateStep(deployment.id, step, { status: 'failed', error }))
+  must(await finishDeployment(deployment.id, 'failed'))
+  must(await patchRun(run.id, { status: 'failed' }))
+  return { ...t, sha, r: must(await store.recordOf(t.id, true)) }
+}
