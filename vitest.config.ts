@@ -47,7 +47,7 @@ const PAGE_LIBRARIES = [
 const keepsWhileNamesStay: Plugin = {
   name: 'keeps-while-names-stay',
   configureVitest({ experimental_defineCacheKeyGenerator: defineKey }) {
-    const folders = ['main', 'renderer', 'services', 'test', 'scripts']
+    const folders = ['main', 'renderer', 'services', 'common', 'test', 'scripts']
     const names = folders.map(folder => readdirSync(join(root, folder), { recursive: true }).sort())
     const key = createHash('sha1').update(names.join()).digest('hex')
     defineKey(() => key)

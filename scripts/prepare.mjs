@@ -23,6 +23,7 @@ const BUILT_FROM = [
   'main',
   'renderer',
   'services',
+  'common',
   'vask',
   'bridge-tool',
   'vite.config.ts',

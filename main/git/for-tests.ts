@@ -6,8 +6,8 @@ import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } f
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, onTestFinished, vi } from 'vitest'
+import { STAGE_KINDS } from '../../common/stage-kinds'
 import { loadConfig, setConfig } from '../core/config'
-import { STAGE_KINDS } from '../session/stage-kinds'
 import { type Repositories, type RepositoryDefaults, setRepositories } from './checkout-types'
 import type { GitStage, StageTarget } from './stage-branches/records'
 

@@ -1,5 +1,6 @@
 // Answers the screens about projects, their stages, runs and artifacts. All rules are in the operations.
 
+import { kindOf } from '../../common/stage-kinds'
 import type { Requests } from '../core/bridge/channels'
 import { handle, push } from '../core/bridge/handlers'
 import { ProjectChannels } from '../core/bridge/pipeline'
@@ -123,7 +124,7 @@ async function startStage(id: string, stageNumber: number): Promise<Result<Run |
   const stages = await service.getStages(text(id))
   if (!stages.ok) return stages
   const stage = stages.data.find(({ number }) => number === Number(stageNumber))
-  return beginStage(stage ? service.kindOf(stage) : null, text(id))
+  return beginStage(stage ? kindOf(stage) : null, text(id))
 }
 
 /** The operation takes what the screen has sent. */

@@ -1,5 +1,6 @@
 // What is done with projects and runs beyond what the service does: this computer keeps logins, files and work of its own.
 
+import { kindOf } from '../../common/stage-kinds'
 import type { Result } from '../core/result'
 import { forgetNewRepository, keepLogin } from '../git'
 import * as service from '../session'
@@ -43,5 +44,5 @@ export async function cancelRun(id: string): Promise<Result<Run>> {
 export async function kindOfRun({ projectId, stageNumber }: Run): Promise<StageKind | null> {
   const stages = await service.getStages(projectId)
   const stage = stages.ok && stages.data.find(({ number }) => number === stageNumber)
-  return stage ? service.kindOf(stage) : null
+  return stage ? kindOf(stage) : null
 }

@@ -1,6 +1,7 @@
 // The table of all stages. Each kind of stage is worked on by a driver, which comes later and hands itself in here, once:
 // from then on it answers its channels, shows its views, and takes part in what concerns all stages, like quitting.
 
+import { kindOf, STAGE_KINDS } from '../../common/stage-kinds'
 import type { Requests } from '../core/bridge/channels'
 import { handle } from '../core/bridge/handlers'
 import { StageChannels } from '../core/bridge/pipeline-stages'
@@ -12,7 +13,6 @@ import { Stage09Channels } from '../core/bridge/validation'
 import { fail, ok, type Result } from '../core/result'
 import { shell } from '../core/shell'
 import type { WorkItem } from '../core/work-guard'
-import { kindOf, STAGE_KINDS } from '../session'
 import type { Project, Run, StageKind } from '../session/records'
 import type { ShellWindow } from '../shell/types'
 import { isStageDone } from './runs'

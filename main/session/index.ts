@@ -71,7 +71,7 @@ export {
 export { observeStages, type StageObservation } from './service/observations'
 export { hasTeam, isMissingRoute } from './service/older-service'
 export { readPages } from './service/pages'
-export { onIterationChange, rememberTemplate } from './service/project-results'
+export { onIterationChange, rememberTemplate, withModes } from './service/project-results'
 export {
   applyPipelineFile,
   applyTemplateSwitch,
@@ -113,6 +113,7 @@ export {
   type RunPage,
   type RunQuery,
   resumeRun,
+  runsIteration,
   startRun,
 } from './service/runs'
 export {
@@ -123,18 +124,6 @@ export {
   uploadBlob,
 } from './service/transfers'
 export { removeFilesOfDeleted, removeStageFiles, stageFile } from './stage-files'
-export {
-  baseId,
-  idWithMode,
-  kindOf,
-  modeOf,
-  runsIteration,
-  STAGE_KINDS,
-  STAGE_MODES,
-  stageOfKind,
-  validMode,
-  withModes,
-} from './stage-kinds'
 export { hideVault, stageEnv } from './vault/stage-env'
 export { registerVaultHandlers } from './vault/vault'
 export {

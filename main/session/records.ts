@@ -1,6 +1,10 @@
 // What the pipeline service keeps of a product on its way from premise to production, as everyone here reads it.
 // Times are ISO 8601 in UTC. A field that may be missing is null, so that a record always has the same fields.
 
+import type { StageKind, StageMode } from '../../common/stage-kinds'
+
+export type { StageKind, StageMode }
+
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export type PipelineKind = 'linear' | 'loop'
@@ -127,18 +131,6 @@ export interface NewProjectInput {
 
 // ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export type StageKind =
-  | 'premise'
-  | 'features'
-  | 'visual_identity'
-  | 'screen_flow'
-  | 'phase_breakdown'
-  | 'implementation'
-  | 'testing'
-  | 'deploy_test'
-  | 'validation'
-  | 'deploy_production'
-export type StageMode = 'landing' | 'brand_kit' | 'single_page' | 'import' | 'quick'
 export type StageStatus = 'not_started' | 'queued' | 'running' | 'needs_review' | 'done' | 'failed'
 export type GateMode = 'approval' | 'auto' | 'pause_on_failure'
 

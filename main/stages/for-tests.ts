@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, vi } from 'vitest'
+import { kindOf } from '../../common/stage-kinds'
 import type { Role } from '../../services/accounts/tables'
 import type { ModelServer } from '../../services/gateway/models'
 import { startGitHub } from '../../test/doubles/github'
@@ -23,7 +24,6 @@ import {
   getAllRunLogs,
   getIdToken,
   getProject,
-  kindOf,
   listStageRuns,
   patchRun,
   startRun,

@@ -1,6 +1,6 @@
 /** The other stages of a project that a stage’s screen speaks of. */
+import { kindOf, stageOfKind } from '../../common/stage-kinds'
 import type { Stage, StageKind } from '../../main/session/records'
-import { kindOf, stageOfKind } from '../ui/format'
 
 type Stages = readonly Stage[]
 

@@ -1,9 +1,11 @@
 /** The screen of whichever stage the address names: chosen by the stage’s kind, not by its place in the pipeline. */
+
 import type { ReactNode } from 'react'
 import { useParams } from 'react-router'
+import { kindOf, stageOfKind } from '../../common/stage-kinds'
 import type { Project, Stage, StageKind } from '../../main/session/records'
 import { type Loaded, useApi } from '../ui/data'
-import { hasStageScreen, kindOf, pad2, stageOfKind } from '../ui/format'
+import { hasStageScreen, pad2 } from '../ui/format'
 import { type SelectedProject, useSelectedProject } from '../ui/session'
 import { Stage05Screen } from './build-plan/stage05-screen'
 import { Stage07Screen } from './checks/stage07-screen'

@@ -1,15 +1,14 @@
 // What a template must look like, whether it comes from the editor or from a file.
 
 import { z } from 'zod'
+import { MOST_STAGES, modeOf, STAGE_KINDS, STAGE_MODES } from '../../common/stage-kinds'
 import type { FileIssue, TemplateInput } from '../../main/session/records'
 import { TOOL_NAMES } from '../team/tools'
-import { modeOf, STAGE_KINDS, STAGE_MODES } from './rules/pipeline-form'
 
 export const isTool = (id: string) => Object.hasOwn(TOOL_NAMES, id)
 
 const Id = z.string().min(1).max(80)
 const text = (letters: number) => z.string().max(letters, `Keep it under ${letters} characters.`)
-const MOST_STAGES = 50
 const unknownKind = ({ input }: { input?: unknown }) =>
   `There is no kind of stage “${input}”. There are ${STAGE_KINDS.join(', ')}.`
 const Attempts = z.int().min(1).max(5)

@@ -1,6 +1,6 @@
 // Which files of the repository belong to which stage.
 
-import { kindOf } from '../../session'
+import { kindOf } from '../../../common/stage-kinds'
 import type { Stage, StageKind } from '../../session/records'
 import type { CheckoutHandle } from '../commands/git'
 import { existing } from '../exists'

@@ -1,6 +1,7 @@
 // Another program drives stages whose agents do as planned, and a person answers its questions.
 
 import { expect, test, vi } from 'vitest'
+import { STAGE_KINDS } from '../../../common/stage-kinds'
 import { driverOf } from '../../pipeline'
 import {
   call,
@@ -9,7 +10,6 @@ import {
   getProject,
   listPhases,
   listStageRuns,
-  STAGE_KINDS,
   startIteration,
 } from '../../session'
 import { must } from '../../session/for-tests'

@@ -1,6 +1,7 @@
 // Stages, their runs, and what they have made.
 
 import { z } from 'zod'
+import { kindOf } from '../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../core/result'
 import { cancelRun, driverOf, waitsFor } from '../../pipeline'
 import {
@@ -9,7 +10,6 @@ import {
   getRun,
   getRunLogs,
   getStages,
-  kindOf,
   listRuns,
   RUN_STATUSES,
 } from '../../session'

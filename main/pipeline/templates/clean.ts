@@ -2,8 +2,8 @@
 // carry their mode in their ids.
 
 import { randomUUID } from 'node:crypto'
+import { idWithMode, validMode } from '../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../core/result'
-import { idWithMode, validMode } from '../../session'
 import type { TemplateInput, TemplateLoop, TemplateLoopPhase, TemplateStage } from '../../session/records'
 
 const GATES = ['approval', 'auto', 'pause_on_failure'] as const

@@ -1,7 +1,8 @@
 // Reads a template from the text of a file. The pipeline service knows the files' form; it stores nothing for this.
 
+import { validMode } from '../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../core/result'
-import { isMissingRoute, send, validMode } from '../../session'
+import { isMissingRoute, send } from '../../session'
 import type { FileIssue, TemplateInput } from '../../session/records'
 import { issuesOf } from './issues'
 

@@ -1,7 +1,7 @@
 // How long people have looked at the stages. The screens report every few seconds; what they report is added up here
 // and sent once a minute.
 
-import { LAST_STAGE } from '../../core/bridge/stage-kinds'
+import { MOST_STAGES } from '../../../common/stage-kinds'
 import { device } from '../../core/device'
 import { activeWorkspaceId, inWorkspace, isWorkspaceId, path } from '../../session'
 import { send } from './send'
@@ -29,7 +29,7 @@ export function addActivity(
   workspaceId: string | null,
 ): void {
   const seconds = Math.min(Math.round(reported), MAX_REPORT_S)
-  const isStage = Number.isInteger(stageNumber) && stageNumber >= 1 && stageNumber <= LAST_STAGE
+  const isStage = Number.isInteger(stageNumber) && stageNumber >= 1 && stageNumber <= MOST_STAGES
   if (typeof projectId !== 'string' || !projectId || !isStage || !(seconds > 0)) return
   const workspace = isWorkspaceId(workspaceId) ? workspaceId : activeWorkspaceId()
   const key = `${workspace ?? ''}:${projectId}:${stageNumber}`

@@ -1,10 +1,10 @@
 // What every project that comes from the service goes through before anybody sees it: its stages get the modes that an
 // older service doesn't send, and those who keep something for an iteration learn that it is over.
 
+import { MODES_OF, modeOf } from '../../../common/stage-kinds'
 import { ok, type Result } from '../../core/result'
 import { listeners } from '../listeners'
 import type { PipelineTemplate, Project, Stage } from '../records'
-import { STAGE_MODES, withModes } from '../stage-kinds'
 import { call, path } from './client'
 import { tell } from './observations'
 
@@ -27,6 +27,11 @@ export async function projectResult(pending: Promise<Result<Project>>): Promise<
   return ok(project)
 }
 
+export const withModes = (template: PipelineTemplate): PipelineTemplate => ({
+  ...template,
+  stages: (template.stages ?? []).map(stage => ({ ...stage, mode: modeOf(stage) })),
+})
+
 export function rememberTemplate(template: PipelineTemplate): void {
   templates.set(template.id, { at: Date.now(), template: Promise.resolve(withModes(template)) })
 }
@@ -46,7 +51,7 @@ async function withStageModes(project: Project): Promise<Project> {
   return { ...project, stages }
 }
 
-const isSettled = (stage: Stage) => stage.mode !== undefined || !stage.kind || !STAGE_MODES[stage.kind]
+const isSettled = (stage: Stage) => stage.mode !== undefined || !stage.kind || !MODES_OF[stage.kind]
 
 /** Those who ask at the same time share one read. A template that can't be read counts as none for as long. */
 function templateOf(id: string): Promise<PipelineTemplate | null> {

@@ -2,7 +2,17 @@
 
 import { exact, redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
-import type { PauseMode, Run, RunChange, RunCheck, RunLogChunk, RunLogLine, RunStatus } from '../records'
+import type {
+  PauseMode,
+  Project,
+  Run,
+  RunChange,
+  RunCheck,
+  RunLogChunk,
+  RunLogLine,
+  RunStatus,
+  Stage,
+} from '../records'
 import { call, idempotent, path, send } from './client'
 import { inDrive } from './drive'
 import { nextCursor, readPages } from './pages'
@@ -58,6 +68,12 @@ export const endDrive = (runId: string) => call<Run>('DELETE', path`/runs/${runI
 export const getChecks = (runId: string) => call<RunCheck[]>('GET', path`/runs/${runId}/checks`)
 
 // ── Lists ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The iteration that a stage's runs belong to. Null: list all of them. */
+export const runsIteration = (
+  { iteration }: Pick<Project, 'iteration'>,
+  { carried }: Pick<Stage, 'carried'>,
+): number | null => (!carried && Number.isInteger(iteration) && iteration > 0 ? iteration : null)
 
 const STAGE_RUNS = { limit: 100, maxPages: 10 }
 

@@ -1,11 +1,11 @@
 // The record of the testing stage: the checks of the newest run and their findings from the pipeline service, the rest from that
 // run's log.
 
+import { stageOfKind } from '../../../common/stage-kinds'
 import { AGENT_PRODUCT, resolveAgent } from '../../agents'
 import { exact, getShellEnv } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { featuresDocName, githubOf, githubRepo } from '../../git'
-import { stageOfKind } from '../../session'
 import type { Artifact, Run } from '../../session/records'
 import { listChecks, listFindings } from '../build'
 import { fileOf } from '../common/documents'

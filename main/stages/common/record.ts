@@ -1,10 +1,10 @@
 // What every stage driver remembers of a project's stage while the application runs. All of it can be read again from
 // the pipeline service, the repository, and what this computer still has to do.
 
+import { stageOfKind } from '../../../common/stage-kinds'
 import type { Work } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
 import type { Checkout, StageTarget } from '../../git'
-import { stageOfKind } from '../../session'
 import type { Project, Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 import type { Step } from './kept-step'
 

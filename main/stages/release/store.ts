@@ -1,7 +1,7 @@
 // The record of the release stage: releases and production from the pipeline service, both setups from this computer, and what
 // happened from the logs of the runs that the releases were made in.
 
-import { stageOfKind } from '../../session'
+import { stageOfKind } from '../../../common/stage-kinds'
 import { endsOfLogs } from '../common/deploying/journey'
 import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'

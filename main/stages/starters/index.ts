@@ -2,9 +2,9 @@
 // an AI teammate is on.
 
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { kindOf } from '../../../common/stage-kinds'
 import { type Failure, fail, type Result } from '../../core/result'
 import { driverOf, reloadStage } from '../../pipeline'
-import { kindOf } from '../../session'
 import type { Project, Stage } from '../../session/records'
 
 type Staged = Pick<Project, 'id' | 'stages'>

@@ -1,11 +1,12 @@
 // The record of the validation: what the newest run has found from its log and the pipeline service, and the version that is live on
 // the test environment now.
 
+import { stageOfKind } from '../../../common/stage-kinds'
 import { resolveAgent } from '../../agents'
 import { exact, getShellEnv, redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { featuresDocName } from '../../git'
-import { getArtifactContent, stageOfKind } from '../../session'
+import { getArtifactContent } from '../../session'
 import type { Artifact, Run } from '../../session/records'
 import { testingPolicy } from '../checks'
 import { fileOf } from '../common/documents'

@@ -1,8 +1,9 @@
 // What is known of an assignment and its stage, gathered for the rule.
 
+import { kindOf } from '../../../common/stage-kinds'
 import type { Result } from '../../core/result'
 import { driverOf, viewStage } from '../../pipeline'
-import { getRun, kindOf, listIterations } from '../../session'
+import { getRun, listIterations } from '../../session'
 import type { Project, Run, Stage } from '../../session/records'
 import { hasStarter } from '../../stages/starters'
 import type { Assignment, Teammate } from '../records'

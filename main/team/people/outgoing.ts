@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
-import { LAST_STAGE } from '../../core/bridge/stage-kinds'
+import { MOST_STAGES } from '../../../common/stage-kinds'
 import { MAX_ATTACHMENTS, MAX_NOTE, MAX_TEXT } from '../../core/bridge/team'
 import { fail, ok, type Result } from '../../core/result'
 import { ID } from '../ids'
@@ -29,7 +29,7 @@ const Attachment = z.discriminatedUnion('kind', [
     version: Positive.optional().catch(undefined),
     note,
   }),
-  z.object({ kind: z.literal('stage'), projectId: Id, stageNumber: Positive.max(LAST_STAGE), note }),
+  z.object({ kind: z.literal('stage'), projectId: Id, stageNumber: Positive.max(MOST_STAGES), note }),
   z.object({
     kind: z.literal('file'),
     fileId: Id,

@@ -2,7 +2,7 @@
 // same again every minute, so that who went without a word is known to have gone.
 
 import { setTimeout as delay } from 'node:timers/promises'
-import { LAST_STAGE } from '../../core/bridge/stage-kinds'
+import { MOST_STAGES } from '../../../common/stage-kinds'
 import { shell } from '../../core/shell'
 import { call, isMissingRoute } from '../../session'
 import { isId } from '../ids'
@@ -97,7 +97,7 @@ export function cleanReport(seen: unknown): PresenceReport {
   const stage = isId(projectId) && Number.isInteger(stageNumber) ? Number(stageNumber) : 0
   return {
     projectId: isId(projectId) ? projectId : null,
-    stageNumber: stage >= 1 && stage <= LAST_STAGE ? stage : null,
+    stageNumber: stage >= 1 && stage <= MOST_STAGES ? stage : null,
     activity:
       typeof activity === 'string'
         ? activity.replace(/\s+/g, ' ').trim().slice(0, MAX_ACTIVITY) || null

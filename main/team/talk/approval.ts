@@ -1,11 +1,12 @@
 // A person tells a teammate to approve. That opens a question, and only a click on it approves: just what the question names.
 
 import { setTimeout as sleep } from 'node:timers/promises'
+import { kindOf } from '../../../common/stage-kinds'
 import type { StageView } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
 import { driverOf, type ShownApproval, viewStage, waitsFor } from '../../pipeline'
-import { getArtifacts, getProject, kindOf } from '../../session'
+import { getArtifacts, getProject } from '../../session'
 import type { Project, Stage, StageKind } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
 import { clip } from '../notices'

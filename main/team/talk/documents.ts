@@ -4,6 +4,7 @@
 import { createHash } from 'node:crypto'
 import { lstat, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { kindOf } from '../../../common/stage-kinds'
 import { placeInside, readBytesInside, readInside } from '../../git'
 import { reloadStage } from '../../pipeline'
 import {
@@ -11,7 +12,6 @@ import {
   getArtifactContent,
   getArtifactContentTagged,
   getProject,
-  kindOf,
 } from '../../session'
 import type { Artifact } from '../../session/records'
 import { pad2 } from '../../stages/common/record'

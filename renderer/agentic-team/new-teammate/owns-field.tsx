@@ -1,7 +1,9 @@
 /** Which stages are a teammate's. */
+
 import { useId } from 'react'
+import { STAGE_KINDS } from '../../../common/stage-kinds'
 import type { StagesOwned } from '../../../main/team/records'
-import { pad2, STAGE_KINDS } from '../../ui/format'
+import { pad2 } from '../../ui/format'
 import { Checkbox } from '../../ui/kit'
 import { ownsLabel } from '../words'
 import styles from './new-teammate.module.css'

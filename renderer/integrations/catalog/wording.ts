@@ -1,6 +1,6 @@
 /** What is said about tools: their states, how they are reached, what is installed for them, which stages use them. */
 
-import { kindOf } from '../../../main/core/bridge/stage-kinds'
+import { kindOf } from '../../../common/stage-kinds'
 import type {
   ConnectionType,
   IntegrationStatus,

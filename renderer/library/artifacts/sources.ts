@@ -1,10 +1,10 @@
 /** What the rows tell besides the artifacts themselves: who made them, and the pull requests of the build. */
+import { stageOfKind } from '../../../common/stage-kinds'
 import type { Artifact, Project, Run, Stage } from '../../../main/session/records'
 import type { PhaseView } from '../../../main/stages/build/phases/records'
 import { type Producers, producerFromRun } from '../../projects/pipeline/artifacts/rows'
 import { resolved } from '../../projects/pipeline/requests'
 import { useApi } from '../../ui/data'
-import { stageOfKind } from '../../ui/format'
 import { useGlance } from '../glance'
 
 /** Asked for anew only when there is another version somewhere. */

@@ -1,9 +1,10 @@
 /** Comments on what a stage has made, sent back to that stage: it works once more, with them as its feedback. */
+import { kindOf } from '../../../common/stage-kinds'
 import type { Result } from '../../../main/core/result'
 import type { Artifact, Stage, StageKind } from '../../../main/session/records'
 import { resolved } from '../../projects/pipeline/requests'
 import { useApi } from '../../ui/data'
-import { kindOf, pad2 } from '../../ui/format'
+import { pad2 } from '../../ui/format'
 import { useGlance } from '../glance'
 import type { ChangeRequest } from './use-comments'
 

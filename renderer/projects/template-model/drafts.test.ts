@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { validMode } from '../../../common/stage-kinds'
 import {
   addPhase,
   BUILT_IN_STANDARD,
@@ -24,7 +25,6 @@ import {
   templateFileReader,
   toLoopDraft,
   usageNames,
-  validMode,
   warningText,
 } from '.'
 

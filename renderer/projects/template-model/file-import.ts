@@ -2,6 +2,7 @@
  * Templates from files. JSON templates are read here, everything else by the pipeline service; either way the result is a
  * new draft with ids of its own, and nothing is stored until it is saved.
  */
+import { validMode } from '../../../common/stage-kinds'
 import type {
   FileIssue,
   StageKind,
@@ -19,7 +20,7 @@ import {
   PHASE_DEFAULT_ATTEMPTS,
   pause,
 } from './loop'
-import { GATE_IDS, KIND_IDS, stageOfKind, TOOL_IDS, validMode } from './stage-catalog'
+import { GATE_IDS, KIND_IDS, stageOfKind, TOOL_IDS } from './stage-catalog'
 
 type Json = Record<string, unknown>
 const isObject = (value: unknown): value is Json => typeof value === 'object' && value !== null

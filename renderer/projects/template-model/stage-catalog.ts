@@ -1,5 +1,5 @@
 /** What a stage of a template can be: its kinds with their defaults, their modes, its gates, attempts and tools. */
-import { STAGE_MODES } from '../../../main/core/bridge/stage-kinds'
+import { MODES_OF } from '../../../common/stage-kinds'
 import type {
   GateMode,
   PipelineTemplate,
@@ -10,8 +10,6 @@ import type {
 import { TOOL_CATALOG } from '../../integrations/catalog/tools'
 import { BADGE_VARIANTS, type StatusTone } from '../../ui/kit/display/status'
 import type { KitIcon } from '../../ui/kit/icon'
-
-export { STAGE_MODES, validMode } from '../../../main/core/bridge/stage-kinds'
 
 export interface StageKindEntry extends Omit<TemplateStage, 'id' | 'mode'> {
   /** Tells the kind from the others where one is picked. */
@@ -138,7 +136,7 @@ export interface ModeOption extends Omit<ModeWords, 'short'> {
 
 /** The ways in which a stage of this kind can work; none to choose from for most kinds. */
 export function modeOptions(of: StageKind): ModeOption[] {
-  const modes = STAGE_MODES[of]
+  const modes = MODES_OF[of]
   if (!modes) return []
   return [
     { mode: null, label: 'Standard', note: USUAL[of] ?? 'The kind’s usual work.' },

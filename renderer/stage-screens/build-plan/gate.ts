@@ -1,8 +1,10 @@
 /** What the gate of stage 05 waits for. */
+
 import { ShieldAlert, ShieldCheck } from 'lucide-react'
+import { kindOf } from '../../../common/stage-kinds'
 import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
-import { counted, kindOf, pad2 } from '../../ui/format'
+import { counted, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
 import { approvalNote, approvalPhrase, type GateContext, reviewTitle, unlockedPhrase } from '../common'
 import { openAssumptions } from './plan'

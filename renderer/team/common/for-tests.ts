@@ -1,8 +1,8 @@
 /** A workspace for the tests of the team's screens: seven people and four projects. */
+import { STAGE_KINDS } from '../../../common/stage-kinds'
 import type { StageStatus } from '../../../main/session/records'
 import type { MemberWork, TeamMember, TeamOverview, TeamProject } from '../../../main/team/records'
 import { HALDEN, me } from '../../for-tests/people'
-import { STAGE_KINDS } from '../../ui/format'
 
 export const MINUTE = 60_000
 export const DAY = 24 * 60 * MINUTE

@@ -1,5 +1,5 @@
 /** How stages, runs and projects are worded, and which screen a stage has. */
-import { kindOf, STAGE_KINDS } from '../../../main/core/bridge/stage-kinds'
+import { kindOf, STAGE_KINDS } from '../../../common/stage-kinds'
 import type {
   Project,
   ProjectCard,
@@ -10,8 +10,6 @@ import type {
   StageStatus,
 } from '../../../main/session/records'
 import { formatDate } from './time'
-
-export { kindOf, STAGE_KINDS, stageOfKind } from '../../../main/core/bridge/stage-kinds'
 
 type StageRef = Parameters<typeof kindOf>[0]
 

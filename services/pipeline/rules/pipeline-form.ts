@@ -2,11 +2,11 @@
 // their repositories can be compared.
 
 import { createHash } from 'node:crypto'
+import { modeOf, STAGE_KINDS } from '../../../common/stage-kinds'
 import type {
   PipelineKind,
   ProjectLoop,
   StageKind,
-  StageMode,
   TemplateLoop,
   TemplateStage,
 } from '../../../main/session/records'
@@ -19,38 +19,9 @@ export interface Pipeline {
   loop: ProjectLoop | null
 }
 
-/** In their usual order. */
-export const STAGE_KINDS = [
-  'premise',
-  'features',
-  'visual_identity',
-  'screen_flow',
-  'phase_breakdown',
-  'implementation',
-  'testing',
-  'deploy_test',
-  'validation',
-  'deploy_production',
-] as const satisfies readonly StageKind[]
-
-export const STAGE_MODES = ['landing', 'brand_kit', 'single_page', 'import', 'quick'] as const
-const MODES: Partial<Record<StageKind, readonly StageMode[]>> = {
-  premise: ['landing'],
-  visual_identity: ['brand_kit'],
-  screen_flow: ['single_page', 'import'],
-  testing: ['quick'],
-}
-
 /** Only stages that write documents can be left out of later iterations; these are unless a loop says otherwise. */
 const DOCUMENTS = STAGE_KINDS.slice(0, 5) as readonly StageKind[]
 const FIRST_ITERATION_ONLY: readonly StageKind[] = ['premise', 'visual_identity', 'screen_flow']
-
-/** What a stage does differently from its kind. Templates of older applications say it at the end of the stage's id. */
-export function modeOf(stage: { id: string; kind: StageKind; mode?: StageMode | null }): StageMode | null {
-  const allowed = MODES[stage.kind] ?? []
-  const named = stage.id.split('--').at(-1)
-  return allowed.find(mode => mode === stage.mode) ?? allowed.find(mode => mode === named) ?? null
-}
 
 export function pipelineOfTemplate(template: {
   kind: PipelineKind

@@ -1,9 +1,10 @@
 // Where a project's stages stand on this computer: what is in memory of them, and their branches.
 
+import { kindOf, STAGE_KINDS } from '../../../../common/stage-kinds'
 import type { StageView } from '../../../core/bridge/stage-views'
 import { state as branchState } from '../../../git'
 import { driverOf } from '../../../pipeline'
-import { getProject, kindOf, STAGE_KINDS } from '../../../session'
+import { getProject } from '../../../session'
 import type { StageKind } from '../../../session/records'
 import { type SupportArgs, type SupportCall, SupportToolError, type TextBlock } from '../tool'
 import { argInt, checkAborted, projectIdOf } from './arguments'

@@ -1,8 +1,9 @@
 // Before anything is built, the pipeline service has the phases that were approved.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { fieldsOf, listOf, textOf } from '../../../agents'
 import { readBaseFile } from '../../../git'
-import { createPhases, replacePhases, stageOfKind } from '../../../session'
+import { createPhases, replacePhases } from '../../../session'
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { idOf, parseJson } from '../../common/text'

@@ -1,8 +1,9 @@
 // What later stages have found and sent back to be mended: which return is being worked on, and its tasks.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { fieldsOf, listOf, textOf } from '../../../agents'
 import type { Result } from '../../../core/result'
-import { listPhases, stageOfKind } from '../../../session'
+import { listPhases } from '../../../session'
 import type { LoopReturn, Phase, PhaseTask, ReturnOrigin, Run } from '../../../session/records'
 import type { Stage06Memory } from './memory'
 

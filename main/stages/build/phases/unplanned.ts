@@ -1,6 +1,6 @@
 // An iteration of a loop that has nothing new to build, because its plan is still that of an earlier one.
 
-import { stageOfKind } from '../../../session'
+import { stageOfKind } from '../../../../common/stage-kinds'
 import type { Project, Stage } from '../../../session/records'
 import type { Stage06Memory } from './memory'
 import type { UnplannedIteration } from './records'

@@ -1,9 +1,9 @@
 // What the screen of stage 06 is shown. It is made anew at every push, many times a minute, so nothing here waits or copies
 // what it needn't.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { engineOfModel } from '../../../agents'
 import { GITHUB_HOST } from '../../../git'
-import { stageOfKind } from '../../../session'
 import { elsewhereOf, newestRun } from '../../common/record'
 import { interruptionOf } from '../../common/runs'
 import type { OwnView } from '../../common/store-types'

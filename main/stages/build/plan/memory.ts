@@ -1,8 +1,8 @@
 // What stage 05 knows of a project: the features to plan, the agent's plan, and the user's edits of it.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { AGENT_PRODUCT, engineOfModel } from '../../../agents'
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
-import { stageOfKind } from '../../../session'
 import type { Artifact, Stage, StageKind } from '../../../session/records'
 import {
   activityOf,

@@ -1,8 +1,8 @@
 // Which of the earlier stages' documents are in the checkout for an agent to read.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import type { IntegrationKit } from '../../../agents'
 import { featuresDocPaths, readInside } from '../../../git'
-import { stageOfKind } from '../../../session'
 import type { Project } from '../../../session/records'
 import type { DesignFacts } from '../tasks/records'
 

@@ -1,9 +1,9 @@
 // What a check is given: where it runs, with what, and how its terminal and its progress are shown.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { redact } from '../../../core/process'
 import type { Tree } from '../../../git'
 import { featuresDocPaths } from '../../../git'
-import { stageOfKind } from '../../../session'
 import type { Drive } from '../../common/drive'
 import { askAgent } from '../../common/turn'
 import { isAgentFixable } from '../findings/rules'

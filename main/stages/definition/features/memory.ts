@@ -1,9 +1,9 @@
 // What stage 02 knows of a project: the agent's feature list, the user's edits of it, and the documents around both.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { AGENT_PRODUCT, engineOfModel } from '../../../agents'
 import { featuresDocName } from '../../../git'
 import { isStageDone } from '../../../pipeline'
-import { stageOfKind } from '../../../session'
 import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
 import {
   activityOf,

@@ -1,6 +1,7 @@
 // The features document as it was approved, for the stages that take the scope from it.
 
-import { getArtifactContent, getArtifacts, stageOfKind } from '../../../session'
+import { stageOfKind } from '../../../../common/stage-kinds'
+import { getArtifactContent, getArtifacts } from '../../../session'
 import type { Artifact, Project } from '../../../session/records'
 import { featuresDocument } from './product-document'
 

@@ -1,8 +1,8 @@
 // What stage 03 knows of a project: the directions on show, what the user has made of them, and how far a generation has
 // got.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
-import { stageOfKind } from '../../../session'
 import type { Artifact, Stage } from '../../../session/records'
 import { current } from '../../common/documents'
 import type { Step } from '../../common/kept-step'

@@ -1,9 +1,9 @@
 // What stage 04 knows of a project: the screens as they were read back last, what was asked for and how far that is, and
 // the documents that the design follows.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { OS } from '../../../core/platform'
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
-import { stageOfKind } from '../../../session'
 import type { Artifact, Stage } from '../../../session/records'
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'

@@ -1,8 +1,8 @@
 // The checklist before a release: the pipeline service's items, each with what this computer has found out about it.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import type { PreflightChecklist, PreflightKey } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
-import { stageOfKind } from '../../../session'
 import { stageRoute } from '../../common/deploying/deployments'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'

@@ -1,10 +1,10 @@
 // Asks an agent why the newest deployment has failed, and keeps what it finds in the run's log, for everybody.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { OS } from '../../../core/platform'
 import { getShellEnv } from '../../../core/process'
 import { fail, type Result } from '../../../core/result'
 import { findCheckout } from '../../../git'
-import { stageOfKind } from '../../../session'
 import type { Run } from '../../../session/records'
 import { isBusy, workNow } from '../../common/record'
 import { runsOf } from '../../common/store'

@@ -1,5 +1,6 @@
 // Which deployment is worked on, and the commit that it brings: the newest one goes on, or there is a new one.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import type { Result } from '../../../core/result'
 import type { Deployment, DeployRoute } from '../../../deploy/records'
 import {
@@ -12,7 +13,6 @@ import {
 } from '../../../deploy/service'
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
-import { stageOfKind } from '../../../session'
 import { hasCommit, newestCommit } from '../../common/deploying/commit'
 import { stageRoute, stepKeysOf, wholeCommit } from '../../common/deploying/deployments'
 import { isWaiting } from '../../common/deploying/ours'

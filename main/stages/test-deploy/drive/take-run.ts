@@ -1,7 +1,8 @@
 // The run that a deployment is told in. It is one of the stage's own, which only one computer works on. A merged phase can be
 // looked at before the stage may have runs: then it is the implementation's, in which other work may go on.
 
-import { getRunLogsWhere, stageEnv, stageOfKind } from '../../../session'
+import { stageOfKind } from '../../../../common/stage-kinds'
+import { getRunLogsWhere, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
 import type { DeployingRun } from '../../common/deploying/journey'
 import { leaveSigns } from '../../common/deploying/signs'

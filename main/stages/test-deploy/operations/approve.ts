@@ -1,8 +1,9 @@
 // The user's approval of what answers at the test address. There is nothing to merge; the validation follows.
 
+import { kindOf } from '../../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../../core/result'
 import { isStageDone } from '../../../pipeline'
-import { kindOf, startRun } from '../../../session'
+import { startRun } from '../../../session'
 import { approve as approveShown } from '../../common/approval'
 import { isOpen } from '../../common/runs'
 import { runsOf } from '../../common/store'

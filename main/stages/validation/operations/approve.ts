@@ -1,8 +1,9 @@
 // The user's approval of a run's report, with what they ignore of it. The release to production may begin then.
 
+import { kindOf } from '../../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../../core/result'
 import { ownVersions } from '../../../pipeline'
-import { kindOf, startRun } from '../../../session'
+import { startRun } from '../../../session'
 import type { Approval } from '../../../session/records'
 import { approve as approveShown } from '../../common/approval'
 import { pad2 } from '../../common/record'

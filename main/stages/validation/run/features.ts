@@ -1,8 +1,8 @@
 // The features document: what the product was to do, as it was approved.
 
 import { basename } from 'node:path'
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { featuresDocPaths, readStageFile } from '../../../git'
-import { stageOfKind } from '../../../session'
 import { pad2, targetOf } from '../../common/record'
 import { readFeaturesDocument } from '../../definition'
 import type { Stage09Memory } from '../memory'

@@ -1,7 +1,8 @@
 // Notices that a stage has newly come to a certain status, from whatever is read of projects and stages. Each such turn is
 // given once. Lists of projects tell too little of it: for those, the projects to read again are named.
 
-import { kindOf, type StageObservation } from '../../../session'
+import { kindOf } from '../../../../common/stage-kinds'
+import type { StageObservation } from '../../../session'
 import type { ProjectActivity, ProjectCard, Stage, StageKind, StageStatus } from '../../../session/records'
 
 const MAX_KEYS = 500

@@ -1,8 +1,10 @@
 /** Everything that a project has produced, as rows by stage: its files, and the pull requests of its build phases. */
+
 import { GitPullRequest } from 'lucide-react'
+import { kindOf } from '../../../../common/stage-kinds'
 import type { ArtifactProducer } from '../../../../main/pipeline/files/producers'
 import type { Artifact, Stage } from '../../../../main/session/records'
-import { CODING_AGENTS, counted, formatBytes, kindOf, toolName } from '../../../ui/format'
+import { CODING_AGENTS, counted, formatBytes, toolName } from '../../../ui/format'
 import type { KitIcon } from '../../../ui/kit'
 import { stageAgent, stageTools, type ToolStatuses } from '../stages/rules'
 import { byFile, describedAs, extOf, iconOf, typeLabel } from './files'

@@ -1,9 +1,11 @@
 /** Everything about the stage that is chosen on the loop, and the ways to it. */
+
 import { ArrowRight, Repeat } from 'lucide-react'
 import { useNavigate } from 'react-router'
+import { kindOf } from '../../../../common/stage-kinds'
 import type { Project, RunCheck, Stage } from '../../../../main/session/records'
 import { useApi } from '../../../ui/data'
-import { chipStatus, hasStageScreen, kindOf, pad2, stagePath, stageWhen, toolName } from '../../../ui/format'
+import { chipStatus, hasStageScreen, pad2, stagePath, stageWhen, toolName } from '../../../ui/format'
 import { Badge, Button, Card, cx, Icon, InlineAlert, KVList, SIGNS, Sign, ToolChip } from '../../../ui/kit'
 import { resolved } from '../requests'
 import { gateText, opensByItself, stageAgent, stageTools, type ToolStatuses } from '../stages/rules'

@@ -1,4 +1,5 @@
 /** What is said of a stage, and why it can't be started or approved right now: the same on every screen. */
+import { kindOf } from '../../../../common/stage-kinds'
 import type { IntegrationStatus } from '../../../../main/integrations/records'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
 import { heldTool } from '../../../integrations/catalog/wording'
@@ -9,7 +10,6 @@ import {
   CODING_AGENTS,
   formatDuration,
   heldReason,
-  kindOf,
   NON_FILE_OUTPUT,
   pad2,
   RUN_STATUS_PHRASE,

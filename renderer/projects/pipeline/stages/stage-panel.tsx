@@ -1,7 +1,9 @@
 /** What a stage's row opens: its latest run with every step, its gate, and the ways to start, stop and follow it. */
+
 import { Play, Plug, Square, SquareTerminal } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
+import { kindOf } from '../../../../common/stage-kinds'
 import type { Result } from '../../../../main/core/result'
 import type { Project, Run, RunCheck, Stage } from '../../../../main/session/records'
 import { integrationPath } from '../../../integrations/catalog'
@@ -9,7 +11,6 @@ import { type Loaded, useAction, useApi, useNow, usePolling } from '../../../ui/
 import {
   AUTO_START,
   hasStageScreen,
-  kindOf,
   pad2,
   refusedTool,
   relativeTime,

@@ -2,7 +2,9 @@
  * What the main process shows of a stage, as its screen follows it: what was known last time at once, then the loaded
  * view, then every one that is pushed or that answers an action. A refused action leaves the view as it was.
  */
+
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { STAGE_KINDS } from '../../../../common/stage-kinds'
 import type { StageView, StageViews } from '../../../../main/core/bridge/stage-views'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { StageKind } from '../../../../main/session/records'
@@ -17,7 +19,7 @@ import {
   usePolling,
   writeApiCache,
 } from '../../../ui/data'
-import { pad2, STAGE_KINDS } from '../../../ui/format'
+import { pad2 } from '../../../ui/format'
 
 /** The part of the bridge that every stage has. */
 export interface StageBridge<View> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { idWithMode, modeOf, runsIteration, validMode } from './stage-kinds'
+import { idWithMode, modeOf, validMode } from './stage-kinds'
 
 test.each([
   ['stg_1--quick', 'landing', 'stg_1--landing'],
@@ -13,10 +13,6 @@ test('a stage has only modes of its kind', () => {
   expect(validMode('features', 'landing')).toBeNull()
   expect(modeOf({ id: 'stg_1--brand_kit', kind: 'visual_identity', mode: null })).toBe('brand_kit')
   expect(modeOf({ id: 'stg_1--brand_kit', kind: 'premise', mode: null })).toBeNull()
-})
-
-test('a stage that was carried over has no runs of this iteration', () => {
-  expect(runsIteration({ iteration: 2 }, { carried: null })).toBe(2)
-  expect(runsIteration({ iteration: 2 }, { carried: { fromIteration: 1 } })).toBeNull()
-  expect(runsIteration({ iteration: 0 }, { carried: null })).toBeNull()
+  // An id of one's own choice says nothing.
+  expect(modeOf({ id: 'landing', kind: 'premise' })).toBeNull()
 })
