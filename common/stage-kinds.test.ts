@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { idWithMode, modeOf, validMode } from './stage-kinds'
+import { idWithMode, modeOf, validMode } from './stage-modes'
 
 test.each([
   ['stg_1--quick', 'landing', 'stg_1--landing'],

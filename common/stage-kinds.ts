@@ -1,6 +1,10 @@
-// What kind of stage a stage is, and in which special ways it may work: everybody decides it alike.
+// The kinds of stages, and what is true of each: main process, screens and services decide by it alike. What a kind
+// does in its own way is its own business; what others have to ask for stands in its row.
 
-/** In the order of the standard pipeline, which says what a stage is when its record doesn't. So a new one goes last. */
+/**
+ * In the order of the standard pipeline. A stage whose record doesn't say its kind has the one in the place of its
+ * number, so they keep their places.
+ */
 export const STAGE_KINDS = [
   'premise',
   'features',
@@ -15,12 +19,196 @@ export const STAGE_KINDS = [
 ] as const
 export type StageKind = (typeof STAGE_KINDS)[number]
 
+/** The special ways in which some kinds may work. */
 export const STAGE_MODES = ['landing', 'brand_kit', 'single_page', 'import', 'quick'] as const
 export type StageMode = (typeof STAGE_MODES)[number]
 
-/** No pipeline has more. */
-export const MOST_STAGES = 50
+/** What lets a finished stage pass. */
+export const GATE_MODES = ['approval', 'auto', 'pause_on_failure'] as const
+export type GateMode = (typeof GATE_MODES)[number]
 
+export interface StageTraits {
+  /** What a new stage of this kind has, in the standard pipeline too. */
+  usual: { name: string; artifactName: string; tools: readonly string[]; gate: GateMode; maxAttempts: number }
+  /** Without one, it works in the usual way. */
+  modes: readonly StageMode[]
+  makes: 'documents' | 'code' | 'findings' | 'deployment'
+  /** Which phase of a loop it belongs to, unless somebody arranges it otherwise. */
+  phase: 'Plan' | 'Design' | 'Build' | 'Test' | 'Deploy'
+  /** Later iterations keep its documents, unless a loop says otherwise. */
+  isForFirstIteration: boolean
+  /** The approval of the stage before it queues its run. All others are begun by their driver or by a person. */
+  followsApproval: boolean
+  /** What failed is mended and tried again right there: no earlier stage gets the work back. */
+  keepsFailures: boolean
+  /** When one of its tools is away it finds another way, or says itself what it needs. */
+  worksWithoutTools: boolean
+  /** Logins and addresses may be on its screen: support takes no picture of it. */
+  showsSecrets: boolean
+}
+
+const APPROVED = { gate: 'approval', maxAttempts: 1 } as const
+const HOSTING = ['docker', 'nginx_proxy_manager', 'cloudflare'] as const
+
+const TRAITS = {
+  premise: {
+    usual: { name: 'Premise / Need', artifactName: 'SPEC.md', tools: ['claude_code', 'vask'], ...APPROVED },
+    modes: ['landing'],
+    makes: 'documents',
+    phase: 'Plan',
+    isForFirstIteration: true,
+    followsApproval: false,
+    keepsFailures: false,
+    worksWithoutTools: false,
+    showsSecrets: false,
+  },
+  features: {
+    usual: { name: 'Features', artifactName: 'PRODUCT.md', tools: ['claude_code'], ...APPROVED },
+    modes: [],
+    makes: 'documents',
+    phase: 'Plan',
+    isForFirstIteration: false,
+    followsApproval: false,
+    keepsFailures: false,
+    worksWithoutTools: false,
+    showsSecrets: false,
+  },
+  visual_identity: {
+    usual: { name: 'Visual identity', artifactName: 'styleguide.md', tools: ['chatgpt'], ...APPROVED },
+    modes: ['brand_kit'],
+    makes: 'documents',
+    phase: 'Design',
+    isForFirstIteration: true,
+    followsApproval: false,
+    keepsFailures: false,
+    worksWithoutTools: true,
+    showsSecrets: false,
+  },
+  screen_flow: {
+    usual: { name: 'Screen flow', artifactName: 'design.pen', tools: ['pen_dev'], ...APPROVED },
+    modes: ['single_page', 'import'],
+    makes: 'documents',
+    phase: 'Design',
+    isForFirstIteration: true,
+    followsApproval: false,
+    keepsFailures: false,
+    worksWithoutTools: true,
+    showsSecrets: false,
+  },
+  phase_breakdown: {
+    usual: {
+      name: 'Phase breakdown',
+      artifactName: 'Build-plan.md',
+      tools: ['plovin_platform'],
+      ...APPROVED,
+    },
+    modes: [],
+    makes: 'documents',
+    phase: 'Build',
+    isForFirstIteration: false,
+    followsApproval: false,
+    keepsFailures: false,
+    worksWithoutTools: false,
+    showsSecrets: false,
+  },
+  implementation: {
+    usual: {
+      name: 'Implementation',
+      artifactName: 'Pull requests',
+      tools: ['claude_code', 'vask'],
+      ...APPROVED,
+    },
+    modes: [],
+    makes: 'code',
+    phase: 'Build',
+    isForFirstIteration: false,
+    followsApproval: false,
+    keepsFailures: false,
+    worksWithoutTools: false,
+    showsSecrets: false,
+  },
+  testing: {
+    usual: {
+      name: 'Testing',
+      artifactName: 'Build-result.md',
+      tools: ['lint_typecheck', 'semgrep', 'sonarqube', 'playwright'],
+      gate: 'pause_on_failure',
+      maxAttempts: 2,
+    },
+    modes: ['quick'],
+    makes: 'findings',
+    phase: 'Test',
+    isForFirstIteration: false,
+    followsApproval: true,
+    keepsFailures: false,
+    worksWithoutTools: false,
+    showsSecrets: false,
+  },
+  deploy_test: {
+    usual: {
+      name: 'Deploy to test environment',
+      artifactName: 'Test URL',
+      tools: HOSTING,
+      gate: 'auto',
+      maxAttempts: 1,
+    },
+    modes: [],
+    makes: 'deployment',
+    phase: 'Deploy',
+    isForFirstIteration: false,
+    followsApproval: true,
+    keepsFailures: false,
+    worksWithoutTools: false,
+    showsSecrets: true,
+  },
+  validation: {
+    usual: {
+      name: 'Automated validation',
+      artifactName: 'Validation-report.md',
+      tools: ['playwright', 'claude_code'],
+      ...APPROVED,
+    },
+    modes: [],
+    makes: 'findings',
+    phase: 'Deploy',
+    isForFirstIteration: false,
+    followsApproval: false,
+    keepsFailures: true,
+    worksWithoutTools: false,
+    showsSecrets: true,
+  },
+  deploy_production: {
+    usual: { name: 'Deploy to production', artifactName: 'Production URL', tools: HOSTING, ...APPROVED },
+    modes: [],
+    makes: 'deployment',
+    phase: 'Deploy',
+    isForFirstIteration: false,
+    followsApproval: false,
+    keepsFailures: true,
+    worksWithoutTools: false,
+    showsSecrets: true,
+  },
+} as const satisfies Record<StageKind, StageTraits>
+
+/** The kinds that make this, for tables that need a row for each of them. */
+export type KindsThatMake<What extends StageTraits['makes']> = {
+  [Kind in StageKind]: (typeof TRAITS)[Kind]['makes'] extends What ? Kind : never
+}[StageKind]
+
+/** Undefined for no kind, and for one that only a newer version knows. */
+export const traitsOf = (kind: StageKind | null | undefined): StageTraits | undefined =>
+  kind ? TRAITS[kind] : undefined
+
+export const makes = (kind: StageKind | null | undefined, ...what: StageTraits['makes'][]): boolean =>
+  what.some(each => each === traitsOf(kind)?.makes)
+
+/** A new one, with what its kind usually has. */
+export function usualStage(kind: StageKind, id: string = kind) {
+  const { name, artifactName, tools, gate, maxAttempts } = TRAITS[kind].usual
+  return { id, kind, name, artifactName, tools: [...tools], gate, maxAttempts, mode: null }
+}
+
+/** What tells of which kind a stage is. */
 interface Kinded {
   number: number
   kind?: StageKind | null
@@ -30,32 +218,3 @@ export const kindOf = ({ kind, number }: Kinded): StageKind | null => kind || ST
 
 export const stageOfKind = <S extends Kinded>(stages: readonly S[], kind: StageKind): S | null =>
   stages.find(stage => kindOf(stage) === kind) ?? null
-
-/** Of the other kinds there is one way only. */
-export const MODES_OF: Readonly<Partial<Record<StageKind, readonly StageMode[]>>> = {
-  premise: ['landing'],
-  visual_identity: ['brand_kit'],
-  screen_flow: ['single_page', 'import'],
-  testing: ['quick'],
-}
-
-/** The mode, when a stage of this kind may have it. */
-export const validMode = (kind: StageKind | null | undefined, mode: unknown): StageMode | null =>
-  (kind && MODES_OF[kind]?.find(allowed => allowed === mode)) || null
-
-const MODE_MARK = '--'
-const MODE_SUFFIX = new RegExp(`${MODE_MARK}(${STAGE_MODES.join('|')})$`)
-const LONGEST_ID = 64
-
-/** What a stage does differently from its kind. Templates of older applications say it at the end of the stage's id. */
-export const modeOf = (stage: { id: string; kind: StageKind; mode?: StageMode | null }): StageMode | null =>
-  validMode(stage.kind, stage.mode) ?? validMode(stage.kind, MODE_SUFFIX.exec(stage.id)?.[1])
-
-export const baseId = (id: string): string => id.replace(MODE_SUFFIX, '')
-
-/** The id of a template's stage says how the stage works, so that templates keep it wherever they go. */
-export function idWithMode(id: string, mode: StageMode | null): string {
-  if (!mode) return baseId(id)
-  const suffix = MODE_MARK + mode
-  return baseId(id).slice(0, LONGEST_ID - suffix.length) + suffix
-}

@@ -1,9 +1,10 @@
 // What the pipeline service keeps of a product on its way from premise to production, as everyone here reads it.
 // Times are ISO 8601 in UTC. A field that may be missing is null, so that a record always has the same fields.
 
-import type { StageKind, StageMode } from '../../common/stage-kinds'
+import type { CarryOver, LoopTrigger } from '../../common/pipelines'
+import type { GateMode, StageKind, StageMode } from '../../common/stage-kinds'
 
-export type { StageKind, StageMode }
+export type { CarryOver, GateMode, LoopTrigger, StageKind, StageMode }
 
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -99,9 +100,6 @@ export interface FailureRule {
   maxAttempts: number | null
 }
 
-export type CarryOver = 'approved_artifacts' | 'none'
-export type LoopTrigger = 'production_approval' | 'manual'
-
 /** When project and pipeline file last said the same, and which of the two was followed. */
 export interface PipelineFileSync {
   source: 'repository' | 'template'
@@ -132,7 +130,6 @@ export interface NewProjectInput {
 // ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export type StageStatus = 'not_started' | 'queued' | 'running' | 'needs_review' | 'done' | 'failed'
-export type GateMode = 'approval' | 'auto' | 'pause_on_failure'
 
 export interface Stage {
   projectId: string

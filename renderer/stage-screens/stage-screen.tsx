@@ -1,5 +1,4 @@
 /** The screen of whichever stage the address names: chosen by the stage’s kind, not by its place in the pipeline. */
-
 import type { ReactNode } from 'react'
 import { useParams } from 'react-router'
 import { kindOf, stageOfKind } from '../../common/stage-kinds'

@@ -1,7 +1,16 @@
 // What a template must look like, whether it comes from the editor or from a file.
 
 import { z } from 'zod'
-import { MOST_STAGES, modeOf, STAGE_KINDS, STAGE_MODES } from '../../common/stage-kinds'
+import {
+  CARRY_OVERS,
+  FAILURE_ACTIONS,
+  LOOP_TRIGGERS,
+  MOST_STAGES,
+  PHASE_MAX_ATTEMPTS,
+  STAGE_MAX_ATTEMPTS,
+} from '../../common/pipelines'
+import { GATE_MODES, STAGE_KINDS, STAGE_MODES } from '../../common/stage-kinds'
+import { modeOf } from '../../common/stage-modes'
 import type { FileIssue, TemplateInput } from '../../main/session/records'
 import { TOOL_NAMES } from '../team/tools'
 
@@ -11,7 +20,6 @@ const Id = z.string().min(1).max(80)
 const text = (letters: number) => z.string().max(letters, `Keep it under ${letters} characters.`)
 const unknownKind = ({ input }: { input?: unknown }) =>
   `There is no kind of stage “${input}”. There are ${STAGE_KINDS.join(', ')}.`
-const Attempts = z.int().min(1).max(5)
 
 export const TemplateStage = z
   .object({
@@ -22,16 +30,16 @@ export const TemplateStage = z
     tools: z
       .array(z.string().refine(isTool, { error: ({ input }) => `There is no tool “${input}”.` }))
       .default([]),
-    gate: z.enum(['approval', 'auto', 'pause_on_failure']).default('approval'),
-    maxAttempts: z.int().min(1).max(3).default(1),
+    gate: z.enum(GATE_MODES).default('approval'),
+    maxAttempts: z.int().min(1).max(STAGE_MAX_ATTEMPTS).default(1),
     mode: z.enum(STAGE_MODES).nullable().default(null).catch(null),
   })
   .transform(stage => ({ ...stage, mode: modeOf(stage) }))
 
 export const TemplateLoop = z.object({
   reentryStageId: z.string(),
-  trigger: z.enum(['production_approval', 'manual']).default('production_approval'),
-  carryOver: z.enum(['approved_artifacts', 'none']).default('approved_artifacts'),
+  trigger: z.enum(LOOP_TRIGGERS).default('production_approval'),
+  carryOver: z.enum(CARRY_OVERS).default('approved_artifacts'),
   firstIterationStageIds: z.array(z.string()).optional(),
   phases: z
     .array(
@@ -41,9 +49,9 @@ export const TemplateLoop = z.object({
         stageIds: z.array(z.string()).default([]),
         onFailure: z
           .object({
-            action: z.enum(['return', 'pause', 'continue']),
+            action: z.enum(FAILURE_ACTIONS),
             returnToStageId: z.string().nullish(),
-            maxAttempts: Attempts.nullish(),
+            maxAttempts: z.int().min(1).max(PHASE_MAX_ATTEMPTS).nullish(),
           })
           .default({ action: 'pause' }),
       }),

@@ -1,43 +1,14 @@
 // The workspace's templates. Each workspace has at least the standard one.
 
-import type { PipelineTemplate, StageKind, TemplateStage } from '../../main/session/records'
+import { STAGE_KINDS, usualStage } from '../../common/stage-kinds'
+import type { PipelineTemplate, TemplateStage } from '../../main/session/records'
 import { type House, newId } from '../house'
 import { notFound } from '../http/refusal'
 import type { Db } from '../storage/database'
 import type { Row } from './rows'
 import { type Pipeline, pipelineOfTemplate } from './rules/pipeline-form'
 
-type Standard = [kind: StageKind, name: string, artifactName: string, tools: string[]]
-const DEPLOYMENT = ['docker', 'nginx_proxy_manager', 'cloudflare']
-
-const STANDARD_STAGES: readonly Standard[] = [
-  ['premise', 'Premise / Need', 'SPEC.md', ['claude_code', 'vask']],
-  ['features', 'Features', 'PRODUCT.md', ['claude_code']],
-  ['visual_identity', 'Visual identity', 'styleguide.md', ['chatgpt']],
-  ['screen_flow', 'Screen flow', 'design.pen', ['pen_dev']],
-  ['phase_breakdown', 'Phase breakdown', 'Build-plan.md', ['plovin_platform']],
-  ['implementation', 'Implementation', 'Pull requests', ['claude_code', 'vask']],
-  ['testing', 'Testing', 'Build-result.md', ['lint_typecheck', 'semgrep', 'sonarqube', 'playwright']],
-  ['deploy_test', 'Deploy to test environment', 'Test URL', DEPLOYMENT],
-  ['validation', 'Automated validation', 'Validation-report.md', ['playwright', 'claude_code']],
-  ['deploy_production', 'Deploy to production', 'Production URL', DEPLOYMENT],
-]
-const GATES: Partial<Record<StageKind, Pick<TemplateStage, 'gate' | 'maxAttempts'>>> = {
-  testing: { gate: 'pause_on_failure', maxAttempts: 2 },
-  deploy_test: { gate: 'auto', maxAttempts: 1 },
-}
-
-export const STANDARD: TemplateStage[] = STANDARD_STAGES.map(([kind, name, artifactName, tools]) => ({
-  id: kind,
-  kind,
-  name,
-  artifactName,
-  tools,
-  gate: 'approval',
-  maxAttempts: 1,
-  mode: null,
-  ...GATES[kind],
-}))
+export const STANDARD: TemplateStage[] = STAGE_KINDS.map(kind => usualStage(kind))
 
 /** Of a project whose pipeline comes from its repository. */
 export const NO_TEMPLATE = { template_id: null, template_name: null, template_version: null } as const

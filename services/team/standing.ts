@@ -1,5 +1,6 @@
 // How an AI teammate stands, told from its assignments.
 
+import { makes } from '../../common/stage-kinds'
 import type { StageKind } from '../../main/session/records'
 import type { Assignment, AssignmentStatus, StagesOwned, Teammate } from '../../main/team/records'
 
@@ -17,19 +18,11 @@ export const currentAssignment = (assignments: readonly Assignment[]): Assignmen
 export const statusOf = (current: Assignment | null): Teammate['status'] =>
   (current && STATUS[current.status]) ?? 'idle'
 
-const DOCUMENTS: readonly (StageKind | null)[] = [
-  'premise',
-  'features',
-  'visual_identity',
-  'screen_flow',
-  'phase_breakdown',
-]
-
 /** Where the help is that it waits for. The reasons are told by the applications, in these words. */
 function wayTo({ waitingReason }: Assignment, kind: StageKind | null): Teammate['primaryAction'] {
   if (/\bIntegrations\b/.test(waitingReason ?? '')) return 'open_tool'
   if (/\bAssign it again\b/.test(waitingReason ?? '')) return 'assign'
-  return DOCUMENTS.includes(kind) ? 'open_spec' : 'open_run'
+  return makes(kind, 'documents') ? 'open_spec' : 'open_run'
 }
 
 /** The one thing that helps it on now. `isForOthers`: it waits for somebody else than who asks. */

@@ -1,6 +1,6 @@
 // Which files of the repository belong to which stage.
 
-import { kindOf } from '../../../common/stage-kinds'
+import { type KindsThatMake, kindOf } from '../../../common/stage-kinds'
 import type { Stage, StageKind } from '../../session/records'
 import type { CheckoutHandle } from '../commands/git'
 import { existing } from '../exists'
@@ -17,7 +17,7 @@ const STAGE_PATHS: Partial<Record<StageKind, readonly string[]>> = {
   visual_identity: ['.vask/identity'],
   screen_flow: ['.vask/design', `${SPECS}/DESIGN.md`],
   phase_breakdown: [`${SPECS}/build-plan.json`, `${SPECS}/Build-plan.md`],
-}
+} satisfies Record<KindsThatMake<'documents'>, readonly string[]>
 
 export async function pathsOf(
   { dir }: Pick<CheckoutHandle, 'dir'>,

@@ -1,7 +1,7 @@
 // What several tools are given.
 
 import { z } from 'zod'
-import { MOST_STAGES } from '../../../common/stage-kinds'
+import { MOST_STAGES } from '../../../common/pipelines'
 
 export const text = z.string().min(1)
 export const projectId = text.describe('Project id')

@@ -2,18 +2,18 @@
 // carry their mode in their ids.
 
 import { randomUUID } from 'node:crypto'
-import { idWithMode, validMode } from '../../../common/stage-kinds'
+import {
+  CARRY_OVERS,
+  FAILURE_ACTIONS,
+  LOOP_TRIGGERS,
+  PHASE_DEFAULT_ATTEMPTS,
+  PHASE_MAX_ATTEMPTS,
+  STAGE_MAX_ATTEMPTS,
+} from '../../../common/pipelines'
+import { GATE_MODES } from '../../../common/stage-kinds'
+import { idWithMode, validMode } from '../../../common/stage-modes'
 import { fail, ok, type Result } from '../../core/result'
 import type { TemplateInput, TemplateLoop, TemplateLoopPhase, TemplateStage } from '../../session/records'
-
-const GATES = ['approval', 'auto', 'pause_on_failure'] as const
-const TRIGGERS = ['production_approval', 'manual'] as const
-const CARRY = ['approved_artifacts', 'none'] as const
-const FAILURE_ACTIONS = ['pause', 'return', 'continue'] as const
-
-const STAGE_MAX_ATTEMPTS = 3
-const PHASE_MAX_ATTEMPTS = 5
-const PHASE_DEFAULT_ATTEMPTS = 3
 
 /** What arrives for a record of this form: any part may be missing, or something else. */
 type Sent<T> = { [K in keyof T]?: unknown } | null | undefined
@@ -49,7 +49,7 @@ function cleanStage(stage: Sent<TemplateStage>, ids: Ids): TemplateStage {
     name: text(stage?.name),
     artifactName: text(stage?.artifactName),
     tools: [...new Set(list<string>(stage?.tools))],
-    gate: oneOf(GATES, stage?.gate),
+    gate: oneOf(GATE_MODES, stage?.gate),
     maxAttempts: within(STAGE_MAX_ATTEMPTS, Number(stage?.maxAttempts) || 1),
     mode,
   }
@@ -64,8 +64,8 @@ function cleanLoop(loop: Sent<TemplateLoop>, ids: Ids): TemplateLoop | null {
   const [firstStage = ''] = ids.values()
   return {
     reentryStageId: ids.get(loop.reentryStageId) ?? firstStage,
-    trigger: oneOf(TRIGGERS, loop.trigger),
-    carryOver: onlyFirst?.length === 0 ? 'none' : oneOf(CARRY, loop.carryOver),
+    trigger: oneOf(LOOP_TRIGGERS, loop.trigger),
+    carryOver: onlyFirst?.length === 0 ? 'none' : oneOf(CARRY_OVERS, loop.carryOver),
     ...(onlyFirst && { firstIterationStageIds: onlyFirst }),
     phases: list<Sent<TemplateLoopPhase>>(loop.phases).map((phase, at) => ({
       id: text(phase?.id) || `phs_${at + 1}_${randomHex(12)}`,

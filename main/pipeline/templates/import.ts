@@ -1,6 +1,6 @@
 // Reads a template from the text of a file. The pipeline service knows the files' form; it stores nothing for this.
 
-import { validMode } from '../../../common/stage-kinds'
+import { validMode } from '../../../common/stage-modes'
 import { fail, ok, type Result } from '../../core/result'
 import { isMissingRoute, send } from '../../session'
 import type { FileIssue, TemplateInput } from '../../session/records'

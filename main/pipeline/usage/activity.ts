@@ -1,7 +1,7 @@
 // How long people have looked at the stages. The screens report every few seconds; what they report is added up here
 // and sent once a minute.
 
-import { MOST_STAGES } from '../../../common/stage-kinds'
+import { MOST_STAGES } from '../../../common/pipelines'
 import { device } from '../../core/device'
 import { activeWorkspaceId, inWorkspace, isWorkspaceId, path } from '../../session'
 import { send } from './send'

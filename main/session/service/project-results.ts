@@ -1,7 +1,8 @@
 // What every project that comes from the service goes through before anybody sees it: its stages get the modes that an
 // older service doesn't send, and those who keep something for an iteration learn that it is over.
 
-import { MODES_OF, modeOf } from '../../../common/stage-kinds'
+import { traitsOf } from '../../../common/stage-kinds'
+import { modeOf } from '../../../common/stage-modes'
 import { ok, type Result } from '../../core/result'
 import { listeners } from '../listeners'
 import type { PipelineTemplate, Project, Stage } from '../records'
@@ -51,7 +52,8 @@ async function withStageModes(project: Project): Promise<Project> {
   return { ...project, stages }
 }
 
-const isSettled = (stage: Stage) => stage.mode !== undefined || !stage.kind || !MODES_OF[stage.kind]
+const isSettled = (stage: Stage) =>
+  stage.mode !== undefined || !stage.kind || !traitsOf(stage.kind)?.modes.length
 
 /** Those who ask at the same time share one read. A template that can't be read counts as none for as long. */
 function templateOf(id: string): Promise<PipelineTemplate | null> {

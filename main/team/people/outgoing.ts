@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
-import { MOST_STAGES } from '../../../common/stage-kinds'
+import { MOST_STAGES } from '../../../common/pipelines'
 import { MAX_ATTACHMENTS, MAX_NOTE, MAX_TEXT } from '../../core/bridge/team'
 import { fail, ok, type Result } from '../../core/result'
 import { ID } from '../ids'

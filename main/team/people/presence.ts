@@ -2,7 +2,7 @@
 // same again every minute, so that who went without a word is known to have gone.
 
 import { setTimeout as delay } from 'node:timers/promises'
-import { MOST_STAGES } from '../../../common/stage-kinds'
+import { MOST_STAGES } from '../../../common/pipelines'
 import { shell } from '../../core/shell'
 import { call, isMissingRoute } from '../../session'
 import { isId } from '../ids'

@@ -1,6 +1,7 @@
 // How the user is told that a stage has finished, failed, waits for them or puts the product online.
 
 import { setTimeout as sleep } from 'node:timers/promises'
+import { makes } from '../../../common/stage-kinds'
 import { getProject, readMe } from '../../session'
 import type { StageKind } from '../../session/records'
 import { type News, tell } from '../notices'
@@ -16,7 +17,7 @@ import { crewOverview, isOrchestrated } from '../teammates'
 
 const RELEASE_MS = 5000
 
-const deploys = (kind: StageKind | null): boolean => kind === 'deploy_test' || kind === 'deploy_production'
+const deploys = (kind: StageKind | null): boolean => makes(kind, 'deployment')
 
 export const openStage = (place: Omit<StagePlace, 'key'>) =>
   ({

@@ -1,5 +1,4 @@
 /** Which stages are a teammate's. */
-
 import { useId } from 'react'
 import { STAGE_KINDS } from '../../../common/stage-kinds'
 import type { StagesOwned } from '../../../main/team/records'

@@ -1,12 +1,12 @@
 /** What is said about tools: their states, how they are reached, what is installed for them, which stages use them. */
 
-import { kindOf } from '../../../common/stage-kinds'
+import { kindOf, traitsOf } from '../../../common/stage-kinds'
 import type {
   ConnectionType,
   IntegrationStatus,
   IntegrationsSummary,
 } from '../../../main/integrations/records'
-import type { Stage, StageKind } from '../../../main/session/records'
+import type { Stage } from '../../../main/session/records'
 import { pad2 } from '../../ui/format/numbers'
 import { OS } from '../../ui/format/platform'
 import { capitalized } from '../../ui/format/text'
@@ -102,15 +102,12 @@ export interface HeldTool {
   status: IntegrationStatus
 }
 
-/** They find another way when one of their tools is away, or say themselves what they need. */
-const NEVER_HELD: ReadonlySet<StageKind | null> = new Set(['visual_identity', 'screen_flow'])
-
 /** The first tool for whose state the stage has to wait. */
 export function heldTool(
   stage: Pick<Stage, 'tools' | 'number' | 'kind'>,
   statuses: ReadonlyMap<string, IntegrationStatus> | null | undefined,
 ): HeldTool | null {
-  if (NEVER_HELD.has(kindOf(stage))) return null
+  if (traitsOf(kindOf(stage))?.worksWithoutTools) return null
   for (const toolId of stage.tools) {
     const status = statuses?.get(toolId)
     if (status && needsAttention(status) && !NOTIFICATION_TOOLS.has(toolId)) return { toolId, status }

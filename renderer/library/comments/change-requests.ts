@@ -1,5 +1,5 @@
 /** Comments on what a stage has made, sent back to that stage: it works once more, with them as its feedback. */
-import { kindOf } from '../../../common/stage-kinds'
+import { type KindsThatMake, kindOf } from '../../../common/stage-kinds'
 import type { Result } from '../../../main/core/result'
 import type { Artifact, Stage, StageKind } from '../../../main/session/records'
 import { resolved } from '../../projects/pipeline/requests'
@@ -38,7 +38,7 @@ const FEEDBACK_KINDS: Partial<Record<StageKind, Request>> = {
   },
   screen_flow: (projectId, feedback) => window.plovin!.stage04.generate(projectId, { kind: 'all', feedback }),
   phase_breakdown: (projectId, feedback) => window.plovin!.stage05.generate(projectId, feedback),
-}
+} satisfies Record<KindsThatMake<'documents'>, Request>
 
 /** What the stage says to it. */
 export async function sendTo(

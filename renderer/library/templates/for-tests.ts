@@ -1,8 +1,9 @@
 /** A workspace with templates of every sort, and a service that keeps them as the real one does. */
+import { STAGE_KINDS } from '../../../common/stage-kinds'
 import type { PipelineTemplate, TemplateInput } from '../../../main/session/records'
 import type { resetBridge } from '../../for-tests/fake-bridge'
 import { ok, refused } from '../../for-tests/project-screen'
-import { BUILT_IN_STANDARD, defaultLoopFor, STAGE_KINDS, stageOfKind } from '../../projects/template-model'
+import { BUILT_IN_STANDARD, defaultLoopFor, newStage } from '../../projects/template-model'
 
 const used = (...names: string[]) => ({
   projectCount: names.length,
@@ -51,7 +52,7 @@ export const BRAND = template('tpl_brand', 'Client brand first', {
 
 export const longTemplate = (count: number) =>
   template('tpl_long', 'Everything we ever needed in one pipeline', {
-    stages: Array.from({ length: count }, (_, index) => stageOfKind(STAGE_KINDS[index % 10]!.kind)),
+    stages: Array.from({ length: count }, (_, index) => newStage(STAGE_KINDS[index % 10]!)),
   })
 
 export function exampleShelf(templates: PipelineTemplate[] = [STANDARD, LOOP, LANDING, BRAND]) {

@@ -1,6 +1,7 @@
 /** Templates that the welcome makes for the user: a short one that is ready, and one of the stages that they pick. */
+import { STAGE_KINDS, usualStage } from '../../../common/stage-kinds'
 import type { GateMode, PipelineTemplate, StageKind, TemplateStage } from '../../../main/session/records'
-import { STAGE_KINDS, stageOfKind } from '../../projects/template-model'
+import { newStage } from '../../projects/template-model'
 import { isStandard } from './wizard-templates'
 
 export type Preset = 'lean' | 'custom'
@@ -26,8 +27,7 @@ export const DESCRIPTION_IN_TEMPLATES: Record<Preset, string> = {
   custom: 'Stages picked when this device was set up.',
 }
 
-export const defaultGate = (kind: StageKind): GateMode =>
-  STAGE_KINDS.find(entry => entry.kind === kind)?.gate ?? 'approval'
+export const defaultGate = (kind: StageKind): GateMode => usualStage(kind).gate
 
 /** The stages of a preset, with the tools that the workspace's own built-in template gives them. */
 export function presetStages(
@@ -37,13 +37,13 @@ export function presetStages(
 ): TemplateStage[] {
   const like = published.find(isStandard) ?? published.find(({ builtIn }) => builtIn)
   const stage = (kind: StageKind): TemplateStage => {
-    const fresh = stageOfKind(kind)
+    const fresh = newStage(kind)
     const known = like?.stages.find(each => each.kind === kind)
     return known ? { ...known, id: fresh.id, tools: [...known.tools] } : fresh
   }
   return preset === 'lean'
     ? LEAN.stages.map(([kind, gate]) => ({ ...stage(kind), gate }))
-    : STAGE_KINDS.filter(({ kind }) => picked.includes(kind)).map(({ kind }) => stage(kind))
+    : STAGE_KINDS.filter(kind => picked.includes(kind)).map(stage)
 }
 
 export const sameName = (one: string, other: string) =>

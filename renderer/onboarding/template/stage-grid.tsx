@@ -1,7 +1,7 @@
 /** A template's stages in their order, to look at or to pick from. */
 import { Check } from 'lucide-react'
+import { STAGE_KINDS, usualStage } from '../../../common/stage-kinds'
 import type { StageKind, TemplateStage } from '../../../main/session/records'
-import { STAGE_KINDS } from '../../projects/template-model'
 import { pad2 } from '../../ui/format'
 import { Icon } from '../../ui/kit'
 import styles from './template.module.css'
@@ -29,7 +29,7 @@ export function StageGrid({ title, hint, stages, pick }: StageGridProps) {
       ) : (
         <ol className={styles.cells}>
           {pick
-            ? STAGE_KINDS.map(({ kind, name }) => {
+            ? STAGE_KINDS.map(kind => {
                 const at = stages.findIndex(stage => stage.kind === kind)
                 return (
                   <li key={kind}>
@@ -39,7 +39,11 @@ export function StageGrid({ title, hint, stages, pick }: StageGridProps) {
                       className={styles.pick}
                       onClick={() => pick.toggle(kind)}
                     >
-                      <Cell number={at >= 0 ? pad2(at + 1) : '—'} name={name} muted={at < 0} />
+                      <Cell
+                        number={at >= 0 ? pad2(at + 1) : '—'}
+                        name={usualStage(kind).name}
+                        muted={at < 0}
+                      />
                       {at >= 0 && <Icon icon={Check} size={14} className={styles.picked} />}
                     </button>
                   </li>

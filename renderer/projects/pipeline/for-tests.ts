@@ -1,20 +1,20 @@
 /** A project in any state, for the tests of its pipeline. */
+import { STAGE_KINDS, usualStage } from '../../../common/stage-kinds'
 import type { LoopPhase, Project, Run, Stage, StageStatus } from '../../../main/session/records'
-import { STAGE_KINDS } from '../template-model'
 
 const PROJECT = 'prj_tidewatch'
 const RUN_OF: ReadonlySet<StageStatus> = new Set(['queued', 'running', 'needs_review', 'failed'])
 
 /** The standard stages; those that no status is given for haven't started. */
 export const stagesOf = (statuses: StageStatus[], more: Record<number, Partial<Stage>> = {}): Stage[] =>
-  STAGE_KINDS.map(({ gate, note: _, ...kind }, index) => {
+  STAGE_KINDS.map((kind, index) => {
+    const { id: _, gate, ...usual } = usualStage(kind)
     const status = statuses[index] ?? 'not_started'
     const done = status === 'done'
     return {
-      ...kind,
+      ...usual,
       projectId: PROJECT,
       number: index + 1,
-      mode: null,
       status,
       gateMode: gate,
       gate: {

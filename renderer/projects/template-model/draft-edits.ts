@@ -1,15 +1,9 @@
 /** What the template editor does to a draft. Each edit gives a new draft, and the same one when there is nothing to do. */
+import { PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'
 import type { TemplateLoop, TemplateStage } from '../../../main/session/records'
 import { copyStage, type TemplateDraft } from './draft'
 import { returnCandidates } from './draft-problem'
-import {
-  defaultLoopFor,
-  type LoopPhase,
-  newPhase,
-  newPhaseId,
-  normalizeLoop,
-  PHASE_DEFAULT_ATTEMPTS,
-} from './loop'
+import { defaultLoopFor, type LoopPhase, newPhase, newPhaseId, normalizeLoop } from './loop'
 import { newStageId } from './stage-catalog'
 
 type Stages = readonly TemplateStage[]

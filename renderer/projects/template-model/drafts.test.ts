@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { validMode } from '../../../common/stage-kinds'
+import { validMode } from '../../../common/stage-modes'
 import {
   addPhase,
   BUILT_IN_STANDARD,
@@ -17,9 +17,9 @@ import {
   moveStageToPhase,
   newDraft,
   newPhase,
+  newStage,
   parseTemplateFile,
   removePhase,
-  stageOfKind,
   stageSummary,
   type TemplateDraft,
   templateFileReader,
@@ -44,12 +44,12 @@ const changed = (name: string, change: Partial<LoopPhase>): TemplateDraft => ({
 })
 
 test('stages made of one kind share nothing', () => {
-  const [one, other] = [stageOfKind('testing'), stageOfKind('testing')]
+  const [one, other] = [newStage('testing'), newStage('testing')]
   one.tools.push('linear')
   expect(other.tools).toHaveLength(4)
-  expect(stageOfKind('testing').tools).toHaveLength(4)
+  expect(newStage('testing').tools).toHaveLength(4)
   expect(one.id).not.toBe(other.id)
-  expect(stageOfKind('nothing' as never).name).toBe('Premise / Need')
+  expect(newStage('nothing' as never).name).toBe('Premise / Need')
 })
 
 test('only some kinds have modes', () => {

@@ -2,7 +2,9 @@
  * Templates from files. JSON templates are read here, everything else by the pipeline service; either way the result is a
  * new draft with ids of its own, and nothing is stored until it is saved.
  */
-import { validMode } from '../../../common/stage-kinds'
+import { PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'
+import { GATE_MODES, STAGE_KINDS } from '../../../common/stage-kinds'
+import { validMode } from '../../../common/stage-modes'
 import type {
   FileIssue,
   StageKind,
@@ -12,15 +14,8 @@ import type {
 } from '../../../main/session/records'
 import type { TemplateDraft } from './draft'
 import { newDraft } from './draft-edits'
-import {
-  defaultLoopFor,
-  type FailureRule,
-  newPhaseId,
-  normalizeLoop,
-  PHASE_DEFAULT_ATTEMPTS,
-  pause,
-} from './loop'
-import { GATE_IDS, KIND_IDS, stageOfKind, TOOL_IDS } from './stage-catalog'
+import { defaultLoopFor, type FailureRule, newPhaseId, normalizeLoop, pause } from './loop'
+import { newStage, TOOL_IDS } from './stage-catalog'
 
 type Json = Record<string, unknown>
 const isObject = (value: unknown): value is Json => typeof value === 'object' && value !== null
@@ -68,8 +63,8 @@ export function parseTemplateFile(text: string): ParsedTemplate {
   const stages: TemplateStage[] = []
   for (const [index, entry] of template.stages.entries()) {
     const item: Json = isObject(entry) ? entry : {}
-    if (typeof item.kind !== 'string' || !KIND_IDS.has(item.kind)) {
-      const kinds = [...KIND_IDS].join(', ')
+    if (!STAGE_KINDS.some(kind => kind === item.kind)) {
+      const kinds = STAGE_KINDS.join(', ')
       return {
         ok: false,
         error: `Stage ${index + 1} has an unknown kind “${item.kind ?? ''}”. Use one of: ${kinds}.`,
@@ -86,7 +81,7 @@ export function parseTemplateFile(text: string): ParsedTemplate {
 
 /** Whatever the file leaves out, or says in a way that can't be, is as usual for the kind. */
 function readStage(item: Json, kind: StageKind, dropped: Set<string>): TemplateStage {
-  const usual = stageOfKind(kind)
+  const usual = newStage(kind)
   const tools = Array.isArray(item.tools) ? new Set(item.tools.map(String)) : null
   for (const tool of tools ?? []) if (!TOOL_IDS.has(tool)) dropped.add(tool)
   const attempts = Number(item.maxAttempts)
@@ -95,7 +90,7 @@ function readStage(item: Json, kind: StageKind, dropped: Set<string>): TemplateS
     name: words(item.name) || usual.name,
     artifactName: typeof item.artifactName === 'string' ? item.artifactName.trim() : usual.artifactName,
     tools: tools ? [...tools].filter(tool => TOOL_IDS.has(tool)) : usual.tools,
-    gate: GATE_IDS.has(String(item.gate)) ? (item.gate as TemplateStage['gate']) : usual.gate,
+    gate: GATE_MODES.find(gate => gate === item.gate) ?? usual.gate,
     maxAttempts: [1, 2, 3].includes(attempts) ? attempts : usual.maxAttempts,
     mode: validMode(kind, item.mode),
   }

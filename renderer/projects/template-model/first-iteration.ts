@@ -2,37 +2,10 @@
  * Which stages of a loop run in the first iteration only. Their documents stay approved later on, so only stages that
  * write documents can be left out, and a feature list never without the build plan that is made from it.
  */
-import type { CarryOver, StageKind, TemplateLoop, TemplateStage } from '../../../main/session/records'
-
-export const DOCUMENT_KINDS: ReadonlySet<StageKind> = new Set([
-  'premise',
-  'features',
-  'visual_identity',
-  'screen_flow',
-  'phase_breakdown',
-])
-export const isDocumentStage = (stage: TemplateStage) => DOCUMENT_KINDS.has(stage.kind)
-
-/** Unless a loop says otherwise. */
-export const FIRST_ITERATION_KINDS: ReadonlySet<StageKind> = new Set([
-  'premise',
-  'visual_identity',
-  'screen_flow',
-])
-export const defaultFirstIterationIds = (stages: readonly TemplateStage[]) =>
-  idsOf(stages.filter(stage => FIRST_ITERATION_KINDS.has(stage.kind)))
+import { firstIterationIds, isDocumentStage } from '../../../common/pipelines'
+import type { CarryOver, TemplateLoop, TemplateStage } from '../../../main/session/records'
 
 const idsOf = (stages: readonly TemplateStage[]) => stages.map(stage => stage.id)
-
-/** In the order of the stages. */
-export function firstIterationIds(
-  { carryOver, firstIterationStageIds: chosen }: TemplateLoop,
-  stages: readonly TemplateStage[],
-): string[] {
-  if (carryOver === 'none') return []
-  if (!chosen) return defaultFirstIterationIds(stages)
-  return idsOf(stages.filter(stage => chosen.includes(stage.id) && isDocumentStage(stage)))
-}
 
 export const carryOverOf = (firstIterationStageIds: readonly string[]): CarryOver =>
   firstIterationStageIds.length ? 'approved_artifacts' : 'none'

@@ -1,8 +1,8 @@
 /** What a loop means, in sentences. Stages are told by their place, "04 · Screen flow". */
+import { firstIterationIds, isDocumentStage, PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'
 import type { LoopTrigger, TemplateLoop, TemplateStage } from '../../../main/session/records'
 import { counted, pad2 } from '../../ui/format/numbers'
 import { capitalized } from '../../ui/format/text'
-import { firstIterationIds, isDocumentStage } from './first-iteration'
 import {
   approvalCountOfPhases,
   backlogStageId,
@@ -10,7 +10,6 @@ import {
   iterationStartId,
   type LoopPhase,
   nextPhaseOf,
-  PHASE_DEFAULT_ATTEMPTS,
   returnPathCount,
 } from './loop'
 

@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest'
+import { firstIterationIds } from '../../../common/pipelines'
 import type { TemplateLoop, TemplateStage } from '../../../main/session/records'
 import {
   BUILT_IN_STANDARD,
   backlogStageId,
   defaultLoopFor,
   draftOf,
-  firstIterationIds,
   firstIterationSummary,
   isDirty,
   iterationStartId,
@@ -13,10 +13,10 @@ import {
   loopMeta,
   loopRules,
   newPhase,
+  newStage,
   normalizeLoop,
   numberRanges,
   phaseSpan,
-  stageOfKind,
   templateInputOf,
   toggleFirstIteration,
   toLinearDraft,
@@ -27,7 +27,7 @@ import {
 
 const standard = BUILT_IN_STANDARD.stages
 const usual = defaultLoopFor(standard)
-const stage = (id: string): TemplateStage => ({ ...stageOfKind('implementation'), id })
+const stage = (id: string): TemplateStage => ({ ...newStage('implementation'), id })
 const abc = ['1', '2', '3'].map(stage)
 const loopOf = (phases: LoopPhase[], more: Partial<TemplateLoop> = {}): TemplateLoop => ({
   reentryStageId: '1',
@@ -61,7 +61,7 @@ test('the standard stages loop in five phases, with tests and deployments sendin
 })
 
 test('a stage whose usual phase is over stays in the open one', () => {
-  const stages = (['features', 'testing', 'features'] as const).map(stageOfKind)
+  const stages = (['features', 'testing', 'features'] as const).map(newStage)
   expect(defaultLoopFor(stages).phases.map(phase => phase.stageIds.length)).toEqual([1, 2])
   expect(defaultLoopFor([])).toMatchObject({ reentryStageId: '', carryOver: 'none', phases: [] })
 })

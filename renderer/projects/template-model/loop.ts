@@ -2,6 +2,8 @@
  * The loop of a template: its phases, each a stretch of the stages with a rule for failure, and where the next iteration
  * begins. Whatever was edited, imported or loaded becomes sound in `normalizeLoop`.
  */
+import { firstIterationIds, PHASE_DEFAULT_ATTEMPTS, PHASE_MAX_ATTEMPTS } from '../../../common/pipelines'
+import { traitsOf } from '../../../common/stage-kinds'
 import type {
   GateMode,
   StageKind,
@@ -9,32 +11,17 @@ import type {
   TemplateLoopPhase,
   TemplateStage,
 } from '../../../main/session/records'
-import {
-  carryOverOf,
-  defaultFirstIterationIds,
-  firstIterationIds,
-  withFirstIteration,
-} from './first-iteration'
+import { carryOverOf, withFirstIteration } from './first-iteration'
 import { freshId } from './stage-catalog'
 
 export type LoopPhase = TemplateLoopPhase
 export type FailureRule = LoopPhase['onFailure']
 type Stages = readonly TemplateStage[]
 
-export const PHASE_MAX_ATTEMPTS = 5
-export const PHASE_DEFAULT_ATTEMPTS = 3
 export const PHASE_ATTEMPT_OPTIONS = [1, 2, 3, 4, 5] as const
 
-export const DEFAULT_PHASE_KINDS: readonly { name: string; kinds: readonly StageKind[] }[] = [
-  { name: 'Plan', kinds: ['premise', 'features'] },
-  { name: 'Design', kinds: ['visual_identity', 'screen_flow'] },
-  { name: 'Build', kinds: ['phase_breakdown', 'implementation'] },
-  { name: 'Test', kinds: ['testing'] },
-  { name: 'Deploy', kinds: ['deploy_test', 'validation', 'deploy_production'] },
-]
 const FALLBACK_PHASE = 'Build'
-export const phaseNameOfKind = (kind: StageKind) =>
-  DEFAULT_PHASE_KINDS.find(({ kinds }) => kinds.includes(kind))?.name ?? FALLBACK_PHASE
+export const phaseNameOfKind = (kind: StageKind) => traitsOf(kind)?.phase ?? FALLBACK_PHASE
 
 export const newPhaseId = () => freshId('phs')
 
@@ -92,7 +79,7 @@ export function defaultLoopFor(stages: Stages): TemplateLoop {
     if (phases.some(phase => phase.name === name)) phases.at(-1)!.stageIds.push(id)
     else phases.push(newPhase(name, [id]))
   }
-  const firstIterationStageIds = defaultFirstIterationIds(stages)
+  const firstIterationStageIds = firstIterationIds({ carryOver: 'approved_artifacts' }, stages)
   return {
     reentryStageId: stages[0]?.id ?? '',
     trigger: 'production_approval',

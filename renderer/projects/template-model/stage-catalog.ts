@@ -1,5 +1,5 @@
 /** What a stage of a template can be: its kinds with their defaults, their modes, its gates, attempts and tools. */
-import { MODES_OF } from '../../../common/stage-kinds'
+import { STAGE_KINDS, traitsOf, usualStage } from '../../../common/stage-kinds'
 import type {
   GateMode,
   PipelineTemplate,
@@ -11,77 +11,19 @@ import { TOOL_CATALOG } from '../../integrations/catalog/tools'
 import { BADGE_VARIANTS, type StatusTone } from '../../ui/kit/display/status'
 import type { KitIcon } from '../../ui/kit/icon'
 
-export interface StageKindEntry extends Omit<TemplateStage, 'id' | 'mode'> {
-  /** Tells the kind from the others where one is picked. */
-  note: string
+/** Tells the kinds from each other where one is picked. */
+export const KIND_NOTE: Record<StageKind, string> = {
+  premise: 'Expands the premise into SPEC.md',
+  features: 'Features to include or leave out',
+  visual_identity: 'Logo directions and styleguide',
+  screen_flow: 'Screens and design tokens',
+  phase_breakdown: 'Build plan, phase by phase',
+  implementation: 'One pull request per phase',
+  testing: 'Lint, typecheck, scans and UI tests',
+  deploy_test: 'Preview deploy with a smoke test',
+  validation: 'Every requirement checked on the test URL',
+  deploy_production: 'Release after pre-flight and a typed DEPLOY',
 }
-
-const kind = (
-  id: StageKind,
-  name: string,
-  artifactName: string,
-  tools: string[],
-  note: string,
-  gate: GateMode = 'approval',
-  maxAttempts = 1,
-): StageKindEntry => ({ kind: id, name, artifactName, tools, gate, maxAttempts, note })
-
-const HOSTING = ['docker', 'nginx_proxy_manager', 'cloudflare']
-
-/** In the order of the standard pipeline, in which they are also offered. */
-export const STAGE_KINDS: readonly StageKindEntry[] = [
-  kind('premise', 'Premise / Need', 'SPEC.md', ['claude_code', 'vask'], 'Expands the premise into SPEC.md'),
-  kind('features', 'Features', 'PRODUCT.md', ['claude_code'], 'Features to include or leave out'),
-  kind('visual_identity', 'Visual identity', 'styleguide.md', ['chatgpt'], 'Logo directions and styleguide'),
-  kind('screen_flow', 'Screen flow', 'design.pen', ['pen_dev'], 'Screens and design tokens'),
-  kind(
-    'phase_breakdown',
-    'Phase breakdown',
-    'Build-plan.md',
-    ['plovin_platform'],
-    'Build plan, phase by phase',
-  ),
-  kind(
-    'implementation',
-    'Implementation',
-    'Pull requests',
-    ['claude_code', 'vask'],
-    'One pull request per phase',
-  ),
-  kind(
-    'testing',
-    'Testing',
-    'Build-result.md',
-    ['lint_typecheck', 'semgrep', 'sonarqube', 'playwright'],
-    'Lint, typecheck, scans and UI tests',
-    'pause_on_failure',
-    2,
-  ),
-  kind(
-    'deploy_test',
-    'Deploy to test environment',
-    'Test URL',
-    HOSTING,
-    'Preview deploy with a smoke test',
-    'auto',
-  ),
-  kind(
-    'validation',
-    'Automated validation',
-    'Validation-report.md',
-    ['playwright', 'claude_code'],
-    'Every requirement checked on the test URL',
-  ),
-  kind(
-    'deploy_production',
-    'Deploy to production',
-    'Production URL',
-    HOSTING,
-    'Release after pre-flight and a typed DEPLOY',
-  ),
-]
-
-export const KIND_IDS: ReadonlySet<string> = new Set(STAGE_KINDS.map(entry => entry.kind))
 
 /** What a template's stage may name. */
 export const TOOL_IDS: ReadonlySet<string> = new Set(TOOL_CATALOG.map(tool => tool.id))
@@ -136,8 +78,8 @@ export interface ModeOption extends Omit<ModeWords, 'short'> {
 
 /** The ways in which a stage of this kind can work; none to choose from for most kinds. */
 export function modeOptions(of: StageKind): ModeOption[] {
-  const modes = MODES_OF[of]
-  if (!modes) return []
+  const { modes = [] } = traitsOf(of) ?? {}
+  if (!modes.length) return []
   return [
     { mode: null, label: 'Standard', note: USUAL[of] ?? 'The kind’s usual work.' },
     ...modes.map(mode => ({ mode, label: MODE_META[mode].label, note: MODE_META[mode].note })),
@@ -164,10 +106,6 @@ export const GATE_META: Record<GateMode, GateWords> = {
   pause_on_failure: gate('pause_on_failure'),
 }
 
-/** As they are offered. */
-export const GATE_ORDER: readonly GateMode[] = ['approval', 'auto', 'pause_on_failure']
-export const GATE_IDS: ReadonlySet<string> = new Set(GATE_ORDER)
-
 export const ATTEMPT_OPTIONS = [
   { value: 1, label: 'Don’t retry' },
   { value: 2, label: 'Up to 2 attempts' },
@@ -180,13 +118,9 @@ export const freshId = (prefix: string) =>
 
 export const newStageId = () => freshId('stg')
 
-function stageFrom({ note, ...defaults }: StageKindEntry, id: string): TemplateStage {
-  return { id, ...defaults, tools: [...defaults.tools], mode: null }
-}
-
 /** A new stage with its kind's defaults. */
-export const stageOfKind = (of: StageKind) =>
-  stageFrom(STAGE_KINDS.find(entry => entry.kind === of) ?? STAGE_KINDS[0]!, newStageId())
+export const newStage = (kind: StageKind): TemplateStage =>
+  usualStage(traitsOf(kind) ? kind : 'premise', newStageId())
 
 /** Stands in where the workspace's templates can't be had. */
 export const BUILT_IN_STANDARD: PipelineTemplate = {
@@ -199,7 +133,7 @@ export const BUILT_IN_STANDARD: PipelineTemplate = {
   builtInKey: 'standard',
   kind: 'linear',
   loop: null,
-  stages: STAGE_KINDS.map(entry => stageFrom(entry, entry.kind)),
+  stages: STAGE_KINDS.map(kind => usualStage(kind)),
   usage: { projectCount: 0, projects: [] },
   version: 0,
   createdAt: '',

@@ -1,4 +1,5 @@
 /** The short texts of templates and their stages, in lists and in the editor. */
+import { makes } from '../../../common/stage-kinds'
 import type { GateMode, PipelineTemplate, TemplateLoop, TemplateStage } from '../../../main/session/records'
 import { counted, pad2 } from '../../ui/format/numbers'
 import { approvalCountOfPhases } from './loop'
@@ -19,7 +20,7 @@ export function gateDescription(
     const when = output ? `as soon as ${output} exists` : 'as soon as this stage finishes'
     return `${next ? `Start ${next}` : 'Complete the pipeline'} ${when}.`
   }
-  return stage.kind === 'testing' || stage.kind === 'validation'
+  return makes(stage.kind, 'findings')
     ? 'Continue when tests pass. Stop and notify when they fail.'
     : 'Continue when the stage succeeds. Stop and notify when it fails.'
 }

@@ -1,5 +1,4 @@
 /** What the gate of stage 05 waits for. */
-
 import { ShieldAlert, ShieldCheck } from 'lucide-react'
 import { kindOf } from '../../../common/stage-kinds'
 import type { Stage } from '../../../main/session/records'

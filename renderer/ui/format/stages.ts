@@ -1,5 +1,5 @@
 /** How stages, runs and projects are worded, and which screen a stage has. */
-import { kindOf, STAGE_KINDS } from '../../../common/stage-kinds'
+import { type KindsThatMake, kindOf, traitsOf } from '../../../common/stage-kinds'
 import type {
   Project,
   ProjectCard,
@@ -13,10 +13,7 @@ import { formatDate } from './time'
 
 type StageRef = Parameters<typeof kindOf>[0]
 
-export const hasStageScreen = (stage: StageRef) => {
-  const kind = kindOf(stage)
-  return kind !== null && STAGE_KINDS.includes(kind)
-}
+export const hasStageScreen = (stage: StageRef) => traitsOf(kindOf(stage)) !== undefined
 
 /** Where a stage is worked on; the pipeline, for one without a screen of its own. */
 export const stagePath = (stage: StageRef | null | undefined) =>
@@ -29,11 +26,6 @@ export const firstStagePath = ({ stages }: Pick<Project, 'stages'>) =>
 export const AUTO_START = { autoStart: true } as const
 export const wantsAutoStart = (state: unknown) =>
   (state as Partial<typeof AUTO_START> | null)?.autoStart === true
-
-/** The kinds whose work an agent does. */
-export const AGENT_KINDS: ReadonlySet<StageKind> = new Set(
-  STAGE_KINDS.filter(kind => kind !== 'deploy_test' && kind !== 'deploy_production'),
-)
 
 export const STATUS_PHRASE: Record<StageStatus, string> = {
   not_started: 'not started',
@@ -53,12 +45,16 @@ export const RUN_STATUS_PHRASE: Record<RunStatus, string> = {
   canceled: 'canceled',
 }
 
+interface Output {
+  label: string
+  kind: 'repo' | 'url'
+}
 /** What the stages hand over that leave no file. */
-export const NON_FILE_OUTPUT: Partial<Record<StageKind, { label: string; kind: 'repo' | 'url' }>> = {
+export const NON_FILE_OUTPUT: Partial<Record<StageKind, Output>> = {
   implementation: { label: 'repository', kind: 'repo' },
   deploy_test: { label: 'test URL', kind: 'url' },
   deploy_production: { label: 'production URL', kind: 'url' },
-}
+} satisfies Record<KindsThatMake<'code' | 'deployment'>, Output>
 
 /** What each kind's gate asks for. */
 export const APPROVAL_RULE: Record<StageKind, string> = {

@@ -1,6 +1,6 @@
 // What follows when a stage is done, and when somebody changes what a done stage has made.
 
-import type { StageKind } from '../../../main/session/records'
+import { makes, traitsOf } from '../../../common/stage-kinds'
 import {
   changeStage,
   changeStages,
@@ -14,10 +14,8 @@ import {
   type Todo,
 } from './project-state'
 
-/** They check or deliver the code, so that new code needs them again. */
-const AFTER_THE_CODE: readonly StageKind[] = ['testing', 'deploy_test', 'validation', 'deploy_production']
-/** Their drivers wait for a queued run. Whatever else follows an approval is started by its driver or by a person. */
-const FOLLOWS_AN_APPROVAL: readonly StageKind[] = ['testing', 'deploy_test']
+/** It checks or delivers the code, so that new code needs it again. */
+const worksOnCode = ({ kind }: StageState) => makes(kind, 'findings', 'deployment')
 
 /** `by` is the member who approved, or null when the gate opened by itself. */
 export function complete(
@@ -43,7 +41,7 @@ export function complete(
 
   const todo: Todo[] = []
   if (stage.kind === 'implementation') {
-    const outdated = (later: StageState) => later.number > number && AFTER_THE_CODE.includes(later.kind)
+    const outdated = (later: StageState) => later.number > number && worksOnCode(later)
     todo.push({ do: 'cancel runs', stages: next.stages.filter(outdated).map(later => later.number) })
     next = changeStages(next, outdated, () => STARTED_OVER)
   }
@@ -64,7 +62,7 @@ function whatFollows(project: ProjectState, number: number): Todo[] {
   const stage = stageOf(project, number)
   const next = stageOf(project, number + 1)
   if (stage?.status !== 'done' || next?.status !== 'not_started') return []
-  if (stage.approved_by !== null && !FOLLOWS_AN_APPROVAL.includes(next.kind)) return []
+  if (stage.approved_by !== null && !traitsOf(next.kind)?.followsApproval) return []
   const queued: Todo = { do: 'queue run', stage: next.number }
   return next.kind === 'deploy_test'
     ? [{ do: 'offer test deployment', stage: next.number }, queued]

@@ -22,8 +22,7 @@ type Gate = (run: RunState, evidence: Evidence) => boolean
 const whenWritten: Gate = run => run.hold_reasons.length === 0
 const whenDone: Gate = run => run.status === 'done'
 
-/** Production isn't here: nothing is ever released without a person. */
-const AUTOMATIC: Partial<Record<StageKind, Gate>> = {
+const AUTOMATIC: Record<StageKind, Gate> = {
   premise: whenWritten,
   features: whenWritten,
   visual_identity: whenWritten,
@@ -36,13 +35,15 @@ const AUTOMATIC: Partial<Record<StageKind, Gate>> = {
   // A run that has verified nothing shows nothing.
   validation: (_run, { failedScenarios, requirements, unverifiedRequirements }) =>
     requirements > 0 && failedScenarios === 0 && unverifiedRequirements === 0,
+  // Nothing is ever released without a person.
+  deploy_production: () => false,
 }
 
 /** Whether a run in review, or done, completes its stage without a person. */
 export function opensByItself(stage: StageState, run: RunState, evidence: Evidence): boolean {
   // Another version may have gone live while this one was validated.
   if (stage.kind === 'validation' && stage.stale) return false
-  return stage.gate_mode !== 'approval' && (AUTOMATIC[stage.kind]?.(run, evidence) ?? false)
+  return stage.gate_mode !== 'approval' && AUTOMATIC[stage.kind](run, evidence)
 }
 
 /** A loop may go on to its next phase when everything that testing still has to say is a warning. */

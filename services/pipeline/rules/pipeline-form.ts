@@ -2,14 +2,9 @@
 // their repositories can be compared.
 
 import { createHash } from 'node:crypto'
-import { modeOf, STAGE_KINDS } from '../../../common/stage-kinds'
-import type {
-  PipelineKind,
-  ProjectLoop,
-  StageKind,
-  TemplateLoop,
-  TemplateStage,
-} from '../../../main/session/records'
+import { firstIterationIds, PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'
+import { modeOf } from '../../../common/stage-modes'
+import type { PipelineKind, ProjectLoop, TemplateLoop, TemplateStage } from '../../../main/session/records'
 import type { ProjectState } from './project-state'
 
 export interface Pipeline {
@@ -18,10 +13,6 @@ export interface Pipeline {
   /** Refers to the stages by their numbers. */
   loop: ProjectLoop | null
 }
-
-/** Only stages that write documents can be left out of later iterations; these are unless a loop says otherwise. */
-const DOCUMENTS = STAGE_KINDS.slice(0, 5) as readonly StageKind[]
-const FIRST_ITERATION_ONLY: readonly StageKind[] = ['premise', 'visual_identity', 'screen_flow']
 
 export function pipelineOfTemplate(template: {
   kind: PipelineKind
@@ -33,10 +24,7 @@ export function pipelineOfTemplate(template: {
   if (template.kind !== 'loop' || !loop) return { kind: 'linear', stages, loop: null }
 
   const numberOf = (id: string | null | undefined) => stages.findIndex(stage => stage.id === id) + 1 || null
-  const onlyFirst = stages.flatMap(({ id, kind }, index) => {
-    const named = loop.firstIterationStageIds?.includes(id) ?? FIRST_ITERATION_ONLY.includes(kind)
-    return loop.carryOver !== 'none' && named && DOCUMENTS.includes(kind) ? [index + 1] : []
-  })
+  const onlyFirst = firstIterationIds(loop, stages).flatMap(id => numberOf(id) ?? [])
   return {
     kind: 'loop',
     stages,
@@ -52,7 +40,8 @@ export function pipelineOfTemplate(template: {
         onFailure: {
           action: onFailure.action,
           returnToStage: onFailure.action === 'return' ? numberOf(onFailure.returnToStageId) : null,
-          maxAttempts: onFailure.action === 'return' ? (onFailure.maxAttempts ?? 3) : null,
+          maxAttempts:
+            onFailure.action === 'return' ? (onFailure.maxAttempts ?? PHASE_DEFAULT_ATTEMPTS) : null,
         },
       })),
     },

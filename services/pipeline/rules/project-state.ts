@@ -2,6 +2,7 @@
 // go on from there; they load and store nothing.
 
 import type { Selectable } from 'kysely'
+import { makes } from '../../../common/stage-kinds'
 import type {
   ArtifactVersionRef,
   LoopReturn,
@@ -10,7 +11,6 @@ import type {
   ReturnOrigin,
   Run,
   RunInputs,
-  StageKind,
 } from '../../../main/session/records'
 import type { PipelineTables } from '../tables'
 
@@ -109,5 +109,4 @@ export const STARTED_OVER = { ...NOT_STARTED, last_run_id: null } satisfies Part
 /** Done before, and back in review because somebody edited what it made. */
 export const isReopened = (stage: StageState) => stage.status === 'needs_review' && stage.approved_at !== null
 
-const DEPLOYS: readonly StageKind[] = ['deploy_test', 'deploy_production']
-export const isDeployment = (stage: StageState) => DEPLOYS.includes(stage.kind)
+export const isDeployment = (stage: StageState) => makes(stage.kind, 'deployment')

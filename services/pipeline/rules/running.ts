@@ -1,6 +1,7 @@
 // What a run's new status does to its stage.
 
-import type { RunStatus, StageKind } from '../../../main/session/records'
+import { makes, traitsOf } from '../../../common/stage-kinds'
+import type { RunStatus } from '../../../main/session/records'
 import { complete } from './completing'
 import { type Evidence, opensByItself, toleratesFindings } from './gates'
 import {
@@ -22,18 +23,6 @@ export const isClosed = (status: RunStatus) => CLOSED.includes(status)
 
 /** How runs end whose work didn't fail: the application did, or a server wasn't ready for it. */
 const NOT_THE_WORK: readonly (string | null | undefined)[] = ['interrupted', 'deploy_blocked']
-
-/** Their earlier result is as good as before when a rework of it has failed. */
-const KEEPS_RESULT: readonly StageKind[] = [
-  'premise',
-  'features',
-  'visual_identity',
-  'screen_flow',
-  'phase_breakdown',
-]
-
-/** What a validation found is mended or waived where it is, and a release that failed is undone and tried again. */
-const STAYS: readonly StageKind[] = ['validation', 'deploy_production']
 
 /** Why a run can't take this status, or null. Taking the same one again is fine, but only one may claim a run. */
 export function refusedStatus(run: RunState, status: RunStatus): No | null {
@@ -58,7 +47,8 @@ export function afterRun(
   const stage = stageOf(project, run.stage_number)
   if (!stage || stage.last_run_id !== run.id || stage.status === 'done') return outcome(project)
 
-  const isKept = KEEPS_RESULT.includes(stage.kind)
+  // The earlier documents are as good as before when a rework of them has failed.
+  const isKept = makes(stage.kind, 'documents')
   const openFindings = evidence.findings.filter(finding => finding.resolution === 'open')
   switch (run.status) {
     case 'queued':
@@ -81,7 +71,8 @@ export function afterRun(
       const kept = earlier && isKept ? backInReview(project, earlier) : null
       // Sent back, a stage and those before it lose what they have, and a person who asked for a change hasn't given that up.
       const isAnswered = kept !== null && run.trigger === 'user'
-      const stays = isAnswered || NOT_THE_WORK.includes(run.error?.code) || STAYS.includes(stage.kind)
+      const stays =
+        isAnswered || NOT_THE_WORK.includes(run.error?.code) || traitsOf(stage.kind)?.keepsFailures
       const back = stays ? null : sendBack(project, stage, run, openFindings)
       return back ?? outcome(changeStage(project, stage.number, kept ?? { status: 'failed' }))
     }

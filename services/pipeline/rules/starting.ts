@@ -1,6 +1,6 @@
 // When a stage may start, and what a new run makes of it.
 
-import type { StageKind } from '../../../main/session/records'
+import { traitsOf } from '../../../common/stage-kinds'
 import {
   changeStage,
   isDeployment,
@@ -16,9 +16,6 @@ export interface ToolTrouble {
   name: string
   status: 'unreachable' | 'token_expiring'
 }
-
-/** For the tools of these there is always another way, which only the application knows. */
-const HAS_ANOTHER_WAY: readonly StageKind[] = ['visual_identity', 'screen_flow']
 
 /** Why a stage can't start now, or null. */
 export function refusedStart(
@@ -46,7 +43,7 @@ export function refusedStart(
   if (before) {
     return { code: 'invalid_state', message: `Approve stage ${twoDigits(before.number)} first.` }
   }
-  if (asked.troubles.length && !HAS_ANOTHER_WAY.includes(stage.kind)) {
+  if (asked.troubles.length && !traitsOf(stage.kind)?.worksWithoutTools) {
     const what = asked.troubles.map(({ name, status }) =>
       status === 'unreachable' ? `${name} is unreachable` : `${name}’s token is expiring`,
     )

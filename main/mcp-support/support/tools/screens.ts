@@ -1,5 +1,6 @@
 // Which screens are never photographed for support, since they may show a secret or what others have written in confidence.
 
+import { traitsOf } from '../../../../common/stage-kinds'
 import type { StageKind } from '../../../session/records'
 
 const SENSITIVE_ROUTES: [prefix: string, reason: string][] = [
@@ -15,8 +16,6 @@ const SENSITIVE_ROUTES: [prefix: string, reason: string][] = [
   ['/team/messages', 'Messages shows what teammates write to each other'],
   ['/notifications', 'Notifications shows what teammates write to each other'],
 ]
-
-const SENSITIVE_STAGE_KINDS: readonly StageKind[] = ['deploy_test', 'validation', 'deploy_production']
 
 export interface ScreenFacts {
   modalOpen: boolean
@@ -64,9 +63,10 @@ export function screenshotRefusal(url: string, { modalOpen, wizard, stageKind }:
   if (modalOpen)
     return 'A dialog is open in the app (it may show a token or a password); ask the person to close it first.'
   if (stageRouteNumber(routeOf(url)) === null) return null
-  if (!stageKind)
+  const traits = traitsOf(stageKind)
+  if (!traits)
     return 'Couldn’t tell which stage is on screen, so it isn’t captured; ask the person to open another screen.'
-  return SENSITIVE_STAGE_KINDS.includes(stageKind)
+  return traits.showsSecrets
     ? `This stage’s screen (${stageKind}) shows environment variables or a test account; use stage_state instead, or ask the person to open another screen.`
     : null
 }

@@ -6,11 +6,11 @@ import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import {
   duplicateStage,
   moveStage,
+  newStage,
   newStageId,
   patchStage,
   removeStage,
   stageLabel,
-  stageOfKind,
   type TemplateDraft,
   withStages,
 } from '../../../projects/template-model'
@@ -109,7 +109,7 @@ export function StageTable({ draft, editable, toolStatus, others, onChange }: St
                   <KindItems
                     onPick={kind => {
                       close()
-                      add(stageOfKind(kind))
+                      add(newStage(kind))
                     }}
                   />
                 )}

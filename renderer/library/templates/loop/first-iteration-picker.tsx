@@ -1,10 +1,9 @@
 /** Picks the documents that are approved once and then kept, so that their stages don't run again. */
 import { ChevronDown } from 'lucide-react'
+import { firstIterationIds, isDocumentStage } from '../../../../common/pipelines'
 import type { TemplateStage } from '../../../../main/session/records'
 import {
-  firstIterationIds,
   firstIterationSummary,
-  isDocumentStage,
   planPairs,
   splitPlanPair,
   stageLabel,

@@ -1,5 +1,6 @@
 /** How one iteration of a loop hands over to the next. */
 import { useId } from 'react'
+import { LOOP_TRIGGERS } from '../../../../common/pipelines'
 import type { LoopTrigger, TemplateLoop, TemplateStage } from '../../../../main/session/records'
 import { triggerLabel } from '../../../projects/template-model'
 import { Field, Select } from '../../../ui/kit'
@@ -13,8 +14,6 @@ export interface LoopSettingsProps {
   editable: boolean
   onChange: (patch: Partial<TemplateLoop>) => void
 }
-
-const TRIGGERS: readonly LoopTrigger[] = ['production_approval', 'manual']
 
 export function LoopSettingsFields({ stages, loop, editable, onChange }: LoopSettingsProps) {
   const id = useId()
@@ -45,7 +44,7 @@ export function LoopSettingsFields({ stages, loop, editable, onChange }: LoopSet
             disabled={!editable}
             onChange={event => onChange({ trigger: event.target.value as LoopTrigger })}
           >
-            {TRIGGERS.map(trigger => (
+            {LOOP_TRIGGERS.map(trigger => (
               <option key={trigger} value={trigger}>
                 {triggerLabel(trigger, stages)}
               </option>

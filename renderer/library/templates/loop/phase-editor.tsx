@@ -1,6 +1,8 @@
 /** The form that a phase opens into: its name, its stages, and what happens when its checks fail or pass. */
 import { Plus } from 'lucide-react'
 import { useId } from 'react'
+import { PHASE_DEFAULT_ATTEMPTS } from '../../../../common/pipelines'
+import { GATE_MODES } from '../../../../common/stage-kinds'
 import type { GateMode, StageKind, TemplateStage } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import {
@@ -9,10 +11,8 @@ import {
   type FailureRule,
   failureTitle,
   GATE_META,
-  GATE_ORDER,
   type LoopPhase,
   PHASE_ATTEMPT_OPTIONS,
-  PHASE_DEFAULT_ATTEMPTS,
   returnCandidates,
   stageLabel,
 } from '../../../projects/template-model'
@@ -206,7 +206,7 @@ function Failure({ phase, nextPhaseName, stages, editable, stageEvents, onPatch 
               disabled={!editable}
               onChange={event => stageEvents.onChange(last.id, { gate: event.target.value as GateMode })}
             >
-              {GATE_ORDER.map(gate => (
+              {GATE_MODES.map(gate => (
                 <option key={gate} value={gate}>
                   {GATE_META[gate].option}
                 </option>

@@ -1,6 +1,7 @@
 /** The phases of a loop template, each of which opens in place, and the step that closes every loop. */
 import { Copy, Plus, RefreshCw, Undo2 } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
+import { firstIterationIds } from '../../../../common/pipelines'
 import type { StageKind } from '../../../../main/session/records'
 import {
   addPhase,
@@ -9,14 +10,13 @@ import {
   backlogStageId,
   copyPhase,
   duplicateStage,
-  firstIterationIds,
   type LoopPhase,
   moveStage,
+  newStage,
   patchStage,
   phaseSpan,
   removeStage,
   stageLabel,
-  stageOfKind,
   type TemplateDraft,
 } from '../../../projects/template-model'
 import { useStable } from '../../../ui/data'
@@ -69,7 +69,7 @@ export function PhaseList({ draft, editable, toolStatus, onChange }: LoopBodyPro
       edit,
       onToggle: id => setOpenPhase(last => (last === id ? null : id)),
       onAddStage(phaseId: string, kind: StageKind) {
-        const stage = stageOfKind(kind)
+        const stage = newStage(kind)
         edit(last => addStageToPhase(last, stage, phaseId))
         setOpenStage(stage.id)
         showSoon(stageRowId(stage.id))

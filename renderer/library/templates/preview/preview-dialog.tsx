@@ -1,13 +1,13 @@
 /** The pipeline that a project made from the template would begin with. Nothing is created for it. */
 import { Eye } from 'lucide-react'
 import { Fragment, useState } from 'react'
+import { firstIterationIds } from '../../../../common/pipelines'
 import type { TemplateStage } from '../../../../main/session/records'
 import { STATUS_META } from '../../../integrations/catalog'
 import { gateText, type StageOutput, type ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import { StageRow } from '../../../projects/pipeline/stages/stage-row'
 import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
 import {
-  firstIterationIds,
   GATE_META,
   gateDescription,
   iterationStartId,

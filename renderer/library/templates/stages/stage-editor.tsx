@@ -1,14 +1,9 @@
 /** Every setting of a template's stage. What is chosen here counts when the template is saved. */
 import { useId } from 'react'
+import { GATE_MODES } from '../../../../common/stage-kinds'
 import type { StageMode, TemplateStage } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
-import {
-  ATTEMPT_OPTIONS,
-  GATE_META,
-  GATE_ORDER,
-  gateDescription,
-  modeOptions,
-} from '../../../projects/template-model'
+import { ATTEMPT_OPTIONS, GATE_META, gateDescription, modeOptions } from '../../../projects/template-model'
 import { Field, Input, RadioCard, Select } from '../../../ui/kit'
 import { EditorFoot } from './editor-foot'
 import { inSight } from './in-sight'
@@ -107,7 +102,7 @@ export function StageEditor({
           After this stage
         </h4>
         <div role="radiogroup" aria-labelledby={gates} className={styles.cards}>
-          {GATE_ORDER.map(gate => (
+          {GATE_MODES.map(gate => (
             <RadioCard
               key={gate}
               name={`gate-${stage.id}`}

@@ -1,6 +1,6 @@
 /** What the tools of a stage will do there, and which of them it will leave alone. Whether they are connected plays no part. */
+import { type KindsThatMake, makes } from '../../../../common/stage-kinds'
 import type { StageKind, TemplateStage } from '../../../../main/session/records'
-import { AGENT_KINDS } from '../../../ui/format'
 
 export interface ToolNote {
   text: string
@@ -150,7 +150,7 @@ const DEPLOYMENT: Partial<Record<StageKind, Record<Route, Rule[]>>> = {
       ),
     ],
   },
-}
+} satisfies Record<KindsThatMake<'deployment'>, unknown>
 
 const QUICK_TESTS: Rule[] = [
   info('Quick checks: lint, typecheck and the Playwright UI tests.'),
@@ -185,7 +185,7 @@ function rulesFor({ kind, mode, tools }: Pick<TemplateStage, 'kind' | 'mode' | '
   if (kind === 'visual_identity') rules.push(DRAWING)
   if (kind === 'premise' || kind === 'features') rules.push(VAULT)
   const coded = tools.includes('claude_code') || tools.includes('opencode')
-  if (AGENT_KINDS.has(kind) && coded) rules.push(AGENT)
+  if (!makes(kind, 'deployment') && coded) rules.push(AGENT)
   return rules
 }
 

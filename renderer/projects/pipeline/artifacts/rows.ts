@@ -1,7 +1,6 @@
 /** Everything that a project has produced, as rows by stage: its files, and the pull requests of its build phases. */
-
 import { GitPullRequest } from 'lucide-react'
-import { kindOf } from '../../../../common/stage-kinds'
+import { kindOf, makes, type StageKind } from '../../../../common/stage-kinds'
 import type { ArtifactProducer } from '../../../../main/pipeline/files/producers'
 import type { Artifact, Stage } from '../../../../main/session/records'
 import { CODING_AGENTS, counted, formatBytes, toolName } from '../../../ui/format'
@@ -73,21 +72,16 @@ export function statusOf(
 
 type Producing = Pick<Stage, 'number' | 'kind' | 'tools'>
 
-/** The kinds whose files the stage's coding agent writes. */
-const AGENT_WRITES: readonly unknown[] = [
-  'premise',
-  'features',
-  'screen_flow',
-  'phase_breakdown',
-  'implementation',
-]
+/** An agent has written its files: for most kinds, the stage's coding agent. */
+const isWritten = (kind: StageKind | null) => makes(kind, 'documents', 'code')
 
-const isDesign = (kind: unknown, fileName: string) => kind === 'screen_flow' && extOf(fileName) === 'pen'
+const isDesign = (kind: StageKind | null, fileName: string) =>
+  kind === 'screen_flow' && extOf(fileName) === 'pen'
 
 /** Whether only the run can tell who made the file. */
 export function producerFromRun(stage: Producing | null | undefined, fileName: string): boolean {
-  const kind = stage && kindOf(stage)
-  return (AGENT_WRITES.includes(kind) && !isDesign(kind, fileName)) || kind === 'visual_identity'
+  const kind = stage ? kindOf(stage) : null
+  return isWritten(kind) && !isDesign(kind, fileName)
 }
 
 export function producerOf(
@@ -106,7 +100,7 @@ export function producerOf(
     if ((engine ?? firstTool) === 'chatgpt') return toolName('chatgpt')
     return toolName(extOf(fileName) === 'svg' ? 'plovin_platform' : agent)
   }
-  if (AGENT_WRITES.includes(kind)) return toolName(agent)
+  if (isWritten(kind)) return toolName(agent)
   return firstTool ? toolName(firstTool) : '—'
 }
 

@@ -1,5 +1,4 @@
 /** Everything about the stage that is chosen on the loop, and the ways to it. */
-
 import { ArrowRight, Repeat } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { kindOf } from '../../../../common/stage-kinds'

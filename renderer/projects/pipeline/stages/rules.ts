@@ -1,11 +1,10 @@
 /** What is said of a stage, and why it can't be started or approved right now: the same on every screen. */
-import { kindOf } from '../../../../common/stage-kinds'
+import { kindOf, makes } from '../../../../common/stage-kinds'
 import type { IntegrationStatus } from '../../../../main/integrations/records'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
 import { heldTool } from '../../../integrations/catalog/wording'
 import { NEEDS_CONNECTION } from '../../../ui/data'
 import {
-  AGENT_KINDS,
   APPROVAL_RULE,
   CODING_AGENTS,
   formatDuration,
@@ -38,7 +37,7 @@ export function stageTools(
 ): string[] {
   const { tools } = stage
   const kind = kindOf(stage)
-  if (!kind || !AGENT_KINDS.has(kind)) return tools
+  if (!kind || makes(kind, 'deployment')) return tools
   if (kind === 'visual_identity') {
     const chatgpt = tools.includes('chatgpt') && (!statuses || usable(statuses.get('chatgpt')))
     return chatgpt ? ['chatgpt'] : [agent, 'plovin_platform']

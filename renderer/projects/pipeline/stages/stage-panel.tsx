@@ -1,5 +1,4 @@
 /** What a stage's row opens: its latest run with every step, its gate, and the ways to start, stop and follow it. */
-
 import { Play, Plug, Square, SquareTerminal } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'

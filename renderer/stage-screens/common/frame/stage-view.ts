@@ -2,7 +2,6 @@
  * What the main process shows of a stage, as its screen follows it: what was known last time at once, then the loaded
  * view, then every one that is pushed or that answers an action. A refused action leaves the view as it was.
  */
-
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { STAGE_KINDS } from '../../../../common/stage-kinds'
 import type { StageView, StageViews } from '../../../../main/core/bridge/stage-views'
