@@ -39,6 +39,8 @@ export interface StageTraits {
   isForFirstIteration: boolean
   /** The approval of the stage before it queues its run. All others are begun by their driver or by a person. */
   followsApproval: boolean
+  /** An approval may come with a note, which is kept. */
+  keepsNote: boolean
   /** What failed is mended and tried again right there: no earlier stage gets the work back. */
   keepsFailures: boolean
   /** When one of its tools is away it finds another way, or says itself what it needs. */
@@ -58,6 +60,7 @@ const TRAITS = {
     phase: 'Plan',
     isForFirstIteration: true,
     followsApproval: false,
+    keepsNote: false,
     keepsFailures: false,
     worksWithoutTools: false,
     showsSecrets: false,
@@ -69,6 +72,7 @@ const TRAITS = {
     phase: 'Plan',
     isForFirstIteration: false,
     followsApproval: false,
+    keepsNote: false,
     keepsFailures: false,
     worksWithoutTools: false,
     showsSecrets: false,
@@ -80,6 +84,7 @@ const TRAITS = {
     phase: 'Design',
     isForFirstIteration: true,
     followsApproval: false,
+    keepsNote: false,
     keepsFailures: false,
     worksWithoutTools: true,
     showsSecrets: false,
@@ -91,6 +96,7 @@ const TRAITS = {
     phase: 'Design',
     isForFirstIteration: true,
     followsApproval: false,
+    keepsNote: false,
     keepsFailures: false,
     worksWithoutTools: true,
     showsSecrets: false,
@@ -107,6 +113,7 @@ const TRAITS = {
     phase: 'Build',
     isForFirstIteration: false,
     followsApproval: false,
+    keepsNote: true,
     keepsFailures: false,
     worksWithoutTools: false,
     showsSecrets: false,
@@ -123,6 +130,7 @@ const TRAITS = {
     phase: 'Build',
     isForFirstIteration: false,
     followsApproval: false,
+    keepsNote: true,
     keepsFailures: false,
     worksWithoutTools: false,
     showsSecrets: false,
@@ -140,6 +148,7 @@ const TRAITS = {
     phase: 'Test',
     isForFirstIteration: false,
     followsApproval: true,
+    keepsNote: true,
     keepsFailures: false,
     worksWithoutTools: false,
     showsSecrets: false,
@@ -157,6 +166,7 @@ const TRAITS = {
     phase: 'Deploy',
     isForFirstIteration: false,
     followsApproval: true,
+    keepsNote: true,
     keepsFailures: false,
     worksWithoutTools: false,
     showsSecrets: true,
@@ -173,6 +183,7 @@ const TRAITS = {
     phase: 'Deploy',
     isForFirstIteration: false,
     followsApproval: false,
+    keepsNote: true,
     keepsFailures: true,
     worksWithoutTools: false,
     showsSecrets: true,
@@ -184,6 +195,7 @@ const TRAITS = {
     phase: 'Deploy',
     isForFirstIteration: false,
     followsApproval: false,
+    keepsNote: false,
     keepsFailures: true,
     worksWithoutTools: false,
     showsSecrets: true,

@@ -2,11 +2,11 @@
 // person's click approves that and nothing newer.
 
 import { z } from 'zod'
+import { traitsOf } from '../../../common/stage-kinds'
 import { CONFIRM_WORD } from '../../core/bridge/release'
 import { fail, ok, type Result } from '../../core/result'
 import { driverOf } from '../../pipeline'
 import { getProject } from '../../session'
-import type { StageKind } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
 import { plural } from '../../stages/common/text'
 import { approvalQuestion, clip, type StageAt, stageIn, type UpForApproval, upForApproval } from '../../team'
@@ -38,15 +38,6 @@ interface Gate {
 }
 
 const LONGEST_NOTE = 300
-
-/** The others keep none. */
-const KEEPS_NOTE: ReadonlySet<StageKind> = new Set([
-  'phase_breakdown',
-  'implementation',
-  'testing',
-  'deploy_test',
-  'validation',
-])
 
 /** What two kinds of stages let a person accept although it isn't done. */
 const OPEN = {
@@ -90,7 +81,7 @@ async function readGate(asked: Approval): Promise<Result<Gate>> {
   const open = left && count ? left.tell(count) : null
   if (left && open && !asked[left.option])
     return fail(left.code, `${open}. Set ${left.option} to approve anyway.`)
-  const note = (KEEPS_NOTE.has(kind) && clip(asked.note, LONGEST_NOTE)) || undefined
+  const note = (traitsOf(kind)?.keepsNote && clip(asked.note, LONGEST_NOTE)) || undefined
   return ok({ at, shown: shown.data, open, note })
 }
 
