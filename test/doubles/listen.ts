@@ -6,6 +6,8 @@ import { getRequestListener } from '@hono/node-server'
 
 /** Without a port, any free one. */
 export async function listen(server: Server, port = 0): Promise<number> {
+  // A connection that ends by itself would take the next request of a slow client with it.
+  server.keepAliveTimeout = 0
   await new Promise<void>((resolve, reject) =>
     server.once('error', reject).listen(port, '127.0.0.1', resolve),
   )

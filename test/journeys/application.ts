@@ -16,8 +16,9 @@ import { startWebDoubles, type WebDoubles } from '../doubles/web'
 import { connect, environment, firstPage, freePort, START_MS } from './launch'
 
 const root = join(import.meta.dirname, '..', '..')
-const QUIT_MS = 15_000
-const LEFT_MS = 5000
+/** Several times what putting everything in order may take. */
+const QUIT_MS = 60_000
+const LEFT_MS = 30_000
 
 export interface Application {
   page: Page
@@ -200,7 +201,8 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     async quit() {
       child.kill('SIGTERM')
       const code = await Promise.race([ended, sleep(QUIT_MS, 'late' as const)])
-      if (code === 'late') throw new Error(`The application did not quit.\n${output}`)
+      if (code === 'late')
+        throw new Error(`The application did not quit. It says:\n${await saidBy(page)}\n${output}`)
       await expect.poll(() => processesOf(world.folder), { timeout: LEFT_MS }).toEqual([])
       return code
     },
@@ -209,6 +211,15 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       await ended
     },
   }
+}
+
+/** In all windows: what an application waits for is said in one of its own. */
+async function saidBy(page: Page): Promise<string> {
+  const windows = page.context().pages()
+  const texts = windows.map(window => window.locator('body').innerText({ timeout: 5000 }))
+  return (await Promise.allSettled(texts))
+    .map(text => ('value' in text ? text.value : text.reason))
+    .join('\n—\n')
 }
 
 /** Everything that still runs for a folder: the application, its browser, its tools. */

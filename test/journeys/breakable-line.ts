@@ -9,7 +9,8 @@ export async function breakableLine(addresses: Addresses) {
   const { origin, host } = new URL(addresses.PLOVIN_B2C_URL)
   let state: 'whole' | 'deaf' | 'cut' = 'whole'
 
-  const server = createServer((asked, reply) => {
+  // The services promise to keep a connection: one that this end closed would take the next request with it.
+  const server = createServer({ keepAliveTimeout: 0 }, (asked, reply) => {
     if (state === 'cut') return asked.socket.destroy()
     const { method, headers } = asked
     const passed = request(origin + asked.url, { method, headers: { ...headers, host } }, answer => {

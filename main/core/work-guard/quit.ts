@@ -13,6 +13,8 @@ const TRACK_MS = 1000
 const AWAKE_MS = 5000
 const WIND_DOWN_MS = 3000
 const POLL_MS = 100
+/** Between two stages that follow each other by themselves, nothing runs for a moment. */
+const STILL_LOOKS = 15
 
 const KEEP_WORKING = 0
 const QUIT_ANYWAY = 1
@@ -90,8 +92,20 @@ async function confirmQuit(work: WorkItem[], parent: ShellWindow | null): Promis
   const { app, dialogs } = shell()
   if (OS.family === 'mac') await app.focus()
   if (parent?.isMinimized()) await parent.bringForward()
-  const answer = await dialogs.warn({ ...quitQuestion(work), cancel: KEEP_WORKING }, parent)
-  return answer === QUIT_ANYWAY
+  const over = new AbortController()
+  let still = 0
+  const look = setInterval(() => {
+    still = workInFlight().length ? 0 : still + 1
+    if (still === STILL_LOOKS) over.abort()
+  }, TRACK_MS)
+  try {
+    const question = { ...quitQuestion(work), cancel: KEEP_WORKING, signal: over.signal }
+    const answer = await dialogs.warn(question, parent)
+    // Nothing has kept the application from ending any more, as its user wants it.
+    return answer === QUIT_ANYWAY || over.signal.aborted
+  } finally {
+    clearInterval(look)
+  }
 }
 
 export function quitQuestion(work: WorkItem[]) {

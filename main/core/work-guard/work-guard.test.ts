@@ -261,6 +261,27 @@ describe('quitting while a stage works', () => {
     await child
   })
 
+  test('a question that outlives its work is taken back, and the application ends', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const { shell, guardWork } = await start()
+    let work = [item]
+    guardWork(() => work)
+    shell.answers.push(new Promise(() => {}))
+    shell.app.quit()
+    await vi.waitFor(() => expect(shell.warnings).toHaveLength(1))
+    // The next stage begins by itself.
+    work = []
+    vi.advanceTimersByTime(10_000)
+    work = [item]
+    vi.advanceTimersByTime(60_000)
+    await new Promise(resolve => setTimeout(resolve, 50))
+    expect(shell.ended).toBe(false)
+    work = []
+    vi.advanceTimersByTime(20_000)
+    await vi.waitFor(() => expect(shell.ended).toBe(true), 5000)
+  })
+
   test.each(['quit', 'close'])(
     '%s: once confirmed, runs are closed, work and child processes stop, and it ends',
     async way => {

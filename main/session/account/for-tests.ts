@@ -30,7 +30,8 @@ export function signInWorld() {
   const starting = startServices({ folder: join(folder, 'services') })
   const asked: string[] = []
   const overrides = new Map<string, Override | 'silence'>()
-  const front = createServer(async (request, response) => {
+  // It passes on that the services keep a connection, so it keeps it.
+  const front = createServer({ keepAliveTimeout: 0 }, async (request, response) => {
     const path = request.url!.split('?', 1)[0]!
     asked.push(path.split('/').at(-1)!)
     const override = [...overrides].find(([end]) => path.endsWith(end))?.[1]

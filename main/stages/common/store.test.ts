@@ -10,7 +10,7 @@ import { stageStore } from './store'
 import { start } from './work'
 
 /** A stage whose record takes as long to load as the test wants. */
-async function testStore() {
+async function testStore(refresh = async () => {}) {
   const t = await testStages()
   const loads: ((result: Result<null>) => void)[] = []
   const store = stageStore<'visual_identity', StageRecord>({
@@ -21,6 +21,7 @@ async function testStore() {
     place: () => {},
     fold: () => {},
     load: () => new Promise(resolve => loads.push(resolve)),
+    refresh,
     view: () => ({}) as never,
   })
   const loading = (count: number) => expect.poll(() => loads.length).toBe(count)
@@ -54,6 +55,31 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
   expect(store.driver.peek(id)).toMatchObject({ working: work })
   finish()
   await expect.poll(() => store.driver.peek(id)).toBe(null)
+})
+
+test('work that is done keeps nobody from quitting while its outcome is read again', async () => {
+  let reading = false
+  let read = () => {}
+  const { id, store, loading, loaded } = await testStore(() => {
+    reading = true
+    return new Promise(resolve => {
+      read = resolve
+    })
+  })
+  const found = store.recordOf(id)
+  await loading(1)
+  loaded()
+  const r = must(await found)
+  const job = { run: async () => {}, failed: async () => {} }
+  for (const beside of [undefined, 'chat']) {
+    reading = false
+    must(start(store, r, work, job, beside))
+    expect(store.driver.running()).toHaveLength(1)
+    await expect.poll(() => reading).toBe(true)
+    expect([store.driver.running(), r.working !== null || r.beside.size > 0]).toEqual([[], true])
+    read()
+    await expect.poll(() => r.working !== null || r.beside.size > 0).toBe(false)
+  }
 })
 
 test('a record is loaded again when the project has changed, and goes on without the service', async () => {

@@ -85,10 +85,13 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
 ): Promise<void> {
   const { signal } = controller
   const lasts: (() => Promise<unknown>)[] = []
-  const say = (activity: string) => {
+  const change = (part: Partial<Work>) => {
     const other = beside ? r.beside.get(beside) : undefined
-    if (other) other.work = { ...other.work, activity }
-    else if (!beside && r.working) r.working = { ...r.working, activity }
+    if (other) other.work = { ...other.work, ...part }
+    else if (!beside && r.working) r.working = { ...r.working, ...part }
+  }
+  const say = (activity: string) => {
+    change({ activity })
     store.emit(r, ACTIVITY_MS)
   }
   try {
@@ -111,6 +114,8 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   // What the work itself has changed must not look like a change that somebody else has made.
   if (signal.reason !== QUITTING) {
     for (const last of lasts) await last()
+    // All is done and told, and the rest is only read: nobody who quits now is asked about it.
+    change({ harmless: true })
     await store.refresh(r)
   }
   if (beside) r.beside.delete(beside)
