@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
 import { signIn } from './application'
 import { picture } from './picture'
-import { walk } from './road'
+import { LONGEST_MS, ROAD_MS, walk } from './road'
 import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
 
 const host = await startDeployHost()
@@ -53,7 +53,7 @@ test.runIf(host)(
         .getByRole('listitem')
         .filter({ hasText: 'Unread.' })
         .filter({ hasText: /is waiting (on you|for your approval)/ })
-      await call.first().waitFor({ timeout: 120_000 })
+      await call.first().waitFor({ timeout: LONGEST_MS })
       await picture(page, `called-${calledTo.length}`)
       const stage = Number(/Stage (\d+)/.exec(await call.first().innerText())?.[1])
       calledTo.push(stage)
@@ -74,5 +74,5 @@ test.runIf(host)(
     await pen.quit()
     expect(await application.quit()).toBe(0)
   },
-  900_000,
+  ROAD_MS,
 )

@@ -27,7 +27,9 @@ export const DECISIONS: readonly RegExp[] = [
 export const BEGINNINGS: readonly RegExp[] = [
   /^Generate (features|directions|screen flow)$/,
   /^Plan phases$/,
-  /^Start implementation$/,
+  /^Start (implementation|phase \d+)$/,
+  /^Run (checks|the checks again|validation)$/,
+  /^Deploy to test$/,
   // Troubles
   /^(Resume|Resume deployment|Continue|Retry|Try again|Retry from failed step)$/,
   /^Fix with Claude Code$/,
@@ -55,25 +57,25 @@ export interface Walk {
   offers?: () => readonly RegExp[]
   /** Hears of each step before it is taken. */
   takes?: (name: string) => unknown
-  /** How long nothing may be offered: an agent or a deployment works that long at most. */
-  patienceMs?: number
 }
+
+/** An agent, a check or a deployment works that long at most: several times what it takes, for a slow machine. */
+export const LONGEST_MS = 600_000
+/** A whole road at most. */
+export const ROAD_MS = 2_700_000
 
 const LOOK_MS = 250
 /** Afterwards a person looks at the pipeline for what waits. */
 const IDLE_MS = 8000
 
-export async function walk(
-  page: Page,
-  { addresses, until, offers, takes = () => {}, patienceMs = 120_000 }: Walk,
-): Promise<void> {
+export async function walk(page: Page, { addresses, until, offers, takes = () => {} }: Walk): Promise<void> {
   let moved = Date.now()
   let looked = Date.now()
   while (!(await until())) {
     const name = await step(page, addresses, takes, offers?.()).catch(() => null)
     if (name) {
       moved = looked = Date.now()
-    } else if (Date.now() - moved > patienceMs) {
+    } else if (Date.now() - moved > LONGEST_MS) {
       const offered = await page.locator('button:enabled').allInnerTexts()
       throw new Error(`Nothing leads on. The window offers: ${offered.filter(Boolean).join(' | ')}`)
     } else if (Date.now() - looked > IDLE_MS) {
@@ -107,8 +109,10 @@ async function step(
       // The agent may have asked before.
       await page.getByText('Guests', { exact: true }).last().click()
   }
+  // What is only possible is shown quietly: a merged phase can be deployed to test, too.
+  const leads = page.locator(':enabled:not([data-variant="ghost"])')
   for (const name of offers) {
-    const button = scope.getByRole('button', { name }).and(page.locator(':enabled')).first()
+    const button = scope.getByRole('button', { name }).and(leads).first()
     if (!(await button.isVisible())) continue
     const said = await button.innerText()
     await takes(said)
@@ -123,5 +127,12 @@ export async function toWhatWaits(page: Page): Promise<void> {
   if (await page.locator('[role="dialog"]').isVisible()) return
   await page.getByRole('link', { name: 'Pipeline' }).first().click({ timeout: 2000 })
   const open = page.getByRole('button', { name: /^Open stage \d+$/ }).first()
-  await open.click({ timeout: 2000 })
+  // A browser that died may have forgotten which project it showed.
+  const project = page
+    .getByRole('region', { name: 'Recent projects' })
+    .getByRole('button')
+    .filter({ hasNotText: 'View all' })
+  await open.or(project).first().waitFor({ timeout: 5000 })
+  if (await project.first().isVisible()) await project.first().click()
+  await open.click({ timeout: 5000 })
 }

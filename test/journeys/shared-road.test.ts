@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
 import { addAccountFor, signIn } from './application'
 import { picture } from './picture'
-import { BEGINNINGS, CONTINUE_HERE, DECISIONS, ONWARDS, walk } from './road'
+import { BEGINNINGS, CONTINUE_HERE, DECISIONS, ONWARDS, ROAD_MS, walk } from './road'
 import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
 
 const host = await startDeployHost()
@@ -87,5 +87,5 @@ test.runIf(host)(
     expect(await ruis.quit()).toBe(0)
     expect(await hers.quit()).toBe(0)
   },
-  900_000,
+  ROAD_MS,
 )
