@@ -3,7 +3,7 @@
 
 import { shellQuoted } from '../../core/process'
 import { StepError } from '../steps/errors'
-import { containerMark, shortHash } from '../steps/names'
+import { shortHash } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
 import { isLive, isPrevious, liveBeside, nextPort, routedPort, routedPorts, type Starting } from './beside'
@@ -126,9 +126,9 @@ async function startNew(
 
 /** Whether the container of this version had to go, since it would be another one if it were started now. */
 async function makeRoom(context: Starting, there: HostContainer, fixedPort?: number): Promise<boolean> {
-  const { plan, setup, add } = context
+  const { plan, setup, setupMark, add } = context
   const live = isLive(there, context)
-  const otherSetup = setup !== null && there.mark !== containerMark(setup) && (there.mark !== '' || !live)
+  const otherSetup = setup !== null && there.mark !== setupMark && (there.mark !== '' || !live)
   const otherBuild = !plan.compose && there.image !== imageToRun(context)
   const otherPort = fixedPort !== undefined && there.port !== fixedPort
   if (!otherSetup && !otherBuild && !otherPort) return false

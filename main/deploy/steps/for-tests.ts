@@ -1,6 +1,7 @@
 // What a step is given, for the tests of all steps.
 
 import { randomUUID } from 'node:crypto'
+import { markOf } from '../../stages/common/deploying/setup/fields'
 import type { DeployEnvironment } from '../records'
 import type { DeploySetup } from '../setup'
 import { containerName, imageName } from './names'
@@ -73,6 +74,7 @@ export function testStep({ sha, setup = testSetup(), plan: over, ...given }: Giv
       deployment,
       plan,
       setup,
+      setupMark: markOf(setup, 'container'),
       liveVersion: null,
       tools: ['cloudflare', 'playwright'],
     },

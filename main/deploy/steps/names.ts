@@ -3,9 +3,7 @@
 import { createHash } from 'node:crypto'
 import { githubRepo, repoSlug } from '../../git'
 import type { DeployEnvironment } from '../records'
-import type { DeploySetup } from '../setup'
 import type { StepContext } from './records'
-import { slowDigest } from './slow-digest'
 
 type Named = StepContext['project']
 
@@ -58,31 +56,14 @@ export function portPair(projectId: string, environment: DeployEnvironment = 'te
 
 // ── Labels ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Of everything that makes a container another one: one with another mark is replaced. */
-export const containerMark = ({
-  containerPort,
-  env,
-  compose,
-  ports = [],
-  extraHosts = [],
-}: DeploySetup): string =>
-  shortHash([
-    containerPort,
-    slowDigest(Object.entries(env).sort(([one], [other]) => one.localeCompare(other))),
-    compose?.file ?? null,
-    compose?.service ?? null,
-    ...(ports.length ? [ports] : []),
-    ...(extraHosts.length ? [extraHosts] : []),
-  ])
-
 export const containerLabels = (
   {
     project,
     environment,
     deployment,
     plan,
-    setup,
-  }: Pick<StepContext, 'project' | 'environment' | 'deployment' | 'plan' | 'setup'>,
+    setupMark,
+  }: Pick<StepContext, 'project' | 'environment' | 'deployment' | 'plan' | 'setupMark'>,
   hostPort: number,
 ): Record<string, string> => ({
   'plovin.project': project.id,
@@ -91,5 +72,5 @@ export const containerLabels = (
   'plovin.port': String(hostPort),
   'plovin.deployment': deployment.id,
   'plovin.since': deployment.createdAt,
-  'plovin.config': setup ? containerMark(setup) : '',
+  'plovin.config': setupMark,
 })

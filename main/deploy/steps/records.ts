@@ -110,6 +110,8 @@ export interface StepContext {
   plan: DeployPlan
   /** Null on the routes that need none. */
   setup: DeploySetup | null
+  /** Of everything in it that makes a container another one: one with another mark is replaced. */
+  setupMark: string
   host: SshHost | null
   checkout: Checkout
   env: Env

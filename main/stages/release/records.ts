@@ -14,6 +14,7 @@ import type { HostPort } from '../../deploy/setup'
 import type { DeployPlan } from '../../deploy/steps/records'
 import type { Undone } from '../../deploy/way-back/undo'
 import type { Run, StageKind, StageStatus } from '../../session/records'
+import type { ReleasedSetup } from '../common/deploying/setup/fields'
 import type { DeployStepView } from '../test-deploy/records'
 
 export type { StepLine } from '../common/deploying/journey'
@@ -54,18 +55,15 @@ export interface ProductionSetupInput {
 }
 
 /** The setup together with the test environment's, for the stage's route. Free of any variable's value. */
-export interface ProductionConfig {
-  hostname: string
+export interface ProductionConfig extends ReleasedSetup {
   dnsTarget: string
   dnsTargetFrom: 'setup' | 'test' | 'proxy' | 'host' | 'route'
   /** What the target is when the setup has none. */
   defaultDnsTarget: string | null
-  proxied: boolean
-  smokePaths: string[]
   migrationCommand: string | null
-  extraHosts: string[]
+  extraHosts: readonly string[]
   containerPort: number
-  ports: HostPort[]
+  ports: readonly HostPort[]
   autoHostPorts: [number, number]
 }
 
@@ -86,6 +84,7 @@ export interface Applied {
   /** A fingerprint of the variables. */
   env: string
   names: string[]
+  /** For earlier versions of the application: now the entry's config tells them. */
   extraHosts: string[]
   /** "3000:24000"; null where no port is published. */
   mapping: string | null

@@ -3,7 +3,7 @@
 import type { StageView, Work } from '../../core/bridge/stage-views'
 import type { ComposeFacts } from '../../deploy/compose/facts'
 import type { DeployRoute, DeployStep, DeployStepKey } from '../../deploy/records'
-import type { HostPort } from '../../deploy/setup'
+import type { DeploySetup, HostPort } from '../../deploy/setup'
 import type { DeployPlan, StepResult } from '../../deploy/steps/records'
 import type { Undone } from '../../deploy/way-back/undo'
 import type { IntegrationRecord } from '../../integrations/records'
@@ -14,26 +14,25 @@ export type { StepLine } from '../common/deploying/journey'
 
 // ── The setup, as it is sent and shown ───────────────────────────────────────────────────────────────────────────
 
+/** They are shown as they are. */
+export type PlainFields = Omit<
+  DeploySetup,
+  'ports' | 'extraHosts' | 'compose' | 'env' | 'derived' | 'former' | 'vercel' | 'githubActions'
+>
+
 /** What the setup's dialogs send. A field that is left out keeps its value. */
-export interface SetupInput {
-  hostname?: string
+export interface SetupInput extends Partial<Omit<PlainFields, 'containerPort'>> {
   containerPort?: number | string | null
   /** The application's own port first: "3000→8080, 5432:5432", or rows. Empty: chosen automatically. */
   ports?: string | readonly { container: number | string; host: number | string }[] | null
   /** Of older callers: the application's own port on the host. */
   hostPorts?: unknown
-  forwardHost?: string | null
-  dnsTarget?: string | null
-  proxied?: boolean
-  smokePaths?: readonly string[]
-  dockerfile?: string | null
   composeFile?: string | null
   composeService?: string | null
   /** Lines "NAME=value"; within the application, names with their values. */
   env?: string | Readonly<Record<string, string>>
   /** They are laid over what is set, instead of replacing it. */
   envMerge?: boolean
-  buildOn?: 'host' | 'local'
   extraHosts?: string | readonly string[] | null
   vercelTeam?: string | null
   vercelProject?: string | null
@@ -41,23 +40,15 @@ export interface SetupInput {
 }
 
 /** Without any variable's value. */
-export interface SetupView {
-  hostname: string
-  containerPort: number | null
-  forwardHost: string | null
-  dnsTarget: string | null
-  proxied: boolean
-  smokePaths: string[]
-  dockerfile: string | null
+export interface SetupView extends PlainFields {
   /** Undefined: never decided. Null: no compose file. */
   composeFile?: string | null
   composeService: string | null
   envKeys: string[]
   /** Those that the application has worked out itself. */
   derivedKeys: string[]
-  buildOn: 'host' | 'local'
-  ports: HostPort[]
-  extraHosts: string[]
+  ports: readonly HostPort[]
+  extraHosts: readonly string[]
   vercelTeam: string | null
   vercelProject: string | null
   githubActionsWorkflow: string | null

@@ -5,6 +5,7 @@ import type { StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
 import type { Journey as AnyJourney } from '../../common/deploying/journey'
 import { mustBeOurs } from '../../common/deploying/ours'
+import { markOf } from '../../common/deploying/setup/fields'
 import { masker, secretsOf, secretsOfCommand } from '../../common/deploying/setup/secrets'
 import { unfinishedDeployments } from '../../common/deploying/unfinished'
 import type { Stage10Memory } from '../memory'
@@ -55,7 +56,7 @@ export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry,
   const context: ReleaseContext = {
     ...{ project: r.project, environment: 'production', deployment, tools: r.stage.tools, plan, entry, mode },
     ...{ checkout: r.checkout ?? NO_CHECKOUT, host: r.host, env: run.env, signal: run.signal },
-    setup,
+    ...{ setup, setupMark: markOf(setup, 'container') },
     migrationCommand: (mode === 'deploy' && r.config?.migrationCommand) || null,
     notes: isAsItWas ? [] : variableNotes(r),
     testPorts: (r.testSetup?.ports ?? []).map(port => port.host),

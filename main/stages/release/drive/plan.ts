@@ -6,6 +6,7 @@ import type { DeploySetup } from '../../../deploy/setup'
 import { containerName, slugOf } from '../../../deploy/steps/names'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { stageRoute } from '../../common/deploying/deployments'
+import { releasedPart } from '../../common/deploying/setup/fields'
 import type { Stage10Memory } from '../memory'
 import { addressNow } from '../record/live'
 import { liveRelease } from '../record/versions'
@@ -100,7 +101,6 @@ export function entryBack(
 
 /** For the steps of a way back. The variables that it was started with are on its host. */
 export const setupOf = ({ plan, config }: ReleaseEntry): DeploySetup => ({
-  ...{ hostname: config.hostname, containerPort: config.containerPort, forwardHost: plan.forwardHost },
-  ...{ dnsTarget: config.dnsTarget, proxied: config.proxied, smokePaths: config.smokePaths },
-  ...{ dockerfile: null, compose: null, env: {}, ports: config.ports, extraHosts: config.extraHosts },
+  ...releasedPart(config),
+  ...{ forwardHost: plan.forwardHost, dockerfile: null, compose: null, env: {} },
 })

@@ -5,6 +5,8 @@
 import { z } from 'zod'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Change } from '../../../deploy/way-back/records'
+import { ExtraHosts, Place, Port } from '../../common/deploying/forms'
+import { RELEASED_FORMS } from '../../common/deploying/setup/fields'
 import type { ReleaseEntry } from '../records'
 
 /** Adding a field to a record asks for its form here: without one it would be lost. */
@@ -17,21 +19,15 @@ const Text = z.string().max(LONGEST_TEXT)
 /** Of a container, a version, or a thing of Vercel's. */
 const Name = z.string().regex(/^[A-Za-z\d_][\w.-]{0,199}$/)
 const NoName = z.literal('')
-/** Hosts may have a name of their own in this computer's settings. */
-const Place = z.string().regex(/^[A-Za-z\d:][\w.:-]{0,252}$/)
 /** "acme/shop:1a2b3c4", "vercel:shop" */
 const Image = z.string().regex(/^[A-Za-z\d][\w./:@-]{0,254}$/)
 export const isImage = (name: unknown): boolean => Image.safeParse(name).success
 /** Of the repository. */
 const File = z.string().regex(/^(?!-|\/)(?!.*\.\.)[^\p{Cc}\\]{1,254}$/u)
 const Commit = z.string().regex(/^[\da-f]{7,40}$/i)
-const Port = z.int().min(1).max(65_535)
 const Id = z.int().min(0)
 const Url = z.url({ protocol: /^https?$/ }).max(LONGEST_TEXT)
 const Time = z.iso.datetime()
-const HostPorts = z.array(z.object({ container: Port, host: Port })).max(10)
-const ExtraHosts = z.array(z.string().regex(/^[\w.-]+:[\da-f.:]+$|^[\w.-]+:host-gateway$/i)).max(20)
-const SmokePaths = z.array(z.string().regex(/^\/(?![/\\])[^\s\\]*$/)).max(10)
 
 /** What stood there before may lead to a folder of a host. */
 const Target = z.string().regex(/^[A-Za-z\d:][\w.:/-]{0,252}$/)
@@ -94,10 +90,8 @@ const Plan = z.object({
 const Entry = z.object({
   plan: Plan,
   config: z.object({
-    ...{ hostname: Place, dnsTarget: Place, defaultDnsTarget: Place.nullable() },
+    ...{ ...RELEASED_FORMS, defaultDnsTarget: Place.nullable(), migrationCommand: z.null().catch(null) },
     dnsTargetFrom: z.enum(['setup', 'test', 'proxy', 'host', 'route']),
-    ...{ proxied: z.boolean(), smokePaths: SmokePaths, migrationCommand: z.null().catch(null) },
-    ...{ extraHosts: ExtraHosts, containerPort: Port, ports: HostPorts },
     autoHostPorts: z.tuple([Port, Port]),
   } satisfies Forms<ReleaseEntry['config']>),
   applied: z

@@ -2,12 +2,12 @@
 // database, say, where another computer has set up production's.
 
 import { createHash } from 'node:crypto'
-import type { DeploySetup } from '../../../deploy/setup'
 import { stageRoute } from '../../common/deploying/deployments'
+import { changedForContainer } from '../../common/deploying/setup/fields'
 import { isStoreHost, isStoreUrl } from '../../common/deploying/setup/services'
 import type { RunningVariables, Stage10Memory } from '../memory'
 import { liveRelease } from '../record/versions'
-import type { Applied, Stage10View } from '../records'
+import type { Applied, ProductionConfig, ReleaseEntry, Stage10View } from '../records'
 import { mappingOf, runtimeFingerprint } from './fingerprint'
 import { setupForSteps } from './for-steps'
 
@@ -29,7 +29,7 @@ export function changesForLive(r: Stage10Memory): string[] | null {
   return [
     ...(hasMoved ? [`address changed to ${config.hostname}`] : []),
     ...variables,
-    ...(entry?.applied ? placeChanges(entry.applied, entry.plan.hostPort, setup) : []),
+    ...(entry?.applied ? placeChanges(entry, entry.applied, config) : []),
   ]
 }
 
@@ -76,17 +76,16 @@ function changedSinceEntry(applied: Applied, env: Values): string[] {
 }
 
 function placeChanges(
-  { extraHosts, mapping }: Applied,
-  hostPort: number | null,
-  { ports = [], containerPort, extraHosts: hosts = [] }: DeploySetup,
+  { plan: { hostPort }, config }: ReleaseEntry,
+  { mapping }: Applied,
+  now: ProductionConfig,
 ): string[] {
-  const sorted = (all: readonly string[]) => [...all].sort().join()
-  const now =
-    hostPort === null ? null : mappingOf({ ports: [...ports], containerPort: containerPort ?? 0 }, hostPort)
-  return [
-    ...(sorted(extraHosts) === sorted(hosts) ? [] : ['extra hosts changed']),
-    ...(mapping === null || now === null || mapping === now ? [] : ['ports changed']),
-  ]
+  const areOthers = hostPort !== null && mapping !== null && mapping !== mappingOf(now, hostPort)
+  const changed = changedForContainer(config, now).filter(
+    name => name !== 'ports' && name !== 'containerPort',
+  )
+  const words = changed.map(name => name.replace(/[A-Z]/g, letter => ` ${letter.toLowerCase()}`))
+  return [...words, ...(areOthers ? ['ports'] : [])].map(what => `${what} changed`)
 }
 
 /** Null: there is nothing to tell. */

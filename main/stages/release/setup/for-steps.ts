@@ -4,6 +4,7 @@ import { httpsOnly } from '../../../deploy/publish/https-only'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { stageRoute } from '../../common/deploying/deployments'
+import { makingPart, releasedPart } from '../../common/deploying/setup/fields'
 import type { Stage10Memory } from '../memory'
 import { liveRelease } from '../record/versions'
 import type { ReleaseEntry } from '../records'
@@ -59,24 +60,16 @@ export function variablesFor(
   return { ...productionVariables(given, sides, own), left }
 }
 
-/** Production runs the app's own container, also where the test environment is a stack of several. */
 export function setupForSteps(r: Stage10Memory, entry?: ReleaseEntry): DeploySetup {
   const { config, testSetup, setup } = r
   if (!config) throw new Error('Set up the production address first.')
   const { env, inherited } = variablesFor(r, stageRoute(r), productionHttps(r, entry))
   const isInherited = (name: string) => inherited.includes(name)
   return {
-    ...{ hostname: config.hostname, containerPort: config.containerPort, dnsTarget: config.dnsTarget },
-    forwardHost: testSetup?.forwardHost ?? null,
-    ...{ proxied: config.proxied, smokePaths: config.smokePaths },
-    ...{ dockerfile: testSetup?.dockerfile ?? null, compose: null, env },
+    ...{ ...makingPart(testSetup ?? { dockerfile: null }), ...releasedPart(config), compose: null, env },
     derived: (testSetup?.derived ?? []).filter(isInherited),
     // The test environment's too: a container may print what production had from there.
     former: [...(testSetup?.former ?? []), ...(setup?.former ?? [])],
-    ...{ ports: config.ports, extraHosts: config.extraHosts },
-    ...(testSetup?.buildOn && { buildOn: testSetup.buildOn }),
-    ...(testSetup?.vercel && { vercel: testSetup.vercel }),
-    ...(testSetup?.githubActions && { githubActions: testSetup.githubActions }),
   }
 }
 

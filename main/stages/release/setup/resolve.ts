@@ -3,6 +3,7 @@
 import { VERCEL_CNAME } from '../../../core/bridge/test-deploy'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
+import { releasedPart } from '../../common/deploying/setup/fields'
 import type { ProductionConfig, ProductionSetup } from '../records'
 
 export interface Fallbacks {
@@ -30,6 +31,7 @@ export function resolveConfig(
   const ports = setup.ports.map(({ container, host }) => ({ container: container || otherwise, host }))
   const smokePaths = [setup.smokePaths, test?.smokePaths ?? []].find(({ length }) => length) ?? ['/']
   return {
+    ...releasedPart(test ?? {}),
     hostname: setup.hostname,
     ...target,
     proxied: isDocker && (setup.proxied ?? test?.proxied ?? false),

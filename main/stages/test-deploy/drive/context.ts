@@ -3,6 +3,7 @@
 import type { DeployPlan, StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
 import type { Journey as AnyJourney } from '../../common/deploying/journey'
+import { markOf } from '../../common/deploying/setup/fields'
 import { masker, secretsOf } from '../../common/deploying/setup/secrets'
 import type { Stage08Memory } from '../memory'
 import { store } from '../store'
@@ -37,6 +38,7 @@ export function journeyOf(
   const context: StepContext = {
     ...{ project: r.project, environment: 'test', deployment, tools: r.stage.tools, plan, checkout },
     ...{ setup: r.setup, host: r.host, env: run.env, signal: run.signal },
+    setupMark: r.setup ? markOf(r.setup, 'container') : '',
     liveVersion: r.live?.version ?? r.environment?.liveVersion ?? null,
     add: () => {},
     activity: run.say,

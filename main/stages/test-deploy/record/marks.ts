@@ -2,27 +2,17 @@
 
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
-import { containerMark, shortHash } from '../../../deploy/steps/names'
 import type { SetupMarks } from '../../../deploy/steps/records'
-import { slowDigest } from '../../../deploy/steps/slow-digest'
 import { ROUTE_STEPS } from '../../../deploy/steps/table'
+import { markOf } from '../../common/deploying/setup/fields'
 import { isHosted } from './deployments'
 
 /** They are kept in the plan. */
 export function setupMarks(setup: DeploySetup, route: DeployRoute): SetupMarks {
-  const { hostname, forwardHost = null, dnsTarget = null, proxied, smokePaths, compose, dockerfile } = setup
-  const { env, vercel = null, githubActions = null } = setup
-  const variables = Object.entries(env).sort(([one], [other]) => one.localeCompare(other))
-  // A hosting service builds the variables in.
-  const build = isHosted(route)
-    ? [slowDigest(variables), vercel, githubActions]
-    : [compose ? null : (dockerfile ?? 'Dockerfile'), compose?.file ?? null]
   return {
-    build: shortHash(build),
-    container: isHosted(route) ? '' : containerMark(setup),
-    proxy: shortHash([hostname, forwardHost]),
-    dns: shortHash([hostname, dnsTarget, proxied]),
-    smoke: shortHash(smokePaths),
+    build: markOf(setup, isHosted(route) ? 'service' : 'build'),
+    container: isHosted(route) ? '' : markOf(setup, 'container'),
+    ...{ proxy: markOf(setup, 'proxy'), dns: markOf(setup, 'dns'), smoke: markOf(setup, 'smoke') },
   }
 }
 

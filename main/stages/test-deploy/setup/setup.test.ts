@@ -9,10 +9,10 @@ import { setShell } from '../../../core/shell'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { testSetup } from '../../../deploy/steps/for-tests'
+import { setupFrom, viewSetup } from '../../common/deploying/setup/fields'
 import { masker, secretsOf, secretsOfCommand } from '../../common/deploying/setup/secrets'
 import type { SetupInput } from '../records'
-import { setupFrom } from './input'
-import { addDerived, readSetup, saveSetup, viewSetup } from './store'
+import { addDerived, readSetup, saveSetup } from './store'
 
 const folder = mkdtempSync(join(tmpdir(), 'setup '))
 const shell = fakeShell(folder)

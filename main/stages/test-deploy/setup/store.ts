@@ -4,13 +4,13 @@ import type { Result } from '../../../core/result'
 import { portOf } from '../../../deploy/compose/ports'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
+import { setupFrom } from '../../common/deploying/setup/fields'
 import { SetupError } from '../../common/deploying/setup/places'
 import { sealedSetups, storedPorts } from '../../common/deploying/setup/sealed'
 import { isOneLine, isVariableName } from '../../common/deploying/setup/variables'
 import { projectFile } from '../../common/project-file'
 import { isObject } from '../../common/text'
-import type { SetupInput, SetupView } from '../records'
-import { setupFrom } from './input'
+import type { SetupInput } from '../records'
 
 const setups = sealedSetups<DeploySetup>({
   name: 'setup',
@@ -65,22 +65,3 @@ export const addDerived = (
       derived: [...new Set([...(stored.derived ?? []), ...added.map(([name]) => name)])],
     }
   })
-
-/** Without any variable's value. */
-export function viewSetup(setup: DeploySetup): SetupView {
-  const { env, derived = [], compose, vercel, githubActions } = setup
-  return {
-    ...{ hostname: setup.hostname, containerPort: setup.containerPort },
-    ...{ forwardHost: setup.forwardHost ?? null, dnsTarget: setup.dnsTarget ?? null },
-    ...{ proxied: setup.proxied, smokePaths: [...setup.smokePaths], dockerfile: setup.dockerfile },
-    ...(compose !== undefined && { composeFile: compose?.file ?? null }),
-    composeService: compose?.service ?? null,
-    envKeys: Object.keys(env),
-    derivedKeys: derived.filter(name => Object.hasOwn(env, name)),
-    buildOn: setup.buildOn ?? 'host',
-    ports: [...(setup.ports ?? [])],
-    extraHosts: [...(setup.extraHosts ?? [])],
-    ...{ vercelTeam: vercel?.team ?? null, vercelProject: vercel?.project ?? null },
-    githubActionsWorkflow: githubActions?.workflow ?? null,
-  }
-}

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
+import { setupFrom, viewSetup } from '../../../../main/stages/common/deploying/setup/fields'
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
-import { setupFrom } from '../../../../main/stages/test-deploy/setup/input'
-import { viewSetup } from '../../../../main/stages/test-deploy/setup/store'
 import { FACTS, SETUP } from '../for-tests'
 import {
   type DockerForm,

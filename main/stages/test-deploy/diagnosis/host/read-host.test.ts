@@ -22,7 +22,8 @@ await describeOnHost('a failure on a host', ({ engine, login, sshCommand }) => {
     onTestFinished(() => void engine.docker('rm', '-f', name))
     const read = (key: DeployStepKey, container = name) => {
       const plan = planFor(deployment(), { container, hostPort, image: 'node:22-slim' })
-      const failure = { route: 'docker', plan, step: { key }, setup: { smokePaths: ['/', '/it’s'] } }
+      const smokePaths: readonly string[] = ['/', '/it’s']
+      const failure = { route: 'docker', plan, step: { key }, setup: { smokePaths } }
       const reading = { host: login, env: process.env, signal: new AbortController().signal, say() {} }
       return readHost(failure as Failure, reading)
     }

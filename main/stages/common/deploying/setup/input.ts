@@ -1,59 +1,21 @@
-// Makes the setup of an environment out of what its dialogs send. What they leave out keeps its value; what can't be is refused
-// with a sentence, which the dialog shows.
+// Reads the fields of a deployment's setup out of what its dialogs and the agents send. What they leave out keeps its value; what
+// can't be is refused with a sentence, which the dialog shows.
 
-import { parseExtraHosts } from '../../../deploy/compose/extra-hosts'
-import type { DeployRoute } from '../../../deploy/records'
-import type { DeploySetup } from '../../../deploy/setup'
-import { isHostname, placeOf, SetupError, typedText } from '../../common/deploying/setup/places'
-import {
-  isOneLine,
-  isVariableName,
-  limited,
-  parseEnv,
-  VariablesError,
-} from '../../common/deploying/setup/variables'
-import { isObject } from '../../common/text'
-import type { SetupInput } from '../records'
-import { portsOf } from './ports'
+import { parseExtraHosts } from '../../../../deploy/compose/extra-hosts'
+import type { DeploySetup } from '../../../../deploy/setup'
+import type { SetupInput } from '../../../test-deploy/records'
+import { isObject } from '../../text'
+import { isHostname, placeOf, SetupError, typedText } from './places'
+import { isOneLine, isVariableName, limited, parseEnv, VariablesError } from './variables'
 
 const MOST_SMOKE_PATHS = 10
 
-/** Throws a `SetupError`, or the error of the ports, the extra hosts or the variables. */
-export function setupFrom(input: SetupInput, stored: DeploySetup | null, route: DeployRoute): DeploySetup {
-  const isHosted = route !== 'docker'
-  const hostname = hostnameOf(input.hostname ?? stored?.hostname ?? '', isHosted)
-  const { containerPort, ports } = portsOf(input, stored, isHosted)
-  const smokePaths = input.smokePaths ? smokePathsOf(input.smokePaths) : (stored?.smokePaths ?? ['/'])
-  const dockerfile =
-    input.dockerfile === undefined
-      ? (stored?.dockerfile ?? null)
-      : fileOf(input.dockerfile, 'The Dockerfile path')
-  const env = limited(variablesOf(input, stored?.env ?? {}))
-  const forwardHost = placeOf(input.forwardHost, stored?.forwardHost, 'Forward host')
-  const dnsTarget = placeOf(input.dnsTarget, stored?.dnsTarget, 'DNS target')
-  const compose = composeOf(input, stored)
-  const extraHosts = parseExtraHosts(input.extraHosts, stored?.extraHosts)
-  const vercel = vercelOf(input, stored)
-  const githubActions = githubActionsOf(input, stored)
-  return {
-    ...{ hostname, containerPort, forwardHost, dnsTarget },
-    proxied: Boolean(input.proxied ?? stored?.proxied),
-    ...{ smokePaths, dockerfile },
-    ...(compose !== undefined && { compose }),
-    env,
-    // What the user has changed isn't the application's any more.
-    derived: (stored?.derived ?? []).filter(name => name in env && env[name] === stored?.env[name]),
-    buildOn: [input.buildOn, stored?.buildOn].find(place => place === 'local' || place === 'host') ?? 'host',
-    ...{ ports, extraHosts },
-    ...(vercel && { vercel }),
-    ...(githubActions && { githubActions }),
-  }
-}
+type Stored = DeploySetup | null
 
 // ── Addresses ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-function hostnameOf(typed: string, isHosted: boolean): string {
-  const name = String(typed)
+export function hostnameOf({ hostname }: SetupInput, stored: Stored, isHosted: boolean): string {
+  const name = String(hostname ?? stored?.hostname ?? '')
     .trim()
     .toLowerCase()
     .replace(/^https?:\/\//, '')
@@ -63,8 +25,18 @@ function hostnameOf(typed: string, isHosted: boolean): string {
   throw new SetupError('Enter the test address as a full host name, like shop-test.example.com.')
 }
 
-function smokePathsOf(typed: readonly unknown[]): string[] {
-  const paths = (Array.isArray(typed) ? typed : [])
+export const forwardHostOf = ({ forwardHost }: SetupInput, stored: Stored): string | null =>
+  placeOf(forwardHost, stored?.forwardHost, 'Forward host')
+export const dnsTargetOf = ({ dnsTarget }: SetupInput, stored: Stored): string | null =>
+  placeOf(dnsTarget, stored?.dnsTarget, 'DNS target')
+export const proxiedOf = ({ proxied }: SetupInput, stored: Stored): boolean =>
+  Boolean(proxied ?? stored?.proxied)
+export const extraHostsOf = ({ extraHosts }: SetupInput, stored: Stored): readonly string[] =>
+  parseExtraHosts(extraHosts, stored?.extraHosts)
+
+export function smokePathsOf({ smokePaths }: SetupInput, stored: Stored): readonly string[] {
+  if (!smokePaths) return stored?.smokePaths ?? ['/']
+  const paths = (Array.isArray(smokePaths) ? smokePaths : [])
     .map(typedText)
     .filter(Boolean)
     .map(path => (path.startsWith('/') ? path : `/${path}`))
@@ -76,6 +48,12 @@ function smokePathsOf(typed: readonly unknown[]): string[] {
 
 // ── Building ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
+export const dockerfileOf = ({ dockerfile }: SetupInput, stored: Stored): string | null =>
+  dockerfile === undefined ? (stored?.dockerfile ?? null) : fileOf(dockerfile, 'The Dockerfile path')
+
+export const buildOnOf = ({ buildOn }: SetupInput, stored: Stored): 'host' | 'local' =>
+  [buildOn, stored?.buildOn].find(place => place === 'local' || place === 'host') ?? 'host'
+
 /** Of the repository. */
 function fileOf(typed: unknown, what: string): string | null {
   const path = typedText(typed).replace(/^\.\//, '')
@@ -84,9 +62,9 @@ function fileOf(typed: unknown, what: string): string | null {
   return path || null
 }
 
-function composeOf(
+export function composeOf(
   { composeFile, composeService }: SetupInput,
-  stored: DeploySetup | null,
+  stored: Stored,
 ): DeploySetup['compose'] {
   if (composeFile === undefined && composeService === undefined) return stored?.compose
   const file = fileOf(
@@ -105,15 +83,21 @@ function composeOf(
   return { file, service }
 }
 
-function variablesOf({ env, envMerge }: SetupInput, stored: DeploySetup['env']): Record<string, string> {
-  if (typeof env !== 'string' && !isObject(env)) return { ...stored }
+export function variablesOf({ env, envMerge }: SetupInput, stored: Stored): Record<string, string> {
+  if (typeof env !== 'string' && !isObject(env)) return { ...stored?.env }
   const given = typeof env === 'string' ? parseEnv(env) : env
   for (const [name, value] of Object.entries(given)) {
     if (!isVariableName(name)) throw new VariablesError('A variable’s name has letters, digits and “_” only.')
     if (typeof value !== 'string' || !isOneLine(value))
       throw new VariablesError(`${name}: values must fit on one line.`)
   }
-  return envMerge ? { ...stored, ...given } : { ...given }
+  return limited(envMerge ? { ...stored?.env, ...given } : { ...given })
+}
+
+/** What the user has changed isn't the application's any more. */
+export function derivedOf(sent: SetupInput, stored: Stored): string[] {
+  const env = variablesOf(sent, stored)
+  return (stored?.derived ?? []).filter(name => name in env && env[name] === stored?.env[name])
 }
 
 // ── Where a service hosts the product ────────────────────────────────────────────────────────────────────────────
@@ -121,10 +105,7 @@ function variablesOf({ env, envMerge }: SetupInput, stored: DeploySetup['env']):
 const given = (typed: string | null | undefined, stored: string | null | undefined): string | null =>
   (typed === undefined ? stored : typedText(typed)) || null
 
-function vercelOf(
-  { vercelTeam, vercelProject }: SetupInput,
-  stored: DeploySetup | null,
-): DeploySetup['vercel'] {
+export function vercelOf({ vercelTeam, vercelProject }: SetupInput, stored: Stored): DeploySetup['vercel'] {
   if (vercelTeam === undefined && vercelProject === undefined) return stored?.vercel
   const team = given(vercelTeam, stored?.vercel?.team)
   const project = given(vercelProject, stored?.vercel?.project)?.toLowerCase() ?? null
@@ -137,9 +118,9 @@ function vercelOf(
   return { team, project }
 }
 
-function githubActionsOf(
+export function githubActionsOf(
   { githubActionsWorkflow }: SetupInput,
-  stored: DeploySetup | null,
+  stored: Stored,
 ): DeploySetup['githubActions'] {
   if (githubActionsWorkflow === undefined) return stored?.githubActions
   const workflow = typedText(githubActionsWorkflow).replace(/^\.github\/workflows\//i, '') || null

@@ -1,9 +1,16 @@
 // The port that the application listens on, and those that the host publishes for it.
 
-import { parseHostPorts } from '../../../deploy/compose/host-ports'
-import { LAST_PORT, type Ports, PortsError, parsePorts, portOf, rowsOf } from '../../../deploy/compose/ports'
-import type { DeploySetup, HostPort } from '../../../deploy/setup'
-import type { SetupInput } from '../records'
+import { parseHostPorts } from '../../../../deploy/compose/host-ports'
+import {
+  LAST_PORT,
+  type Ports,
+  PortsError,
+  parsePorts,
+  portOf,
+  rowsOf,
+} from '../../../../deploy/compose/ports'
+import type { DeploySetup, HostPort } from '../../../../deploy/setup'
+import type { SetupInput } from '../../../test-deploy/records'
 
 const DEFAULT_PORT = 3000
 const HOST_TOO =
