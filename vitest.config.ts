@@ -85,6 +85,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: [...exclude, 'test/journeys/**', 'test/agents/**', 'test/deploy-host/**', ...ON_HOSTS],
           provide: { postgres: null },
+          globalSetup: ['test/shared-folder.ts'],
           // Whole stages with real git and real services, also on a machine that has other work.
           testTimeout: 180_000,
           hookTimeout: 60_000,
@@ -136,6 +137,7 @@ export default defineConfig({
           retry,
           sequence: { groupOrder: 2 },
           include: ['test/deploy-host/**/*.test.ts', ...ON_HOSTS],
+          globalSetup: ['test/shared-folder.ts'],
           exclude,
           testTimeout: 180_000,
           hookTimeout: 60_000,

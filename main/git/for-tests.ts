@@ -2,12 +2,23 @@
 // other people who push to that remote.
 
 import { execFileSync } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, onTestFinished, vi } from 'vitest'
 import { STAGE_KINDS } from '../../common/stage-kinds'
 import { loadConfig, setConfig } from '../core/config'
+import { madeOnce } from '../core/for-tests/made-once'
 import { type Repositories, type RepositoryDefaults, setRepositories } from './checkout-types'
 import type { GitStage, StageTarget } from './stage-branches/records'
 
@@ -19,6 +30,7 @@ export function workTree(path: string) {
     mkdirSync(dirname(join(path, file)), { recursive: true })
     writeFileSync(join(path, file), content)
   }
+  const fromCommit = rememberingCommits(path, git)
   return {
     path,
     git,
@@ -32,35 +44,93 @@ export function workTree(path: string) {
     },
     branch: () => git('branch', '--show-current'),
     /** What a file holds on a branch, whatever is checked out. */
-    at: (revision: string, file: string) => git('show', `${revision}:${file}`),
-    subjects: (revision: string) => git('log', '--format=%s', revision).split('\n'),
+    at: (revision: string, file: string) => fromCommit(revision, 'show', `${revision}:${file}`),
+    subjects: (revision: string) => fromCommit(revision, 'log', '--format=%s', revision).split('\n'),
     status: () => git('status', '--porcelain'),
   }
+}
+
+export type WorkTree = ReturnType<typeof workTree>
+
+/**
+ * Tests ask the same of a branch again and again until it has what they wait for. As long as it stands at the same commit,
+ * git needn't be started for that: its start holds up the application that is tested.
+ */
+function rememberingCommits(path: string, git: (...args: string[]) => string) {
+  const answers = new Map<string, string | Error>()
+  return (branch: string, ...args: string[]) => {
+    const commit = commitOf(path, branch)
+    const question = [commit, ...args].join('\n')
+    let answer = commit ? answers.get(question) : undefined
+    if (answer === undefined) {
+      try {
+        answer = git(...args)
+      } catch (error) {
+        answer = error as Error
+      }
+      answers.set(question, answer)
+    }
+    if (answer instanceof Error) throw answer
+    return answer
+  }
+}
+
+/** Null for what isn't a branch with a file of its own. */
+function commitOf(path: string, branch: string): string | null {
+  for (const folder of [path, join(path, '.git')]) {
+    const file = join(folder, 'refs/heads', branch)
+    if (existsSync(file)) return readFileSync(file, 'utf8')
+  }
+  return null
 }
 
 /** A remote with one commit on "main", and a clone of it. Made once and then copied. */
 let template = ''
 
-beforeAll(() => {
+beforeAll(async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', '/dev/null')
   vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1')
   setConfig(loadConfig({ PLOVIN_SHELL_ENV: 'inherit' }))
-  template = mkdtempSync(join(tmpdir(), 'git-'))
-  execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', join(template, 'remote.git')])
-  execFileSync('git', ['init', '--quiet', '--initial-branch=main', join(template, 'checkout')])
-  const own = workTree(join(template, 'checkout'))
+  template = await madeOnce('repository', makeRepository)
+})
+
+afterAll(() => {
+  vi.unstubAllEnvs()
+})
+
+function makeRepository(folder: string): void {
+  const [remote, checkout] = [join(folder, 'remote.git'), join(folder, 'checkout')]
+  execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', remote])
+  execFileSync('git', ['init', '--quiet', '--initial-branch=main', checkout])
+  const own = workTree(checkout)
   own.git('config', 'user.name', 'Ines')
   own.git('config', 'user.email', 'ines@example.com')
   own.git('remote', 'add', 'origin', '../remote.git')
   own.commit('README.md', 'A shop\n')
   own.git('push', '--quiet', '--set-upstream', 'origin', 'main')
   own.git('remote', 'set-head', 'origin', 'main')
-})
+  // Nobody needs the samples, and each copy would have them.
+  for (const hooks of [join(remote, 'hooks'), join(checkout, '.git/hooks')])
+    for (const name of readdirSync(hooks)) rmSync(join(hooks, name))
+}
 
-afterAll(() => {
-  vi.unstubAllEnvs()
-  rmSync(template, { recursive: true, force: true })
-})
+/** Files by their paths. */
+export type Files = Record<string, string>
+
+/** The same with more files on "main", for whoever needs them in several tests. */
+export async function repositoryWith(files: Files): Promise<string> {
+  const mark = createHash('sha1').update(JSON.stringify(files)).digest('hex')
+  return madeOnce(`repository-${mark}`, folder => {
+    cpSync(template, folder, { recursive: true })
+    const { write, git } = workTree(join(folder, 'checkout'))
+    const paths = Object.keys(files)
+    for (const path of paths) write(path, files[path]!)
+    if (!paths.length) return
+    git('add', '--all')
+    git('commit', '--quiet', '--message', 'Approve the stages before')
+    git('push', '--quiet')
+  })
+}
 
 /** Everything is gone when the test ends. */
 export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tmpdir()) {

@@ -21,6 +21,7 @@ import { call } from './service/client'
 import { forgetActiveWorkspace } from './workspace/active'
 
 const PASSWORD = 'a password for tests'
+const PASSWORD_COST = 2
 
 export type TestServices = Awaited<ReturnType<typeof testServices>>
 
@@ -32,7 +33,8 @@ export async function testServices(options: Pick<ServicesOptions, 'models' | 'ke
   mkdirSync(userData)
   const shell = fakeShell(userData)
   setShell(shell)
-  let services = await startServices({ folder: data, ...options })
+  const start = () => startServices({ folder: data, passwordCost: PASSWORD_COST, ...options })
+  let services = await start()
   let more: Record<string, string> = {}
   const configure = () =>
     setConfig(loadConfig({ ...more, ...services.addresses, PLOVIN_SHELL_ENV: 'inherit' }))
@@ -72,7 +74,8 @@ export async function testServices(options: Pick<ServicesOptions, 'models' | 'ke
     signIn,
     signOut,
     /** Somebody who can sign in, though no member of any workspace yet. */
-    addPerson: async (email: string) => addAccount(db, email, await hashPassword(PASSWORD), new Date()),
+    addPerson: async (email: string) =>
+      addAccount(db, email, await hashPassword(PASSWORD, PASSWORD_COST), new Date()),
     /** Where the application finds other services. */
     settings(env: Record<string, string>) {
       more = env
@@ -80,7 +83,7 @@ export async function testServices(options: Pick<ServicesOptions, 'models' | 'ke
     },
     stop: () => services.close(),
     async start() {
-      services = await startServices({ folder: data, ...options })
+      services = await start()
       configure()
     },
   }

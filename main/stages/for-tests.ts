@@ -1,8 +1,7 @@
 // For the tests of the stages: a project in the real services, its repository, a checkout that is cloned for real, and
 // agents that do what a test has planned.
 
-import { execFileSync } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
@@ -14,7 +13,7 @@ import type { ModelServer } from '../../services/gateway/models'
 import { startGitHub } from '../../test/doubles/github'
 import { programDoubles } from '../../test/doubles/programs'
 import { commitNow, registerReposHandlers, running } from '../git'
-import { workTree } from '../git/for-tests'
+import { type Files, repositoryWith, type WorkTree, workTree } from '../git/for-tests'
 import { setToken } from '../git/github'
 import {
   approveStage,
@@ -76,18 +75,18 @@ async function testMachine(onGitHub: boolean, ...agents: string[]) {
     GIT_CONFIG_NOSYSTEM: '1',
     ...double?.env,
   }
-  const git = (...args: string[]) =>
-    execFileSync('git', args, { env: { ...process.env, ...env }, stdio: 'pipe' })
-  if (!repository) git('init', '--quiet', '--bare', '--initial-branch=main', remote)
-  const seed = join(folder, 'seed')
-  git('clone', '--quiet', remote, seed)
-  const first = workTree(seed)
-  first.git('config', 'user.name', 'Ines')
-  first.git('config', 'user.email', 'ines@example.com')
-  first.commit('README.md', 'A shop\n')
-  first.git('push', '--quiet', 'origin', 'HEAD:main')
   const github = double && repository && { double, repository }
-  return { ...programs, env, folder, home, seed: first, remote: workTree(remote), github }
+  const seed = workTree(join(folder, 'seed'))
+  return { ...programs, env, folder, home, seed, remote: workTree(remote), github }
+}
+
+/** The repository, and somebody's clone of it. */
+async function fill({ seed, remote }: Record<'seed' | 'remote', WorkTree>, files: Files): Promise<void> {
+  const filled = await repositoryWith(files)
+  cpSync(join(filled, 'remote.git'), remote.path, { recursive: true })
+  cpSync(join(filled, 'checkout'), seed.path, { recursive: true })
+  const settings = readFileSync(join(seed.path, '.git/config'), 'utf8')
+  seed.write('.git/config', settings.replace('../remote.git', JSON.stringify(remote.path)))
 }
 
 const SPECS = '.vask/specs'
@@ -111,7 +110,7 @@ const DESIGN = {
 }
 
 /** What an approved stage leaves behind, by its kind: files of the repository, which are its artifacts as well but for lists. */
-const LEFT_BEHIND: Partial<Record<StageKind, Record<string, string>>> = {
+const LEFT_BEHIND: Partial<Record<StageKind, Files>> = {
   premise: {
     [`${SPECS}/brainstorm.md`]: '# Tickets\n',
     [`${SPECS}/SPEC.md`]: '# Tickets\n\n## Users\n\nSmall clubs.\n',
@@ -133,17 +132,18 @@ const LEFT_BEHIND: Partial<Record<StageKind, Record<string, string>>> = {
 
 const TYPES: Record<string, string> = { '.svg': 'image/svg+xml', '.pen': 'application/json' }
 
-/** Through the services' own rules, as if somebody had done it elsewhere. */
-async function approved(stage: Stage, seed: ReturnType<typeof workTree>): Promise<void> {
-  const { projectId, number, artifactName } = stage
+function leftBehind(stage: Stage): Files {
   const kind = kindOf(stage)
-  const files = (kind && LEFT_BEHIND[kind]) ?? {
-    [`${SPECS}/${artifactName || `${kind}.md`}`]: `# ${stage.name}\n`,
-  }
+  const name = stage.artifactName || `${kind}.md`
+  return (kind && LEFT_BEHIND[kind]) ?? { [`${SPECS}/${name}`]: `# ${stage.name}\n` }
+}
+
+/** Through the services' own rules, as if somebody had done it elsewhere. */
+async function approved(stage: Stage): Promise<void> {
+  const { projectId, number } = stage
   const run = must(await startRun(projectId, number, { trigger: 'user' }))
   const artifactVersions = []
-  for (const [path, content] of Object.entries(files)) {
-    seed.write(path, content)
+  for (const [path, content] of Object.entries(leftBehind(stage))) {
     if (path.endsWith('.json')) continue
     const contentType = TYPES[extname(path)] ?? 'text/markdown'
     const file = { stageNumber: number, fileName: basename(path), contentType, content }
@@ -201,13 +201,9 @@ export async function testStages({ upTo, github: onGitHub = false, models, ...in
       ...input,
     }),
   )
-  const before = upTo ? project.stages.findIndex(stage => kindOf(stage) === upTo) : 0
-  for (const stage of project.stages.slice(0, before)) await approved(stage, machine.seed)
-  if (before > 0) {
-    machine.seed.git('add', '--all')
-    machine.seed.git('commit', '--quiet', '--message', 'Approve the stages before')
-    machine.seed.git('push', '--quiet', 'origin', 'HEAD:main')
-  }
+  const before = project.stages.slice(0, upTo ? project.stages.findIndex(stage => kindOf(stage) === upTo) : 0)
+  await fill(machine, Object.assign({}, ...before.map(leftBehind)))
+  for (const stage of before) await approved(stage)
   onTestFinished(async () => {
     // What waits to be committed, approved stages on their way to the base branch, and what is left of an application that
     // was killed.
@@ -232,7 +228,9 @@ export async function testStages({ upTo, github: onGitHub = false, models, ...in
     /** By whoever is signed in here. */
     async approve(kind: StageKind) {
       const { stages } = must(await getProject(project.id))
-      await approved(stages.find(stage => kindOf(stage) === kind)!, machine.seed)
+      const stage = stages.find(stage => kindOf(stage) === kind)!
+      for (const [path, content] of Object.entries(leftBehind(stage))) machine.seed.write(path, content)
+      await approved(stage)
     },
     /** Another member of the workspace, with a computer of their own. The first one stays signed in here. */
     async colleague(email = 'ben@example.com', role: Role = 'product_builder') {

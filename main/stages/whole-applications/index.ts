@@ -1,16 +1,16 @@
 // Whole applications for the tests of the stages: several people at once, each on a computer of their own, and any of them
 // killed in the middle of whatever it does.
 
-import { fork } from 'node:child_process'
+import { execFile, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { delimiter, join, resolve } from 'node:path'
+import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
+import { delimiter, join, relative, resolve, sep } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { build } from 'vite'
+import { promisify } from 'node:util'
 import { expect, onTestFinished } from 'vitest'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { config } from '../../core/config'
+import { madeOnce } from '../../core/for-tests/made-once'
 import type { Result } from '../../core/result'
 import { getIdToken } from '../../session'
 import { must } from '../../session/for-tests'
@@ -19,19 +19,13 @@ import type { Colleague, TestStages } from '../for-tests'
 import type { Setup } from './application.fixture'
 
 const APPLICATION = join(import.meta.dirname, 'application.fixture.ts')
+const PROGRAM = 'application.mjs'
 
-/** Made before any test has a folder for such files of its own. */
-const folder = mkdtempSync(join(tmpdir(), 'application-'))
-process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
-// Some packages can't become part of a program.
-symlinkSync(resolve('node_modules'), join(folder, 'node_modules'), 'junction')
+const BUILD = "await (await import('vite')).build(JSON.parse(process.argv[1]))"
 
-/** By the module that each begins with. */
-const programs = new Map<string, Promise<string>>()
-
-async function buildApplication(main: string): Promise<string> {
-  const name = `application-${programs.size}.mjs`
-  await build({
+/** In a process of its own: the tools that build it would stay in this one's memory, and slow down all that it starts. */
+async function buildApplication(main: string, folder: string): Promise<void> {
+  const options = {
     configFile: false,
     logLevel: 'error',
     root: import.meta.dirname,
@@ -41,10 +35,13 @@ async function buildApplication(main: string): Promise<string> {
       outDir: folder,
       emptyOutDir: false,
       target: 'node20',
-      rolldownOptions: { output: { entryFileNames: name } },
+      rolldownOptions: { output: { entryFileNames: PROGRAM } },
     },
-  })
-  return join(folder, name)
+  }
+  const args = ['--input-type=module', '--eval', BUILD, JSON.stringify(options)]
+  await promisify(execFile)(process.execPath, args, { cwd: import.meta.dirname })
+  // Some packages can't become part of a program.
+  symlinkSync(resolve('node_modules'), join(folder, 'node_modules'), 'junction')
 }
 
 /**
@@ -81,9 +78,8 @@ export async function startApplication(
   t: TestStages,
   { person, by = 'request', settings, dies, main = APPLICATION }: ApplicationOptions = {},
 ) {
-  const built = programs.get(main) ?? buildApplication(main)
-  programs.set(main, built)
-  const program = await built
+  const name = relative(resolve('main'), main).replaceAll(sep, '-')
+  const program = join(await madeOnce(name, folder => buildApplication(main, folder)), PROGRAM)
   const setup: Setup = {
     userData: person?.userData ?? t.userData,
     addresses: {

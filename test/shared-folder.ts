@@ -1,0 +1,18 @@
+// A folder for what the files of tests in a run share.
+
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestProject } from 'vitest/node'
+
+declare module 'vitest' {
+  export interface ProvidedContext {
+    sharedFolder: string
+  }
+}
+
+export default function makeSharedFolder(project: Pick<TestProject, 'provide'>) {
+  const folder = mkdtempSync(join(tmpdir(), 'shared-'))
+  project.provide('sharedFolder', folder)
+  return () => rmSync(folder, { recursive: true, force: true })
+}
