@@ -1,7 +1,7 @@
 // Stage 08, the deployment to the test environment.
 
 import type { DeployRoute, DeployStepKey } from '../../deploy/records'
-import type { SetupInput, Stage08View, StepLine } from '../../stages/test-deploy/records'
+import type { SetupChanges, SetupInput, Stage08View, StepLine } from '../../stages/test-deploy/records'
 import type { Result } from '../result'
 
 export const Stage08Channels = {
@@ -48,6 +48,22 @@ export interface Stage08Requests {
   'stage08:set-auto-fix': (projectId: string, enabled: boolean) => Result<Stage08View>
   'stage08:stop-auto-fix': (projectId: string) => Result<Stage08View>
 }
+
+/** What agents may change or suggest, as people read it. */
+export const SETUP_LABELS = {
+  hostname: 'Test address',
+  containerPort: 'Container port',
+  smokePaths: 'Smoke test paths',
+  dockerfile: 'Dockerfile',
+  composeFile: 'Compose file',
+  composeService: 'Compose service',
+  forwardHost: 'Forward host',
+  dnsTarget: 'DNS target',
+  proxied: 'Proxy through Cloudflare',
+  ports: 'Ports',
+  hostPorts: 'Host ports',
+  extraHosts: 'Extra hosts',
+} satisfies Record<keyof SetupChanges, string> & Partial<Record<keyof SetupInput, string>>
 
 /** Of a product's container, published on its host. */
 export const MAX_PORTS = 10

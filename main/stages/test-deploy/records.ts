@@ -9,6 +9,7 @@ import type { Undone } from '../../deploy/way-back/undo'
 import type { IntegrationRecord } from '../../integrations/records'
 import type { Run } from '../../session/records'
 import type { StepLine } from '../common/deploying/journey'
+import type { AgentFields } from '../common/deploying/setup/fields'
 
 export type { StepLine } from '../common/deploying/journey'
 
@@ -103,14 +104,7 @@ export interface PreflightResult {
 
 // ── What an agent finds out about a failure ──────────────────────────────────────────────────────────────────────
 
-export type SetupChanges = Partial<
-  Pick<SetupView, 'hostname' | 'smokePaths' | 'proxied' | 'extraHosts'> & {
-    containerPort: number
-    dockerfile: string
-    forwardHost: string
-    dnsTarget: string
-  }
->
+export type SetupChanges = Partial<AgentFields>
 
 export interface DiagnosisFix {
   title: string

@@ -3,7 +3,7 @@
 import { hostLabel } from '../../../connectors/ssh/host'
 import type { DeployStepKey } from '../../../deploy/records'
 import { stageRoute } from '../../common/deploying/deployments'
-import { viewSetup } from '../../common/deploying/setup/fields'
+import { AGENT_FIELDS, viewSetup } from '../../common/deploying/setup/fields'
 import { codeBlock } from '../../common/text'
 import { explainSteps } from '../diagnosis/explain'
 import { NOT_AN_ORDER } from '../diagnosis/prompt'
@@ -113,7 +113,10 @@ function conversationLines(earlier: readonly DeployChatMessage[], hears: boolean
   return ['', '## The conversation so far (oldest first)', ...lines]
 }
 
-const SETUP = `{"containerPort": 3000, "smokePaths": ["/"], "dockerfile": "path", "composeFile": "path", "composeService": "name", "forwardHost": "host", "dnsTarget": "host", "proxied": true, "hostname": "host", "ports": [{"container": 3000, "host": 8080}] | "auto", "extraHosts": ["hostname:ip"]} | null`
+const SETUP = JSON.stringify({
+  ...{ ...AGENT_FIELDS, composeFile: 'path', composeService: 'name' },
+  ports: [{ container: 3000, host: 8080 }],
+}).replace(/]}$/, '] | "auto"} | null')
 
 export const chatProtocol = (hears: boolean): string =>
   [

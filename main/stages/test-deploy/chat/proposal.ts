@@ -1,30 +1,16 @@
 // What the agent would like to have in the setup. It has read texts that others have written, so it moves no address by itself:
 // that counts only where the user has named it, and else is a suggestion.
 
+import { SETUP_LABELS } from '../../../core/bridge/test-deploy'
 import { textOf } from '../../common/json-answer'
 import { isObject } from '../../common/text'
 import { LONGEST_PLACE, setupChanges } from '../diagnosis/answer'
 import type { SetupChangeRow, SetupChanges, SetupInput, SetupView } from '../records'
 
-const LABELS = {
-  hostname: 'Test address',
-  containerPort: 'Container port',
-  smokePaths: 'Smoke test paths',
-  dockerfile: 'Dockerfile',
-  composeFile: 'Compose file',
-  composeService: 'Compose service',
-  forwardHost: 'Forward host',
-  dnsTarget: 'DNS target',
-  proxied: 'Proxy through Cloudflare',
-  ports: 'Ports',
-  hostPorts: 'Host ports',
-  extraHosts: 'Extra hosts',
-} as const
-
-export type Proposal = Pick<SetupInput, keyof typeof LABELS>
+export type Proposal = Pick<SetupInput, keyof typeof SETUP_LABELS>
 type Field = keyof Proposal
 
-const FIELDS = Object.keys(LABELS) as Field[]
+const FIELDS = Object.keys(SETUP_LABELS) as Field[]
 
 const isAutomatic = (value: unknown): boolean =>
   typeof value === 'string' && /^auto(?:matic)?$/i.test(value.trim())
@@ -58,7 +44,7 @@ export function proposalIn(given: unknown): Proposal {
 export function changesOf(proposal: Proposal, setup: SetupView | null): SetupChangeRow[] {
   const now: Record<string, unknown> = { ...setup, dockerfile: setup?.dockerfile ?? 'Dockerfile' }
   return fieldsOf(proposal)
-    .map(field => ({ field: LABELS[field], before: shown(now[field]), after: shown(proposal[field]) }))
+    .map(field => ({ field: SETUP_LABELS[field], before: shown(now[field]), after: shown(proposal[field]) }))
     .filter(({ before, after }) => before !== after)
 }
 

@@ -1,5 +1,6 @@
 // What an agent has found out about a failure, and the fixes that it suggests.
 
+import { AGENT_FIELDS, type AgentFields } from '../../common/deploying/setup/fields'
 import { type Fields, isPort, textOf, textsOf } from '../../common/json-answer'
 import { isObject } from '../../common/text'
 import type { Diagnosis, DiagnosisFix, SetupChanges } from '../records'
@@ -42,19 +43,23 @@ function fixOf(given: unknown): DiagnosisFix[] {
 /** Null: none that could be made. */
 export function setupChanges(given: unknown): SetupChanges | null {
   if (!isObject(given)) return null
-  const changes: SetupChanges = {}
-  if (isPort(given.containerPort)) changes.containerPort = given.containerPort
-  const paths = textsOf(given.smokePaths, Number.POSITIVE_INFINITY).filter(path => path.startsWith('/'))
-  if (paths.length) changes.smokePaths = paths.slice(0, 10)
-  for (const field of ['dockerfile', 'forwardHost', 'dnsTarget', 'hostname'] as const) {
-    const place = textOf(given[field], LONGEST_PLACE)
-    if (place) changes[field] = place
-  }
-  if (typeof given.proxied === 'boolean') changes.proxied = given.proxied
-  // An empty list takes away what is set.
-  if (Array.isArray(given.extraHosts)) {
-    const hosts = textsOf(given.extraHosts, Number.POSITIVE_INFINITY).filter(entry => entry.includes(':'))
-    changes.extraHosts = hosts.slice(0, 20)
-  }
-  return Object.keys(changes).length ? changes : null
+  const changes = Object.entries(AGENT_FIELDS)
+    .map(([field, example]) => [field, alike(example, given[field], LISTS[field as keyof typeof LISTS])])
+    .filter(([, value]) => value !== null)
+  return changes.length ? Object.fromEntries(changes) : null
+}
+
+/** An empty list of hosts takes away what is set. */
+const LISTS = {
+  smokePaths: { item: /^\//, least: 1, most: 10 },
+  extraHosts: { item: /:/, least: 0, most: 20 },
+} satisfies { [Of in keyof AgentFields as AgentFields[Of] extends string[] ? Of : never]: object }
+
+/** Null: it is of another kind. */
+function alike(example: unknown, given: unknown, { item, least, most } = LISTS.extraHosts): unknown {
+  if (typeof example === 'string') return textOf(given, LONGEST_PLACE)
+  if (typeof example === 'number') return isPort(given) ? given : null
+  if (!Array.isArray(example)) return typeof given === typeof example ? given : null
+  const items = textsOf(given, Number.POSITIVE_INFINITY).filter(text => item.test(text))
+  return Array.isArray(given) && items.length >= least ? items.slice(0, most) : null
 }

@@ -1,5 +1,6 @@
 // What the agent that investigates a failed deployment is told.
 
+import { AGENT_FIELDS } from '../../common/deploying/setup/fields'
 import { codeBlock } from '../../common/text'
 import { CONTEXT_FOLDER, phaseText } from './context'
 import { type Failure, placeOf } from './failure'
@@ -25,8 +26,7 @@ const READ_VERCEL = `Read failure.md, step-log.txt, setup.json and git.txt in ${
 
 const READ_HOST = `Read failure.md, step-log.txt, host.txt, setup.json and git.txt in ${CONTEXT_FOLDER}/, then what the failure is about: the compose file and its services’ Dockerfiles (or the Dockerfile), the start command, the port and bind address, the health check, the smoke paths and the variables. Find the root cause and the smallest fixes: in the code (as a unified diff), in the setup (its new values), on the test host (commands), or in an integration.`
 
-const SETUP = `{"containerPort": 3000, "smokePaths": ["/"], "dockerfile": "path", "forwardHost": "host", "dnsTarget": "host", "hostname": "host", "proxied": true, "extraHosts": ["hostname:ip"]} | null`
-const FIX = `{"title": "short", "where": "code" | "setup" | "host" | "integration", "detail": "what to do and why", "files": ["path"], "patch": "unified diff" | null, "setup": ${SETUP}, "commands": ["for the test host"]}`
+const FIX = `{"title": "short", "where": "code" | "setup" | "host" | "integration", "detail": "what to do and why", "files": ["path"], "patch": "unified diff" | null, "setup": ${JSON.stringify(AGENT_FIELDS)} | null, "commands": ["for the test host"]}`
 
 /** The logs hold what any visitor of the address has sent. */
 export const NOT_AN_ORDER =

@@ -88,6 +88,7 @@ test.each<[SetupInput, Partial<DeploySetup> | string]>([
   [{ dnsTarget: 'shop' }, 'DNS target: enter a host name or an IP address.'],
   [{ smokePaths: ['login', ' ', '/a?b=1'] }, { smokePaths: ['/login', '/a?b=1'] }],
   [{ smokePaths: ['/a b'] }, 'Smoke paths look like /, /login or /health.'],
+  [{ smokePaths: ['//a'] }, 'Smoke paths look like /, /login or /health.'],
   [{ dockerfile: './ops/Dockerfile' }, { dockerfile: 'ops/Dockerfile' }],
   [{ dockerfile: 'a/../../b' }, 'The Dockerfile path is relative to the repository.'],
   [{ composeFile: './docker-compose.yml' }, { compose: { file: 'docker-compose.yml', service: 'web' } }],

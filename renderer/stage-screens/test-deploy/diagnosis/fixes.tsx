@@ -1,6 +1,7 @@
 /** What an agent suggests against a failure, beside its reasons. Only a change of the setup can be taken over by a press. */
 import { Check, Settings } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
+import { SETUP_LABELS } from '../../../../main/core/bridge/test-deploy'
 import type { DiagnosisFix, SetupChanges, SetupView } from '../../../../main/stages/test-deploy/records'
 import { Button, cx, Pill, reveal } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
@@ -14,17 +15,6 @@ const WHERE: Record<DiagnosisFix['where'], string> = {
   setup: 'Setup',
   host: 'Test host',
   integration: 'Integration',
-}
-
-export const SETUP_LABEL: Record<keyof SetupChanges, string> = {
-  hostname: 'Test address',
-  containerPort: 'Container port',
-  smokePaths: 'Smoke test paths',
-  dockerfile: 'Dockerfile',
-  forwardHost: 'Forward host',
-  dnsTarget: 'DNS target',
-  proxied: 'Proxy through Cloudflare',
-  extraHosts: 'Extra hosts',
 }
 
 export interface FixesProps {
@@ -127,7 +117,7 @@ export function SetupChange({ s, setup, config }: SetupChangeProps) {
       <dl className={styles.changes}>
         {keys.map(key => (
           <div key={key}>
-            <dt>{SETUP_LABEL[key]}</dt>
+            <dt>{SETUP_LABELS[key]}</dt>
             <dd className={styles.value}>
               {!isSet(key, before) && (
                 <>

@@ -35,6 +35,8 @@ interface Field<Of extends Name> {
   read(sent: SetupInput, stored: DeploySetup | null, isHosted: boolean): DeploySetup[Of]
   /** To people and agents: never a variable's value. */
   show: Of extends keyof PlainFields ? 'plain' : (setup: DeploySetup) => Partial<SetupView>
+  /** In the form of an agent's answer: what it suggests must be of this kind. Null: it suggests none, or the conversation asks for it. */
+  agents: string | number | boolean | string[] | null
   /** The parts that are done again for another value, and what counts there. */
   marks: { [In in Part]?: (value: DeploySetup[Of], setup: Some) => readonly unknown[] }
   /**
@@ -54,57 +56,64 @@ const digest = (env: DeploySetup['env']) => [
 
 /** Marks are made in this order. */
 const FIELDS = {
-  hostname: { read: hostnameOf, show: 'plain', marks: { proxy: always, dns: always }, production: Place },
-  containerPort: {
-    read: (...given) => portsOf(...given).containerPort,
-    show: 'plain',
-    marks: { container: always },
-    production: Port,
+  hostname: {
+    ...{ read: hostnameOf, show: 'plain', agents: 'host' },
+    ...{ marks: { proxy: always, dns: always }, production: Place },
   },
-  forwardHost: { read: forwardHostOf, show: 'plain', marks: { proxy: always }, production: 'making' },
-  dnsTarget: { read: dnsTargetOf, show: 'plain', marks: { dns: always }, production: Place },
-  proxied: { read: proxiedOf, show: 'plain', marks: { dns: always }, production: z.boolean() },
-  smokePaths: { read: smokePathsOf, show: 'plain', marks: { smoke: paths => paths }, production: SmokePaths },
+  containerPort: {
+    ...{ read: (...given) => portsOf(...given).containerPort, show: 'plain', agents: 3000 },
+    ...{ marks: { container: always }, production: Port },
+  },
+  forwardHost: {
+    ...{ read: forwardHostOf, show: 'plain', agents: 'host', marks: { proxy: always }, production: 'making' },
+  },
+  dnsTarget: { read: dnsTargetOf, show: 'plain', agents: 'host', marks: { dns: always }, production: Place },
+  proxied: { read: proxiedOf, show: 'plain', agents: true, marks: { dns: always }, production: z.boolean() },
+  smokePaths: {
+    ...{ read: smokePathsOf, show: 'plain', agents: ['/'] },
+    ...{ marks: { smoke: paths => paths }, production: SmokePaths },
+  },
   dockerfile: {
-    ...{ read: dockerfileOf, show: 'plain', production: 'making' },
+    ...{ read: dockerfileOf, show: 'plain', agents: 'path', production: 'making' },
     marks: { build: (file, { compose }) => [compose ? null : (file ?? 'Dockerfile')] },
   },
   env: {
-    ...{ read: variablesOf, show: ({ env }) => ({ envKeys: Object.keys(env) }), production: null },
+    ...{ read: variablesOf, show: ({ env }) => ({ envKeys: Object.keys(env) }), agents: null },
     // A hosting service builds the variables in.
-    marks: { service: digest, container: digest },
+    ...{ marks: { service: digest, container: digest }, production: null },
   },
   derived: {
-    ...{ read: derivedOf, marks: {}, production: null },
+    ...{ read: derivedOf, agents: null, marks: {}, production: null },
     show: ({ derived = [], env }) => ({ derivedKeys: derived.filter(name => Object.hasOwn(env, name)) }),
   },
   // Only whoever saves a setup knows what it replaces.
-  former: { read: () => undefined, show: () => ({}), marks: {}, production: null },
+  former: { read: () => undefined, show: () => ({}), agents: null, marks: {}, production: null },
   compose: {
     read: composeOf,
     show: ({ compose }) => ({
       ...(compose !== undefined && { composeFile: compose?.file ?? null }),
       composeService: compose?.service ?? null,
     }),
+    agents: null,
     marks: { build: value => [value?.file], container: value => [value?.file, value?.service] },
     // It runs the application's own container, also where the test environment is a stack of several.
     production: null,
   },
   ports: {
-    ...{ read: (...given) => portsOf(...given).ports, show: ({ ports = [] }) => ({ ports }) },
+    ...{ read: (...given) => portsOf(...given).ports, show: ({ ports = [] }) => ({ ports }), agents: null },
     ...{ marks: { container: ifSet }, production: HostPorts },
   },
   extraHosts: {
-    ...{ read: extraHostsOf, show: ({ extraHosts = [] }) => ({ extraHosts }) },
+    ...{ read: extraHostsOf, show: ({ extraHosts = [] }) => ({ extraHosts }), agents: ['hostname:ip'] },
     ...{ marks: { container: ifSet }, production: ExtraHosts },
   },
-  buildOn: { read: buildOnOf, show: 'plain', marks: {}, production: 'making' },
+  buildOn: { read: buildOnOf, show: 'plain', agents: null, marks: {}, production: 'making' },
   vercel: {
-    ...{ read: vercelOf, marks: { service: always }, production: 'making' },
+    ...{ read: vercelOf, agents: null, marks: { service: always }, production: 'making' },
     show: ({ vercel }) => ({ vercelTeam: vercel?.team ?? null, vercelProject: vercel?.project ?? null }),
   },
   githubActions: {
-    ...{ read: githubActionsOf, marks: { service: always }, production: 'making' },
+    ...{ read: githubActionsOf, agents: null, marks: { service: always }, production: 'making' },
     show: ({ githubActions }) => ({ githubActionsWorkflow: githubActions?.workflow ?? null }),
   },
 } satisfies { [Of in Name]-?: Field<Of> }
@@ -122,6 +131,12 @@ export const viewSetup = (setup: DeploySetup): SetupView =>
     {},
     ...ALL.map(([name, { show }]) => (show === 'plain' ? { [name]: setup[name] } : show(setup))),
   )
+
+const FOR_AGENTS = ALL.filter(([, { agents }]) => agents !== null)
+type ForAgents = { [Of in Name]: (typeof FIELDS)[Of]['agents'] extends null ? never : Of }[Name]
+/** What agents may suggest, with an example each. */
+export type AgentFields = { [Of in ForAgents]: (typeof FIELDS)[Of]['agents'] }
+export const AGENT_FIELDS = part<AgentFields>(FOR_AGENTS, (_, { agents }) => agents)
 
 /** Whatever has another mark is done again. */
 export const markOf = (setup: DeploySetup, part: Part): string =>

@@ -40,7 +40,8 @@ export function smokePathsOf({ smokePaths }: SetupInput, stored: Stored): readon
     .map(typedText)
     .filter(Boolean)
     .map(path => (path.startsWith('/') ? path : `/${path}`))
-  if (!paths.every(path => /^\/[\w\-./~%?=&+:@!$'()*,;]*$/.test(path)))
+  // "//x" is another site's address, and no release could be gone back to with it.
+  if (!paths.every(path => /^\/(?!\/)[\w\-./~%?=&+:@!$'()*,;]*$/.test(path)))
     throw new SetupError('Smoke paths look like /, /login or /health.')
   if (paths.length > MOST_SMOKE_PATHS) throw new SetupError(`Up to ${MOST_SMOKE_PATHS} smoke paths.`)
   return paths.length ? paths : ['/']
