@@ -133,7 +133,9 @@ export const viewSetup = (setup: DeploySetup): SetupView =>
   )
 
 const FOR_AGENTS = ALL.filter(([, { agents }]) => agents !== null)
-type ForAgents = { [Of in Name]: (typeof FIELDS)[Of]['agents'] extends null ? never : Of }[Name]
+type ForAgents = {
+  [Of in keyof typeof FIELDS]: (typeof FIELDS)[Of]['agents'] extends null ? never : Of
+}[keyof typeof FIELDS]
 /** What agents may suggest, with an example each. */
 export type AgentFields = { [Of in ForAgents]: (typeof FIELDS)[Of]['agents'] }
 export const AGENT_FIELDS = part<AgentFields>(FOR_AGENTS, (_, { agents }) => agents)
@@ -144,7 +146,9 @@ export const markOf = (setup: DeploySetup, part: Part): string =>
 
 // ── Production ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-type Goes<How> = { [Of in Name]: (typeof FIELDS)[Of]['production'] extends How ? Of : never }[Name]
+type Goes<How> = {
+  [Of in keyof typeof FIELDS]: (typeof FIELDS)[Of]['production'] extends How ? Of : never
+}[keyof typeof FIELDS]
 /** What a release goes out with. */
 export type ReleasedSetup = Pick<DeploySetup, Goes<z.ZodType>>
 
