@@ -7,6 +7,7 @@ import { defineConfig, type Plugin } from 'vitest/config'
 import { BaseSequencer } from 'vitest/node'
 import { findBrowser } from './scripts/browser.mjs'
 import { findPostgres } from './scripts/postgres.mjs'
+import { PATIENCE_MS, TEST_MS } from './test/patience'
 
 const root = import.meta.dirname
 const exclude = ['**/node_modules/**', '**/dist/**']
@@ -14,6 +15,12 @@ const browser = findBrowser()
 
 /** One bad moment of a shared machine is no finding there; at a desk it is worth a look. */
 const retry = process.env.CI ? 1 : 0
+
+const limits = {
+  testTimeout: TEST_MS,
+  hookTimeout: TEST_MS,
+  expect: { poll: { timeout: PATIENCE_MS } },
+}
 
 /** They start a Docker engine, whose networks come and go: each time, a browser breaks off what it is loading. */
 const ON_HOSTS = [
@@ -86,9 +93,8 @@ export default defineConfig({
           exclude: [...exclude, 'test/journeys/**', 'test/agents/**', 'test/deploy-host/**', ...ON_HOSTS],
           provide: { postgres: null },
           globalSetup: ['test/shared-folder.ts'],
-          // Whole stages with real git and real services, also on a machine that has other work.
-          testTimeout: 180_000,
-          hookTimeout: 60_000,
+          setupFiles: ['test/wait-patiently.ts'],
+          ...limits,
         },
       },
       // The services once more, on the database that a team's server has.
@@ -102,7 +108,8 @@ export default defineConfig({
                 include: ['services/**/*.test.ts'],
                 exclude,
                 globalSetup: ['test/postgres-server.ts', 'test/second-server.ts'],
-                testTimeout: 60_000,
+                setupFiles: ['test/wait-patiently.ts'],
+                ...limits,
               },
             },
           ]
@@ -116,9 +123,7 @@ export default defineConfig({
           name: 'screens',
           retry,
           sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
-          // How long a busy machine may take to show what a test waits for.
-          expect: { poll: { timeout: 10_000 } },
+          ...limits,
           include: ['renderer/**/*.test.tsx'],
           exclude,
           browser: {
@@ -137,10 +142,10 @@ export default defineConfig({
           retry,
           sequence: { groupOrder: 2 },
           include: ['test/deploy-host/**/*.test.ts', ...ON_HOSTS],
-          globalSetup: ['test/shared-folder.ts'],
           exclude,
-          testTimeout: 180_000,
-          hookTimeout: 60_000,
+          globalSetup: ['test/shared-folder.ts'],
+          setupFiles: ['test/wait-patiently.ts'],
+          ...limits,
         },
       },
       // The real coding agents: `npm run test:agents`.

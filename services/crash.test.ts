@@ -17,9 +17,7 @@ const STAGE_OF: Partial<Record<Run['status'], Stage['status']>> = {
   needs_review: 'needs_review',
 }
 
-test('a server that is killed keeps what it has confirmed, and nothing by halves', {
-  timeout: 60_000,
-}, async () => {
+test('a server that is killed keeps what it has confirmed, and nothing by halves', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'crash-'))
   const postgres = inject('postgres')
   const database = postgres ? await emptyPostgres(postgres) : null

@@ -70,7 +70,7 @@ describe.each(AGENTS)('%s', agent => {
     const stop = new AbortController()
     agents.planTurn(/Build/, [{ say: 'I think.' }, { run: 'echo' }, { hang: true }])
     const running = run(agents, agent, { signal: stop.signal })
-    await expect.poll(() => agents.shown().length, { timeout: 15_000 }).toBe(2)
+    await expect.poll(() => agents.shown().length).toBe(2)
     stop.abort()
     expect(await running).toMatchObject({ ok: false, error: 'Stopped.', text: 'I think.' })
 

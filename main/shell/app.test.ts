@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { type AppContext, createApp } from './app'
 
 /** The machine may be busy. */
-const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 5000 })
+const soon = <T>(check: () => T) => vi.waitFor(check)
 
 function start(more: Partial<AppContext> = {}) {
   const happened: string[] = []

@@ -12,7 +12,7 @@ import { createSystem } from './system'
 const folder = () => {
   const made = mkdtempSync(join(tmpdir(), 'home-'))
   // The processes of a browser that was ended go on writing for a moment.
-  onTestFinished(() => vi.waitFor(() => rmSync(made, { recursive: true, force: true }), 20_000))
+  onTestFinished(() => vi.waitFor(() => rmSync(made, { recursive: true, force: true })))
   return made
 }
 
@@ -36,9 +36,7 @@ function systemWith(opener: string) {
 }
 
 // A browser takes its time to start on a busy machine.
-test('a browser is taken to a secret address that no command line on the computer tells', {
-  timeout: 90_000,
-}, async () => {
+test('a browser is taken to a secret address that no command line on the computer tells', async () => {
   const asked: string[] = []
   let seen = ''
   const server = createServer((request, response) => {
@@ -57,7 +55,7 @@ exec '${findBrowser()}' --headless --no-sandbox --no-first-run --disable-backgro
   await system.openAddress(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`, {
     secret: true,
   })
-  await vi.waitFor(() => expect(asked).toEqual(['/secret-4711?a=%221%22&copy=%3Cb%3E%20']), 60_000)
+  await vi.waitFor(() => expect(asked).toEqual(['/secret-4711?a=%221%22&copy=%3Cb%3E%20']))
   const [browser, file = ''] = readFileSync(join(home, 'browser'), 'utf8').split('\n')
   onTestFinished(() => void process.kill(Number(browser), 'SIGKILL'))
   expect(seen).toContain(file)

@@ -42,23 +42,18 @@ function start(data: string, env: Record<string, string> = {}, ...args: string[]
 }
 
 const heard = <T>(said: [string, ...unknown[]][], what: string) =>
-  vi.waitFor(
-    () => {
-      const found = said.find(([name]) => name === what)
-      expect(found).toBeDefined()
-      return found![1] as T
-    },
-    { timeout: 60_000 },
-  )
+  vi.waitFor(() => {
+    const found = said.find(([name]) => name === what)
+    expect(found).toBeDefined()
+    return found![1] as T
+  })
 
 const running = (pids: number[]) => pids.filter(isAlive)
 
 /** The browser's helpers end a moment after it. */
-const allGone = (pids: number[]) => vi.waitFor(() => expect(running(pids)).toEqual([]), { timeout: 20_000 })
+const allGone = (pids: number[]) => vi.waitFor(() => expect(running(pids)).toEqual([]))
 
-test('a killed application takes its browser along, and the next start opens the same profile', {
-  timeout: 120_000,
-}, async () => {
+test('a killed application takes its browser along, and the next start opens the same profile', async () => {
   const first = start('killed', { LOCK: '1' })
   const pids = await first.pids()
   expect(running(pids)).toEqual(pids)
@@ -79,22 +74,20 @@ test('a killed application takes its browser along, and the next start opens the
   await allGone(await next.pids())
 })
 
-test('however often the browser fails, the application goes on and opens its window again', {
-  timeout: 120_000,
-}, async () => {
+test('however often the browser fails, the application goes on and opens its window again', async () => {
   const { child, said, ended, pids } = start('failing')
   await pids()
   for (const times of [1, 2, 3]) {
     const [browser] = said.filter(([what]) => what === 'page')[times - 1]![1] as number[]
     process.kill(browser!, 'SIGKILL')
     const windows = () => said.filter(([what]) => what === 'page').length
-    await vi.waitFor(() => expect(windows()).toBe(times + 1), { timeout: 60_000 })
+    await vi.waitFor(() => expect(windows()).toBe(times + 1))
   }
   child.kill('SIGTERM')
   expect(await ended).toBe(0)
 })
 
-test('two instances on one folder both have a window', { timeout: 120_000 }, async () => {
+test('two instances on one folder both have a window', async () => {
   const first = start('shared')
   await first.pids()
   const second = start('shared')

@@ -73,7 +73,7 @@ async function personAt(window: ShellWindow, data: string): Promise<Page> {
 }
 
 /** The machine may be busy. */
-const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 20_000 })
+const soon = <T>(check: () => T) => vi.waitFor(check)
 
 /** `quit` would end this process, which belongs to the tests. */
 async function quit(shell: Shell): Promise<void> {
@@ -103,7 +103,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-describe('the window', { timeout: 30_000 }, () => {
+describe('the window', () => {
   let shell: Shell
   let window: ShellWindow
   let page: Page
@@ -337,9 +337,7 @@ describe('the window', { timeout: 30_000 }, () => {
   })
 
   // Each question opens a window of its own.
-  test('asks with buttons that only a person can press, and with the browser’s own file dialog', {
-    timeout: 120_000,
-  }, async () => {
+  test('asks with buttons that only a person can press, and with the browser’s own file dialog', async () => {
     const question = {
       message: 'Quit <b>now</b>?',
       detail: '• One',
@@ -387,7 +385,7 @@ describe('the window', { timeout: 30_000 }, () => {
   })
 })
 
-describe('the application', { timeout: 60_000 }, () => {
+describe('the application', () => {
   const closeByPerson = async (page: Page) => {
     const session = await page.context().newCDPSession(page)
     await session.send('Page.close').catch(() => {})

@@ -208,7 +208,7 @@ export async function testStages({ upTo, github: onGitHub = false, models, ...in
     // What waits to be committed, approved stages on their way to the base branch, and what is left of an application that
     // was killed.
     for (const { number } of project.stages) await commitNow(`${project.id}:${number}`)
-    await vi.waitFor(() => expect(running()).toEqual([]), 20_000)
+    await vi.waitFor(() => expect(running()).toEqual([]))
     await github?.double.close()
     vi.unstubAllEnvs()
     await rm(machine.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })

@@ -31,7 +31,7 @@ test.runIf(postgres)('a server outlives every connection that its database ends'
     operator.query('select pg_terminate_backend(pid) from pg_stat_activity where datname = $1', [name])
 
   await endConnections()
-  await expect.poll(() => statusOf({}), { timeout: 10_000 }).toBe(200)
+  await expect.poll(() => statusOf({})).toBe(200)
   for (let times = 0; times < 5; times++) {
     const changes = Array.from({ length: 10 }, () =>
       statusOf({ method: 'POST', body: JSON.stringify(NEW_PROJECT) }),
@@ -40,14 +40,14 @@ test.runIf(postgres)('a server outlives every connection that its database ends'
     await endConnections()
     expect([201, 500]).toEqual(expect.arrayContaining(await Promise.all(changes)))
   }
-  await expect.poll(() => statusOf({}), { timeout: 10_000 }).toBe(200)
+  await expect.poll(() => statusOf({})).toBe(200)
 
   // While the database is away, the server says so to whoever sends people to it.
   const health = () => statusOf({}, `${server.addresses.PLOVIN_PIPELINE_API_URL}/health`)
   expect(await health()).toBe(200)
   await operator.query(`alter database ${name} allow_connections false`)
   await endConnections()
-  await expect.poll(health, { timeout: 10_000 }).toBe(503)
+  await expect.poll(health).toBe(503)
   await operator.query(`alter database ${name} allow_connections true`)
-  await expect.poll(health, { timeout: 10_000 }).toBe(200)
+  await expect.poll(health).toBe(200)
 })

@@ -26,6 +26,6 @@ test.runIf(inject('postgres'))('servers hear each other, also after the database
     await other.send(one.name, 'again')
     return heard.at(-1) === 'again'
   }
-  await expect.poll(hearsAgain, { timeout: 10_000 }).toBe(true)
+  await expect.poll(hearsAgain).toBe(true)
   await Promise.all([one.close(), other.close()])
 })

@@ -18,7 +18,7 @@ test.runIf(host)('an application is built on the host, and answers there', async
   // A connection from before the application listens may never be answered.
   const address = `http://${engine.docker('port', 'shop', '3000')}`
   const ask = async () => (await fetch(address, { signal: AbortSignal.timeout(2000) })).text()
-  await expect.poll(ask, { timeout: 30_000 }).toBe('here')
+  await expect.poll(ask).toBe('here')
   const bridge = `/sys/class/net/br-${engine.docker('network', 'create', 'shop').slice(0, 12)}`
   expect(existsSync(bridge)).toBe(true)
   await stop()

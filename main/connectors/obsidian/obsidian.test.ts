@@ -19,7 +19,7 @@ async function setUp({ open = true, plain = false } = {}) {
   const start = async () => {
     await connector.openApp!()
     onTestFinished(() => app.close())
-    await expect.poll(async () => (await connector.status()).app?.running, { timeout: 15_000 }).toBe(true)
+    await expect.poll(async () => (await connector.status()).app?.running).toBe(true)
   }
   if (open) await start()
   const configure = (input: unknown, signal = new AbortController().signal) =>
@@ -68,7 +68,7 @@ test('a key is saved with the authority that vouches for it, and opens the vault
   })
   await connector.forget!()
   expect(await readSettings()).toBeNull()
-}, 30_000)
+})
 
 test('the key is sent to no plugin with another certificate, until it is saved again', async () => {
   const { obsidian, configure, message } = await setUp()
@@ -84,7 +84,7 @@ test('the key is sent to no plugin with another certificate, until it is saved a
   expect(await message()).toMatch(/^Local REST API with MCP 3\.2\.0 doesn’t serve MCP yet\./)
   await obsidian.close()
   expect(await message()).toMatch(/^Local REST API with MCP isn’t answering\./)
-}, 30_000)
+})
 
 test('documents are copied into the vault when the user wants it', async () => {
   const { obsidian, configure } = await setUp({ plain: true })
@@ -105,7 +105,7 @@ test('documents are copied into the vault when the user wants it', async () => {
     written: [],
     error: 'Obsidian isn’t open with the vault that runs the plugin',
   })
-}, 30_000)
+})
 
 test.each([
   [

@@ -157,12 +157,9 @@ test('a server that takes long holds nobody up who looks', async () => {
   await save(STAGING)
   useProgram(`while [ ! -e '${folder}/awake' ]; do sleep 0.1; done; echo Awake`)
   const look = async () => (await sshConnector.status()).ssh!.servers[0]
-  const patience = { timeout: 20_000 }
-  await expect
-    .poll(look, patience)
-    .toMatchObject({ checking: true, reachable: true, system: 'Linux 6.1 x86_64' })
+  await expect.poll(look).toMatchObject({ checking: true, reachable: true, system: 'Linux 6.1 x86_64' })
   writeFileSync(join(folder, 'awake'), '')
-  await expect.poll(look, patience).toMatchObject({ checking: false, system: 'Awake' })
+  await expect.poll(look).toMatchObject({ checking: false, system: 'Awake' })
 })
 
 test('a server that takes long doesn’t have the others logged in to again and again', async () => {
@@ -173,7 +170,7 @@ test('a server that takes long doesn’t have the others logged in to again and 
     `case "$*" in *db.example.com*) while [ ! -e '${folder}/awake' ]; do sleep 0.1; done;; *) echo in >> '${log}';; esac`,
   )
   const look = async () => (await sshConnector.status()).ssh!.servers.map(({ checking }) => checking)
-  await expect.poll(look, { timeout: 20_000 }).toEqual([false, true])
+  await expect.poll(look).toEqual([false, true])
   await look()
   await look()
   writeFileSync(join(folder, 'awake'), '')

@@ -124,7 +124,8 @@ test('a program that has ended isn’t alive while its parent doesn’t ask for 
     signal: stop.signal,
     onLine: async (_, pid) => {
       seen.push(isAlive(Number(pid)))
-      await vi.waitFor(() => expect(isAlive(Number(pid))).toBe(false), { timeout: 5000 })
+      // Sooner than the parent ends by itself.
+      await vi.waitFor(() => expect(isAlive(Number(pid))).toBe(false), 30_000)
       seen.push(false)
       stop.abort()
     },

@@ -110,8 +110,8 @@ test('after a crash the run is closed, and a program that had only just begun is
     error: { code: 'interrupted', message: CRASHED },
   })
   expect(service.requests).toEqual(['GET /runs/run_1 in wks_1', 'PATCH /runs/run_1 in wks_1'])
-  await vi.waitFor(() => expect(ledgers()).toEqual([]), 10_000)
-}, 40_000)
+  await vi.waitFor(() => expect(ledgers()).toEqual([]))
+})
 
 test('a run goes on that another computer works on, and one ends that only this one has begun', async () => {
   const here = 'this computer'
@@ -279,7 +279,7 @@ describe('quitting while a stage works', () => {
     expect(shell.ended).toBe(false)
     work = []
     vi.advanceTimersByTime(20_000)
-    await vi.waitFor(() => expect(shell.ended).toBe(true), 5000)
+    await vi.waitFor(() => expect(shell.ended).toBe(true))
   })
 
   test.each(['quit', 'close'])(
@@ -287,12 +287,12 @@ describe('quitting while a stage works', () => {
     async way => {
       const service = fakeService({ run_1: { status: 'running' } })
       const { shell, window, child, steps } = await work(service)
-      await vi.waitFor(() => expect(window.held).toBe(true), 5000)
+      await vi.waitFor(() => expect(window.held).toBe(true))
       shell.answers.push(1)
       if (way === 'quit') shell.app.quit()
       else window.close()
       expect((await child).exitSignal).toBe('SIGTERM')
-      await vi.waitFor(() => expect(shell.ended).toBe(true), 5000)
+      await vi.waitFor(() => expect(shell.ended).toBe(true))
       expect(service.runs.run_1).toMatchObject({ status: 'failed', error: { message: QUIT } })
       expect(steps).toEqual(['presence offline', 'drivers aborted'])
       expect(window.held).toBe(false)
@@ -310,8 +310,8 @@ describe('quitting while a stage works', () => {
     expect([shell.ended, shell.windows.all().length]).toEqual([false, 1])
     rest = []
     await child
-    await vi.waitFor(() => expect(shell.ended).toBe(true), 5000)
-  }, 20_000)
+    await vi.waitFor(() => expect(shell.ended).toBe(true))
+  })
 
   test('a run that can’t be closed in time is left to the next start', async () => {
     const service = fakeService({ run_1: { status: 'running' } })
@@ -320,7 +320,7 @@ describe('quitting while a stage works', () => {
     shell.answers.push(1)
     shell.app.quit()
     await child
-    await vi.waitFor(() => expect(shell.ended).toBe(true), 5000)
+    await vi.waitFor(() => expect(shell.ended).toBe(true))
     expect(read(process.pid)).toMatchObject({ quit: true, runs: [{ runId: 'run_1' }], children: [] })
   })
 })

@@ -33,7 +33,7 @@ test('a page is opened in a browser, or says why it isn’t', async () => {
 
   remove('playwright-mcp')
   expect(await check('http://127.0.0.1:1/')).toBeNull()
-}, 120_000)
+})
 
 test('a browser that can’t be had is no fault of the page', async () => {
   const { check, plan, calls } = checker()
@@ -51,4 +51,4 @@ test('a browser that can’t be had is no fault of the page', async () => {
     tooling: true,
   })
   expect(without.calls().filter(({ call }) => call.endsWith('--no-remove'))).toHaveLength(2)
-}, 120_000)
+})

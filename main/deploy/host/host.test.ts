@@ -150,17 +150,17 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
   test('a build ends on the host when it is stopped here', async () => {
     const stop = new AbortController()
     const mark = `stopped-${process.pid}`
-    const script = `console.log('${mark}'); setTimeout(() => {}, 100000)`
+    const script = `console.log('${mark}'); setTimeout(() => {}, 1_000_000)`
     shop.write('Dockerfile', `FROM node:22-slim\nRUN node -e "${script}"\n`)
     const step = version('', { signal: stop.signal })
     const running = () => spawnSync('pgrep', ['-f', `^node -e .*${mark}`]).status === 0
     const built = buildImage(step)
-    await expect.poll(running, { timeout: 60_000 }).toBe(true)
+    await expect.poll(running).toBe(true)
     stop.abort()
     await expect(built).rejects.toThrow(Canceled)
-    await expect.poll(running, { timeout: 60_000 }).toBe(false)
+    await expect.poll(running).toBe(false)
     const left = () => readdirSync(join(engine.folder, 'ssh/home/.plovin/build'))
-    await expect.poll(left, { timeout: 60_000 }).toEqual([])
+    await expect.poll(left).toEqual([])
   })
 
   describe('where the host’s Docker', () => {

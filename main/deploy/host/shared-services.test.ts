@@ -59,7 +59,7 @@ await describeStack('services that versions share', kit => {
     }
     const found = killed(/database-1 {2}Recreated/)
     expect(await undoChanges(found)).toMatchObject([{ kind: 'stack', to: 'cache, database as before' }])
-    await expect.poll(() => ask(first).catch(() => ''), { timeout: 30_000 }).toBe('1: ana')
+    await expect.poll(() => ask(first).catch(() => '')).toBe('1: ana')
     expect(policy()).toBe('unless-stopped')
 
     const again = killed(/Container plovin-shop.* {2}Created/)
@@ -91,7 +91,7 @@ await describeStack('services that versions share', kit => {
     // A host that has restarted doesn't start what its compose file doesn't say so of.
     engine.docker('stop', '-t', '1', `${second.plan.compose?.project}-database-1`)
     await HOST_STEPS.start_container(second)
-    await expect.poll(() => ask(second).catch(() => ''), { timeout: 30_000 }).toMatch(/^1:/)
+    await expect.poll(() => ask(second).catch(() => '')).toMatch(/^1:/)
 
     const check = (ports: number[], id: string, configured = false) =>
       hostPortsCheck(login, ports, id, configured, engine.env)
@@ -129,9 +129,9 @@ await describeStack('services that versions share', kit => {
     const step = version(2, { signal: stop.signal })
     const running = () => spawnSync('pgrep', ['-f', `${engine.folder}.*/stack/stack.json up`]).status === 0
     const deployed = deploy(step)
-    await expect.poll(running, { timeout: 60_000 }).toBe(true)
+    await expect.poll(running).toBe(true)
     stop.abort()
     await expect(deployed).rejects.toThrow(Canceled)
-    await expect.poll(running, { timeout: 60_000 }).toBe(false)
+    await expect.poll(running).toBe(false)
   })
 })

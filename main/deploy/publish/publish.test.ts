@@ -315,4 +315,4 @@ test('the home page is opened as a visitor opens it', async () => {
     message: 'Playwright’s headless browser didn’t start: error: no sandbox',
     failure: { toolId: 'playwright' },
   })
-}, 120_000)
+})

@@ -96,7 +96,7 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
       to: `${first.plan.container} running again`,
       error: null,
     })
-    await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 1')
+    await expect.poll(world.visit).toBe('200 1')
 
     // Two people at once: each may find the live one stopped by the other.
     // Docker takes files of one size from one second for the same.
@@ -104,9 +104,9 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
       version(server(answer), { setup, liveVersion: first.plan.version }),
     )
     await Promise.allSettled(two.map(start))
-    await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 newest')
+    await expect.poll(world.visit).toBe('200 newest')
     await Promise.all(two.map(undoChanges))
-    await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 1')
+    await expect.poll(world.visit).toBe('200 1')
   })
 
   test('whoever deployed later keeps the address', async () => {

@@ -68,7 +68,7 @@ function live(shop: GitProject, dies: number, how: string): boolean {
   return status === 0
 }
 
-test('whatever it was about to do, the next start goes on, and nothing is lost', { timeout: 600_000 }, () => {
+test('whatever it was about to do, the next start goes on, and nothing is lost', () => {
   const shop = gitProject()
   shop.commit('list.txt', LINES)
   shop.git('push', '--quiet')

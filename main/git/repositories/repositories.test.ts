@@ -126,7 +126,7 @@ test('a clone that fails says why, leaves nothing behind, and can be tried again
   const asked = github.calls().length
   github.plan('GET /acme/shop.git/info/refs', 'hang')
   const stopping = fails('Clone canceled.', { signal: stop.signal })
-  await vi.waitFor(() => expect(github.calls().length).toBeGreaterThan(asked), 10_000)
+  await vi.waitFor(() => expect(github.calls().length).toBeGreaterThan(asked))
   stop.abort()
   await stopping
 

@@ -46,7 +46,7 @@ test('connects GitHub with a code, lists what is there, and lets go of it', asyn
   })
   expect(await ask('disconnect-provider', 'github')).toMatchObject({ data: { status: 'not_connected' } })
   expect(mirror.mirrorDisconnected).toHaveBeenCalledOnce()
-}, 60_000)
+})
 
 test('a token that GitHub’s own server doesn’t take is not kept, and a cancel ends the wait', async () => {
   const { ask, disconnect, plan } = await testScreens()

@@ -32,7 +32,7 @@ test('opens Pen.dev and asks it what it shows', async () => {
   expect(await message()).toBe('Pen.dev isn’t open.')
   expect(await connector.openApp!()).toEqual({ ok: true, message: 'Opening Pen.dev…' })
   onTestFinished(() => app.close())
-  await expect.poll(message, { timeout: 15_000 }).toBe('Pen.dev · pen 1.1.0 · 5 tools')
+  await expect.poll(message).toBe('Pen.dev · pen 1.1.0 · 5 tools')
 
   mkdirSync(join(home, '.pencil'))
   writeFileSync(join(home, '.pencil/session-desktop.json'), '{"email":"ana@example.com"}')
@@ -55,7 +55,7 @@ test('opens Pen.dev and asks it what it shows', async () => {
   expect(await message()).toBe('This version of macOS is too old.')
   rmSync(app.servers, { recursive: true })
   expect(await message()).toBe('This version of Pen.dev doesn’t include an MCP server. Update Pen.dev.')
-}, 60_000)
+})
 
 test('an application whose server has to be switched on says how', async () => {
   const server = createServer(
@@ -74,7 +74,7 @@ test('an application whose server has to be switched on says how', async () => {
   const connector = appConnector(local)
   await connector.openApp!()
   onTestFinished(() => app.close())
-  await expect.poll(async () => (await connector.test()).ok, { timeout: 15_000 }).toBe(true)
+  await expect.poll(async () => (await connector.test()).ok).toBe(true)
   expect(connector.configFor(await connector.status())).toMatchObject({
     url,
     server: 'Vendor MCP 2.0.0',
@@ -83,7 +83,7 @@ test('an application whose server has to be switched on says how', async () => {
   server.close()
   server.closeAllConnections()
   expect((await connector.test()).message).toMatch(/^Figma’s MCP server is off\. In a Design file, /)
-}, 60_000)
+})
 
 test('takes the server for this processor, else the one that is there', async () => {
   const { appsDir } = testApps()

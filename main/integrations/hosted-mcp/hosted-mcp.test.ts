@@ -24,7 +24,7 @@ function testShell() {
 
 /** The page that the application has opened in the browser. */
 async function openedPage(shell: FakeShell): Promise<string> {
-  await expect.poll(() => shell.done.length, { timeout: 10_000 }).toBeGreaterThan(0)
+  await expect.poll(() => shell.done.length).toBeGreaterThan(0)
   return shell.done.shift()!.replace('openAddress ', '')
 }
 

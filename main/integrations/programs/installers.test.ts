@@ -91,7 +91,7 @@ test('an installation ends when it is canceled, and needs its installer', async 
   const { context, steps, cancel } = testContext(tools.env)
   const status = await codex.detect(tools.env)
   const installing = codex.install('npm', status, context)
-  await expect.poll(() => steps.some(step => step.type === 'line'), { timeout: 15_000 }).toBe(true)
+  await expect.poll(() => steps.some(step => step.type === 'line')).toBe(true)
   cancel()
   expect(await installing).toEqual({ ok: false, message: 'Installation canceled.' })
 

@@ -124,14 +124,14 @@ test('installs a tool, signs in and connects it; who lacks it here stops nobody 
   expect((await ask('list-checks', 'chatgpt')).data).toHaveLength(2)
   expect(await assertToolsReady({ tools: ['chatgpt'] })).toBeNull()
   expect(must(await ask('disconnect', 'chatgpt'))).toBeNull()
-}, 60_000)
+})
 
 test('one operation at a time for each tool, which can be typed to and canceled', async () => {
   const { ask, set, events, calls } = await testScreens('claude', 'codex')
   set('claude', { account: null, asksForCode: true })
   expect(await ask('send-input', 'claude_code', 'x')).toMatchObject({ error: { code: 'not_waiting' } })
   const signingIn = ask('sign-in', 'claude_code', 'browser')
-  await vi.waitFor(() => expect(events().some(({ type }) => type === 'prompt')).toBe(true), 15_000)
+  await vi.waitFor(() => expect(events().some(({ type }) => type === 'prompt')).toBe(true))
   expect(await ask('install', 'claude_code', 'npm')).toMatchObject({ error: { code: 'busy' } })
   expect(await ask('local-status', 'chatgpt')).toMatchObject({ data: { state: 'ready' } })
   expect(await ask('send-input', 'claude_code', ' \n')).toMatchObject({
@@ -146,13 +146,13 @@ test('one operation at a time for each tool, which can be typed to and canceled'
 
   set('claude', { account: null, asksForCode: true })
   const again = ask('sign-in', 'claude_code', 'browser')
-  await vi.waitFor(() => expect(events().filter(({ type }) => type === 'prompt')).toHaveLength(2), 15_000)
+  await vi.waitFor(() => expect(events().filter(({ type }) => type === 'prompt')).toHaveLength(2))
   await ask('cancel', 'claude_code')
   // It isn't over yet, but nothing has to be waited for.
   const next = ask('sign-in', 'claude_code', 'nope')
   expect(await again).toMatchObject({ error: { message: 'Sign-in canceled.' } })
   expect(await next).toMatchObject({ error: { message: 'Unknown sign-in mode.' } })
-}, 60_000)
+})
 
 test('what a page names and nobody knows becomes no command', async () => {
   const { ask, calls } = await testScreens('claude')

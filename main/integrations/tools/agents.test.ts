@@ -120,7 +120,7 @@ test('a cancel ends a sign-in that nobody finishes', async () => {
     tools.plan(/auth login|--prompt/, { hang: true, stdout: 'waiting\n' })
     const { context, lines, cancel } = testContext(tools.env)
     const signIn = adapter.signIn('browser', status, context, noPrompt)
-    await expect.poll(lines, { timeout: 15_000 }).toContain('waiting')
+    await expect.poll(lines).toContain('waiting')
     cancel()
     expect(await signIn).toEqual({ ok: false, message: 'Sign-in canceled.' })
   }

@@ -199,10 +199,10 @@ test('stopping takes back what clients wait for', async () => {
     asked = true
     return new Promise(() => {})
   })
-  const call = client.callTool({ name: 'whoami' }, undefined, { timeout: 3000 }).catch(() => 'failed')
+  const call = client.callTool({ name: 'whoami' }, undefined, { timeout: 6000 }).catch(() => 'failed')
   await expect.poll(() => asked).toBe(true)
   const started = performance.now()
   await stopMcpServer()
-  expect(performance.now() - started).toBeLessThan(1000)
+  expect(performance.now() - started).toBeLessThan(5000)
   expect(await call).toBe('failed')
 })

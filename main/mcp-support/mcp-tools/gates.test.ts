@@ -55,10 +55,7 @@ async function driving({ id, shell }: Pick<Awaited<ReturnType<typeof testStages>
     on,
     never,
     idle: (kind: StageKind) =>
-      vi.waitFor(() => expect(driverOf(kind)?.peek(id)?.working).toBe(null), {
-        timeout: 60_000,
-        interval: 50,
-      }),
+      vi.waitFor(() => expect(driverOf(kind)?.peek(id)?.working).toBe(null), { interval: 50 }),
     stage: async (number: number) =>
       must(await getProject(id)).stages.find(stage => stage.number === number)!,
     /** Something happens between the question and the click. */
@@ -67,7 +64,7 @@ async function driving({ id, shell }: Pick<Awaited<ReturnType<typeof testStages>
       shell.answers.push(new Promise<number>(resolve => (click = resolve)))
       const before = shell.warnings.length
       const answer = asking()
-      await vi.waitFor(() => expect(shell.warnings.length).toBe(before + 1), { timeout: 20_000 })
+      await vi.waitFor(() => expect(shell.warnings.length).toBe(before + 1))
       await act()
       click(1)
       return answer
@@ -137,7 +134,7 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   await vi.waitFor(() => expect(t.asked()[0]).toBe(4))
   back.abort()
   expect(await taken).toBe('taken back')
-  await vi.waitFor(() => expect(shell.warnings.at(-1)?.signal?.aborted).toBe(true), { timeout: 300 })
+  await vi.waitFor(() => expect(shell.warnings.at(-1)?.signal?.aborted).toBe(true), 30_000)
 
   // A colleague writes a newer SPEC while the question is open.
   const spec = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === 'SPEC.md')!

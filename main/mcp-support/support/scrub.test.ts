@@ -155,4 +155,4 @@ test('a text that was made to be slow is read in time', () => {
     }),
   )
   expect(slow).toEqual([])
-}, 60_000)
+})

@@ -56,7 +56,7 @@ const ask = (what: string, ...args: unknown[]) =>
 const status = () => shell.ask('remote-support:status') as Promise<RemoteSupportStatus>
 /** What the window was told last. */
 const shown = () => window.pushed.at(-1)?.[1] as RemoteSupportStatus
-const phase = (name: string) => expect.poll(() => shown()?.phase, { timeout: 10_000 }).toBe(name)
+const phase = (name: string) => expect.poll(() => shown()?.phase).toBe(name)
 
 beforeEach(() => {
   catalog.tools = []
@@ -175,7 +175,7 @@ test('a colleague looks on with the code, sees no more than is allowed, and is g
   })
   await expect.poll(() => use('support_list_tools')).toMatch(/^You aren’t connected/)
   expect(readFileSync(log.file, 'utf8')).not.toContain(code)
-}, 30_000)
+})
 
 test('two clicks begin one session, and only its hash tells of the code', async () => {
   const server = await tunnelServer()

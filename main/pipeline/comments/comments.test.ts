@@ -46,7 +46,7 @@ test('a change request is tied to the run that takes it up', async () => {
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   await vi.waitFor(
     async () => expect(must(await ask('comments:list', spec.id))).toMatchObject([{ runId: run.id }]),
-    { timeout: 10_000, interval: 200 },
+    { interval: 200 },
   )
   await vi.waitFor(() => expect(pushed('comments:event')).toHaveLength(3))
   expect(await ask('comments:mark-sent', comment.id, { ...link, stageNumber: 0 })).toMatchObject({

@@ -101,7 +101,7 @@ test('the file follows the project a moment after its pipeline was changed in th
   const known = told().length
   await switchTemplate()
   const isDone = expect.objectContaining({ status: 'in_sync', busy: null })
-  await vi.waitFor(() => expect(told().slice(known)).toContainEqual(isDone), 60_000)
+  await vi.waitFor(() => expect(told().slice(known)).toContainEqual(isDone))
   expect(repository.remote.at('main', FILE)).toContain('name: Plans')
   expect(repository.remote.subjects('main')[0]).toBe(`chore(pipeline): update ${FILE}`)
   expect(repository.git('rev-parse', 'main')).toBe(repository.remote.git('rev-parse', 'main'))
@@ -197,8 +197,8 @@ test('those who ask while a comparison runs share it, and one more follows', asy
   const states = await Promise.all([compare(), compare(), compare()])
   expect(new Set(states).size).toBe(1)
   const checks = () => told().filter(({ busy }) => busy?.startsWith('Checking')).length
-  await vi.waitFor(() => expect(checks()).toBe(2), 60_000)
-  await vi.waitFor(() => expect(told().at(-1)?.busy).toBeNull(), 60_000)
+  await vi.waitFor(() => expect(checks()).toBe(2))
+  await vi.waitFor(() => expect(told().at(-1)?.busy).toBeNull())
   expect(checks()).toBe(2)
 })
 

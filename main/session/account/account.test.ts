@@ -103,7 +103,7 @@ test('one renewal serves all who wait for it, and an answer for a session that w
   const refused = gate()
   world.answer('token', { status: 400, after: refused.passed })
   const late = [app.bootstrap(), app.bootstrap()]
-  await vi.waitFor(() => expect(world.asked).toContain('token'), 10_000)
+  await vi.waitFor(() => expect(world.asked).toContain('token'))
   expect(world.asked.filter(path => path === 'token')).toHaveLength(1)
 
   await app.signIn()
@@ -118,7 +118,7 @@ test('of two sign-ins at once the later one counts, and only its user is shown',
   const slow = gate()
   world.answer('me', { status: 200, json: { data: { email: 'earlier@example.com' } }, after: slow.passed })
   const earlier = app.signIn()
-  await vi.waitFor(() => expect(world.asked).toContain('me'), 10_000)
+  await vi.waitFor(() => expect(world.asked).toContain('me'))
   world.answerAgain()
   expect(await app.signIn()).toMatchObject({ ok: true })
   const { refreshToken } = await app.storedSession()

@@ -5,9 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createBrowser } from './browser'
 import { findBrowser } from './find'
 
-test('a browser that outlives its windows tells when the user ends it from its menu', {
-  timeout: 60_000,
-}, async () => {
+test('a browser that outlives its windows tells when the user ends it from its menu', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'plovin-browser-'))
   onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }))
   const ended = vi.fn()
@@ -25,11 +23,11 @@ test('a browser that outlives its windows tells when the user ends it from its m
   const closed = vi.fn()
   const page = Object.assign(await browser.open(look), { closed })
   page.close()
-  await vi.waitFor(() => expect(closed).toHaveBeenCalledExactlyOnceWith(null), 20_000)
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledExactlyOnceWith(null))
   await browser.open(look)
   expect(ended).not.toHaveBeenCalled()
   browser.session()?.tell('Browser.close')
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce(), 20_000)
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce())
 
   await browser.open(look)
   await browser.close()

@@ -34,5 +34,4 @@ test.each([
       t.remote.git('grep', '--name-only', 'status: ', 'main', '--', '.vask/tasks').split('\n'),
     ).toHaveLength(2)
   },
-  600_000,
 )

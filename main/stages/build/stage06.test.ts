@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { PATIENCE_MS } from '../../../test/patience'
 import { createPhases, getProject } from '../../session'
 import { must } from '../../session/for-tests'
 import { isIdle } from '../common/work'
@@ -16,7 +17,7 @@ test('a product is built phase by phase: each is reviewed, merged, and followed 
   must(await createPhases(t.id, { phases }))
   const idle = async () => {
     const r = must(await store.recordOf(t.id))
-    expect(await isIdle(r, 120_000)).toBe(true)
+    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
     return must(await stage06.state(t.id))
   }
 

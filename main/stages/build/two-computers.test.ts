@@ -25,7 +25,7 @@ test('a colleague writes to the agent that works elsewhere, and goes on with the
   await ines.ask('implementation.start', t.id)
   const ben = await startApplication(t, { person: await t.colleague() })
   const tasks = async (who = ben) => (await who.view('implementation', true)).phases[0]!.tasks
-  await expect.poll(async () => (await tasks())[0]?.status, { timeout: 60_000 }).toBe('in_progress')
+  await expect.poll(async () => (await tasks())[0]?.status).toBe('in_progress')
   expect(await ben.view('implementation')).toMatchObject({
     working: null,
     elsewhere: { quietMs: expect.any(Number) },
@@ -34,7 +34,7 @@ test('a colleague writes to the agent that works elsewhere, and goes on with the
   await ben.ask('implementation.send', t.id, { phase: 1, task: '1', mode: 'change', text: 'Make it blue' })
 
   const half = join(t.checkout.path, 'half.js')
-  await expect.poll(() => existsSync(half), { timeout: 60_000 }).toBe(true)
+  await expect.poll(() => existsSync(half)).toBe(true)
   expect((await tasks())[0]).toMatchObject({
     status: 'done',
     thread: [
@@ -53,7 +53,7 @@ test('a colleague writes to the agent that works elsewhere, and goes on with the
   expect(t.remote.at(branch!, 'basket.js')).toBe('blue')
   const built = t.remote.subjects(branch!).filter(subject => /coupons|blue/.test(subject))
   expect(built).toEqual(['feat(book): coupons', 'feat(cart): a blue basket'])
-}, 300_000)
+})
 
 test('of two people who begin at once, one builds, until the other takes the work over', async () => {
   const t = await testStages({ upTo: 'implementation' })
@@ -66,7 +66,7 @@ test('of two people who begin at once, one builds, until the other takes the wor
   await Promise.all(both.map(app => app.ask('implementation.start', t.id)))
   const views = () => Promise.all(both.map(app => app.view('implementation', true)))
   const tasks = async () => (await views()).map(({ phases }) => phases[0]!.tasks[0]?.status)
-  await expect.poll(tasks, { timeout: 60_000 }).toEqual(['in_progress', 'in_progress'])
+  await expect.poll(tasks).toEqual(['in_progress', 'in_progress'])
   const seen = await views()
   expect(seen.map(({ error }) => error)).toEqual([null, null])
   expect(seen.filter(({ working }) => working)).toHaveLength(1)
@@ -75,9 +75,9 @@ test('of two people who begin at once, one builds, until the other takes the wor
 
   const at = seen.findIndex(({ working }) => working)
   const { checkout } = [t, person][at]!
-  await expect.poll(() => checkout.status(), { timeout: 60_000 }).toBe('?? half.js')
+  await expect.poll(() => checkout.status()).toBe('?? half.js')
   await both[1 - at]!.ask('pipeline:take-over', seen[at]!.run?.id)
   // What was begun here must not come along with a later task.
-  await expect.poll(() => checkout.status(), { timeout: 60_000 }).toBe('')
+  await expect.poll(() => checkout.status()).toBe('')
   expect(checkout.git('stash', 'list')).toContain('begun before another computer went on with it')
-}, 300_000)
+})

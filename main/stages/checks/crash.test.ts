@@ -76,8 +76,8 @@ test('a kill during the install, before a check has its result, or behind a fixâ
   await expect(approving.act('approve', 'Go', approving.seen.approves?.mark)).rejects.toThrow(Died)
   expect(t.remote.subjects('main')).not.toContain('fix: go on')
   expect((await start()).seen).toMatchObject({ phase: 'approved', error: null })
-  await expect.poll(() => t.remote.subjects('main'), { timeout: 60_000 }).toContain('fix: go on')
-}, 300_000)
+  await expect.poll(() => t.remote.subjects('main')).toContain('fix: go on')
+})
 
 const lintOf = ({ checks }: Pick<Stage07View, 'checks'>) => {
   const { status, findings } = checks.find(({ key }) => key === 'lint')!

@@ -73,7 +73,7 @@ function withTool(key: CheckKey, { files, tool, works, idles, silent, lacks, beg
         const running = ALL_DEFS.find(def => def.key === key)!.run(context)
         if (deed === 'is stopped') {
           const server = () => Number(readFileSync(join(root, 'server.pid'), 'utf8'))
-          await vi.waitFor(() => expect(server()).toBeGreaterThan(0), { timeout: 30_000, interval: 20 })
+          await vi.waitFor(() => expect(server()).toBeGreaterThan(0), { interval: 20 })
           stop.abort()
           await running
           expect(isAlive(server()), 'What the tool has left running').toBe(false)

@@ -13,7 +13,6 @@ while (!existsSync(process.env.HOME + '/go')) await new Promise(resolve => setTi
 export default [{ rules: { 'no-debugger': 'error' } }]
 `
 const BRANCH = 'plovin/stage-07-testing'
-const LONG = { timeout: 60_000 }
 
 test('a run that was taken over or canceled goes on without the first computer', async () => {
   const t = await builtShop({ 'eslint.config.js': CONFIG, 'pay.js': 'debugger\n' }, QUICK)
@@ -23,7 +22,7 @@ test('a run that was taken over or canceled goes on without the first computer',
   const lintOf = async (app: Application) => (await app.view('testing', true)).checks[0]
   // Looking at the stage begins what waits there.
   await ines.view('testing')
-  await expect.poll(() => existsSync(join(t.home, 'waits')), LONG).toBe(true)
+  await expect.poll(() => existsSync(join(t.home, 'waits'))).toBe(true)
   const seen = await ben.view('testing', true)
   expect(seen).toMatchObject({ working: null, phase: 'running', elsewhere: { quietMs: expect.any(Number) } })
   expect(seen.checks[0]).toMatchObject({ key: 'lint', status: 'running' })
@@ -49,7 +48,7 @@ test('a run that was taken over or canceled goes on without the first computer',
   for (const home of [t.home, person.env.HOME]) rmSync(join(home, 'go'))
   rmSync(join(t.home, 'waits'))
   await ines.ask('testing.start', t.id)
-  await expect.poll(() => existsSync(join(t.home, 'waits')), LONG).toBe(true)
+  await expect.poll(() => existsSync(join(t.home, 'waits'))).toBe(true)
   await ben.ask('pipeline:cancel-run', (await ben.view('testing', true)).run?.id)
   const canceled = { phase: 'not_started', error: null, run: { number: 2, status: 'canceled' } }
   expect(await ines.idle('testing')).toMatchObject(canceled)
@@ -59,7 +58,7 @@ test('a run that was taken over or canceled goes on without the first computer',
   for (const home of [t.home, person.env.HOME]) writeFileSync(join(home, 'go'), '')
   await Promise.all([ines, ben].map(app => app.ask('testing.start', t.id).catch(() => {})))
   for (const app of [ines, ben]) await app.idle('testing')
-  await expect.poll(async () => (await ben.view('testing', true)).phase, LONG).toBe('review')
+  await expect.poll(async () => (await ben.view('testing', true)).phase).toBe('review')
   expect(await ines.view('testing', true)).toMatchObject({ error: null, run: { number: 3 } })
   expect(documents()).toHaveLength(2)
 
@@ -71,6 +70,6 @@ test('a run that was taken over or canceled goes on without the first computer',
     app.ask('testing.approve', t.id, null, shown[at]?.approves?.mark)
   const answers = await Promise.allSettled([ines, ben].map(approve))
   expect(answers.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
-  await expect.poll(() => t.remote.subjects('main')[0], LONG).toMatch(/^Merge stage 07/)
+  await expect.poll(() => t.remote.subjects('main')[0]).toMatch(/^Merge stage 07/)
   expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('## Approval')
-}, 300_000)
+})

@@ -74,50 +74,46 @@ const filesIn = (folder: string) =>
 test.each([
   ['a request to the services', 'request', 7],
   ['a command of git that writes', GIT_WRITES, 7],
-] as const)(
-  'both stages get done however often the application dies around %s',
-  async (_, by, every) => {
-    const t = await testStages()
-    planTurns(t)
-    for (const [index, stage] of (['premise', 'features'] as const).entries()) {
-      const deaths = await survives(t, { stage, clicks: CLICKS[stage] as Clicks<typeof stage>, by, every })
-      expect(deaths).toBeGreaterThan(1)
-      const runs = must(await listStageRuns(t.id, index + 1))
-      expect(runs.at(-1)?.status).toBe('done')
-      for (const run of runs.slice(0, -1))
-        expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
-      for (const folder of ['steps', 'outbox']) expect(filesIn(join(t.userData, folder))).toEqual([])
-    }
-    const artifact = async (name: string) => {
-      const found = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === name)!
-      return { ...found, content: must(await getArtifactContent(found.id)) }
-    }
-    expect(await artifact('SPEC.md')).toMatchObject({ approval: 'approved', content: SPEC })
-    const product = await artifact('PRODUCT.md')
-    expect(product).toMatchObject({ approval: 'approved', content: expect.stringContaining('- **Refunds**') })
+] as const)('both stages get done however often the application dies around %s', async (_, by, every) => {
+  const t = await testStages()
+  planTurns(t)
+  for (const [index, stage] of (['premise', 'features'] as const).entries()) {
+    const deaths = await survives(t, { stage, clicks: CLICKS[stage] as Clicks<typeof stage>, by, every })
+    expect(deaths).toBeGreaterThan(1)
+    const runs = must(await listStageRuns(t.id, index + 1))
+    expect(runs.at(-1)?.status).toBe('done')
+    for (const run of runs.slice(0, -1))
+      expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
+    for (const folder of ['steps', 'outbox']) expect(filesIn(join(t.userData, folder))).toEqual([])
+  }
+  const artifact = async (name: string) => {
+    const found = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === name)!
+    return { ...found, content: must(await getArtifactContent(found.id)) }
+  }
+  expect(await artifact('SPEC.md')).toMatchObject({ approval: 'approved', content: SPEC })
+  const product = await artifact('PRODUCT.md')
+  expect(product).toMatchObject({ approval: 'approved', content: expect.stringContaining('- **Refunds**') })
 
-    // What was approved is on the base branch, at the latest when somebody looks at the stage again.
-    const app = await startApplication(t)
-    const { conversation } = await app.view('premise')
-    await app.view('features')
-    await vi.waitFor(() => {
-      expect(`${t.remote.at('main', '.vask/specs/SPEC.md')}\n`).toBe(SPEC)
-      expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(product.content.trimEnd())
-    }, 30_000)
-    const said = conversation.flatMap((entry): unknown =>
-      entry.kind === 'user' ? entry.text : entry.kind === 'answers' ? entry.items : [],
-    )
-    expect(said).toEqual(['Sell tickets at the door', ANSWERS[0], 'Brainstorm approved — write the SPEC.'])
-  },
-  900_000,
-)
+  // What was approved is on the base branch, at the latest when somebody looks at the stage again.
+  const app = await startApplication(t)
+  const { conversation } = await app.view('premise')
+  await app.view('features')
+  await vi.waitFor(() => {
+    expect(`${t.remote.at('main', '.vask/specs/SPEC.md')}\n`).toBe(SPEC)
+    expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(product.content.trimEnd())
+  })
+  const said = conversation.flatMap((entry): unknown =>
+    entry.kind === 'user' ? entry.text : entry.kind === 'answers' ? entry.items : [],
+  )
+  expect(said).toEqual(['Sell tickets at the door', ANSWERS[0], 'Brainstorm approved — write the SPEC.'])
+})
 
 test('when the user quits, the stage says so, and goes on later', async () => {
   const t = await testStages()
   t.planTurn(/vask:start/, [{ say: 'I think.' }, { hang: true }])
   const app = await startApplication(t)
   await app.ask('premise.start', t.id)
-  await expect.poll(() => t.turns().length, { timeout: 30_000 }).toBe(1)
+  await expect.poll(() => t.turns().length).toBe(1)
   await app.ask('quit')
 
   const again = await startApplication(t)
@@ -127,4 +123,4 @@ test('when the user quits, the stage says so, and goes on later', async () => {
   planTurns(t)
   await click(again, t.id, 'premise', CLICKS.premise)
   expect((await again.view('premise')).phase).toBe('approved')
-}, 120_000)
+})

@@ -26,7 +26,7 @@ test('an iteration adds to what is live, and may still change the SPEC', async (
   const t = await testStages({ pipelineFile: { content } })
   registerDefinitionStages()
   const idle = async (stage: typeof stage01 | typeof stage02) =>
-    vi.waitFor(() => expect(stage.peek(t.id)?.working).toBe(null), { timeout: 40_000, interval: 20 })
+    vi.waitFor(() => expect(stage.peek(t.id)?.working).toBe(null), { interval: 20 })
   const features = (...names: string[]) => ({
     write: '.vask/specs/features.json',
     content: JSON.stringify(names.map(name => ({ name }))),

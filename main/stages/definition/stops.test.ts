@@ -21,7 +21,7 @@ function planAgent(t: TestStages) {
         expect(existsSync(file)).toBe(true)
         return Number(readFileSync(file, 'utf8'))
       },
-      { timeout: 60_000, interval: 5 },
+      { interval: 5 },
     )
 }
 
@@ -32,36 +32,29 @@ test.each<[string, (app: Application, projectId: string, runId: string) => Promi
   ['“Cancel run” on another computer', async (_, __, run) => must(await cancelRun(run))],
   ['deleting the project', (app, id) => app.ask(deleteHere, id)],
   ['deleting the project on another computer', async (_, id) => must(await deleteProject(id))],
-])(
-  '%s ends the agent',
-  async (_, stop) => {
-    const t = await testStages()
-    const agent = planAgent(t)
-    const app = await startApplication(t)
-    await app.ask('premise.start', t.id)
-    const pid = await agent()
-    const [run] = must(await listStageRuns(t.id, 1))
-    await stop(app, t.id, run!.id)
-    await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 30_000 })
-    const now = await getRun(run!.id)
-    if (!now.ok) {
-      // Nothing of a deleted project stays on this computer, however it came to hear of that.
-      const left = () => readdirSync(t.userData, { recursive: true }).filter(name => `${name}`.includes(t.id))
-      await vi.waitFor(
-        async () => {
-          await app.ask(ProjectChannels.listProjects)
-          expect(left()).toEqual([])
-        },
-        { timeout: 30_000 },
-      )
-      return
-    }
-    expect(now.data.status).toBe('canceled')
-    expect((await app.idle('premise')).run).toMatchObject({ id: run!.id, status: 'canceled' })
-    expect(must(await getArtifacts(t.id)).filter(({ currentVersion }) => currentVersion)).toEqual([])
-  },
-  120_000,
-)
+])('%s ends the agent', async (_, stop) => {
+  const t = await testStages()
+  const agent = planAgent(t)
+  const app = await startApplication(t)
+  await app.ask('premise.start', t.id)
+  const pid = await agent()
+  const [run] = must(await listStageRuns(t.id, 1))
+  await stop(app, t.id, run!.id)
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false))
+  const now = await getRun(run!.id)
+  if (!now.ok) {
+    // Nothing of a deleted project stays on this computer, however it came to hear of that.
+    const left = () => readdirSync(t.userData, { recursive: true }).filter(name => `${name}`.includes(t.id))
+    await vi.waitFor(async () => {
+      await app.ask(ProjectChannels.listProjects)
+      expect(left()).toEqual([])
+    })
+    return
+  }
+  expect(now.data.status).toBe('canceled')
+  expect((await app.idle('premise')).run).toMatchObject({ id: run!.id, status: 'canceled' })
+  expect(must(await getArtifacts(t.id)).filter(({ currentVersion }) => currentVersion)).toEqual([])
+})
 
 test('a run that had only just begun when the application died is closed at the next start', async () => {
   const t = await testStages()
@@ -76,7 +69,7 @@ test('a run that had only just begun when the application died is closed at the 
   expect(must(await listStageRuns(t.id, 1))).toMatchObject([
     { status: 'failed', error: { code: 'interrupted' } },
   ])
-}, 120_000)
+})
 
 test('an agent that had only just begun when the application died works beside no other', async () => {
   const t = await testStages()
@@ -89,7 +82,7 @@ test('an agent that had only just begun when the application died works beside n
   const next = await startApplication(t)
   expect(isAlive(pid)).toBe(false)
   expect(await next.view('premise')).toMatchObject({ working: null, run: { status: 'failed' } })
-}, 120_000)
+})
 
 test('the work goes on when its user signs in again, and ends when somebody else does', async () => {
   const t = await testStages()
@@ -103,7 +96,7 @@ test('the work goes on when its user signs in again, and ends when somebody else
   ])
   const app = await startApplication(t)
   await app.ask('premise.start', t.id)
-  await vi.waitFor(() => expect(existsSync(`${go}-on`)).toBe(true), { timeout: 60_000 })
+  await vi.waitFor(() => expect(existsSync(`${go}-on`)).toBe(true))
   await app.ask('sign in', null)
   await app.ask('sign in', ines)
   writeFileSync(go, '')
@@ -112,9 +105,9 @@ test('the work goes on when its user signs in again, and ends when somebody else
   const file = join(t.folder, 'agent')
   t.planTurn(/Shorter/, [{ run: `echo $PPID > '${file}'` }, { hang: true }])
   await app.ask('premise.reply', t.id, 'Shorter, please.')
-  const pid = await vi.waitFor(() => Number(readFileSync(file, 'utf8')), { timeout: 60_000 })
+  const pid = await vi.waitFor(() => Number(readFileSync(file, 'utf8')))
   await app.ask('sign in', ben.token)
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 30_000 })
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false))
   const run = { status: 'failed', error: { code: 'interrupted' } }
   expect(await app.view('premise')).toMatchObject({ working: null, run })
   await app.ask('sign in', ines)
@@ -122,4 +115,4 @@ test('the work goes on when its user signs in again, and ends when somebody else
   t.planTurn(/Shorter/, [{ say: 'It is shorter.' }])
   await app.ask('premise.retry', t.id)
   expect(await app.idle('premise')).toMatchObject({ phase: 'brainstorm_review', error: null })
-}, 180_000)
+})

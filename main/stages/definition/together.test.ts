@@ -26,7 +26,7 @@ test('edits and approvals go on beside an agent, whose folder stays its own', as
   ])
   await ana.ask('features.generate', t.id, { targetRelease: 'v1' }, null)
   const written = () => t.checkout.read(`${SPECS}/features.json`)
-  await vi.waitFor(() => expect(written()).toBe(LIST), { timeout: 60_000, interval: 100 })
+  await vi.waitFor(() => expect(written()).toBe(LIST), { interval: 100 })
   const branch = t.checkout.git('branch', '--show-current')
 
   // Meanwhile she has a file of her own there, and edits and approves the SPEC.
@@ -38,7 +38,6 @@ test('edits and approvals go on beside an agent, whose folder stays its own', as
   expect(spec).toMatchObject({ phase: 'spec_review', error: null })
   await ana.ask('premise.approve', t.id, spec.approves?.mark)
   await vi.waitFor(() => expect(`${t.remote.at('main', `${SPECS}/SPEC.md`)}\n`).toBe(edited), {
-    timeout: 30_000,
     interval: 200,
   })
 
@@ -65,7 +64,6 @@ test('edits and approvals go on beside an agent, whose folder stays its own', as
   // He has no clone: what he has approved is merged where there is one.
   await ana.view('features')
   await vi.waitFor(() => expect(t.remote.at('main', `${SPECS}/PRODUCT.md`)).toContain('Ticket sales'), {
-    timeout: 30_000,
     interval: 200,
   })
   expect(`${t.remote.at('main', `${SPECS}/SPEC.md`)}\n`).toBe(edited)
@@ -74,4 +72,4 @@ test('edits and approvals go on beside an agent, whose folder stays its own', as
       .stages.slice(0, 2)
       .map(({ status }) => status),
   ).toEqual(['done', 'done'])
-}, 300_000)
+})

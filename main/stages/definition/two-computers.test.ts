@@ -17,7 +17,7 @@ test('a run that another computer works on is left alone, until somebody continu
   await ben.ask('premise.start', t.id)
   await ben.idle('premise')
   await ben.ask('premise.reply', t.id, 'Small clubs')
-  await expect.poll(() => t.turns().length, { timeout: 30_000 }).toBe(2)
+  await expect.poll(() => t.turns().length).toBe(2)
 
   const ines = await startApplication(t)
   const seen = await ines.view('premise')
@@ -41,10 +41,8 @@ test('a run that another computer works on is left alone, until somebody continu
     const { phase, error, working } = await ben.view('premise')
     return { phase, error, working }
   }
-  await expect
-    .poll(theirs, { timeout: 60_000 })
-    .toEqual({ phase: 'brainstorm_review', error: null, working: null })
-}, 180_000)
+  await expect.poll(theirs).toEqual({ phase: 'brainstorm_review', error: null, working: null })
+})
 
 test('what was edited and approved on another computer is on the base branch before the next stage begins', async () => {
   const t = await testStages()
@@ -84,5 +82,5 @@ test('what was edited and approved on another computer is on the base branch bef
   // He changes his mind after it was merged.
   await approveAs('# Tickets\n')
   await again.view('premise', true)
-  await expect.poll(onBase, { timeout: 60_000 }).toBe('# Tickets\n')
-}, 240_000)
+  await expect.poll(onBase).toBe('# Tickets\n')
+})

@@ -31,7 +31,7 @@ test('an agent that makes a result anew is told what a later stage has found', a
   expect(must(await getProject(t.id)).stages[4]?.status).toBe('queued')
 
   must(await stage05.state(t.id))
-  await vi.waitFor(() => expect(stage05.peek(t.id)?.working).toBe(null), { timeout: 60_000, interval: 50 })
+  await vi.waitFor(() => expect(stage05.peek(t.id)?.working).toBe(null), { interval: 50 })
   const asked = t.turns().at(-1)?.prompt
   expect(asked).toContain('Stage 07 · Testing has sent this back')
   expect(asked).toContain('Nobody can pay (pay.js:12)')

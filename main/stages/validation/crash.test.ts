@@ -33,7 +33,7 @@ test.each<[what: string, by: Death, every: number]>([
     // Whatever wasn't merged yet is, once somebody looks at the stage again.
     await (await startApplication(t)).view('validation')
     const merged = () => t.remote.git('ls-tree', '-r', '--name-only', 'main', '.vask/validation/')
-    await expect.poll(merged, { timeout: 60_000 }).toContain('screenshots/S-01.png')
+    await expect.poll(merged).toContain('screenshots/S-01.png')
     expect(merged()).toContain('Validation-report.md')
   },
   1_800_000,

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { findBrowser } from '../../../scripts/browser.mjs'
+import { PATIENCE_MS } from '../../../test/patience'
 import { createDeployment, finishDeployment, updateStep } from '../../deploy/service'
 import { call } from '../../session'
 import { must } from '../../session/for-tests'
@@ -15,8 +16,6 @@ import { BY_HAND } from '../test-deploy/drive/for-tests'
 import { stage09 } from './operations'
 import type { PlannedScenario, Stage09View, ValidationPlan } from './records'
 import { store } from './store'
-
-export const LONG = 120_000
 
 /** What a path shows; with a number, its status too. */
 export type Pages = Record<string, string | [status: number, body: string]>
@@ -74,7 +73,7 @@ export async function deployedShop(pages: Pages = { '/': '<h1>Tickets</h1>' }, i
 
   const idle = async () => {
     const r = must(await store.recordOf(t.id))
-    expect(await isIdle(r, LONG)).toBe(true)
+    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
     return must(await stage09.state(t.id)) as Stage09View
   }
   return {

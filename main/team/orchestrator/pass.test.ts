@@ -57,7 +57,7 @@ test('each stage begins once, where it was approved; what somebody stops stays s
   await look(ben)
   expect(await assignments()).toEqual([])
   await look(...all)
-  await expect.poll(() => t.turns().length, { timeout: 30_000 }).toBe(1)
+  await expect.poll(() => t.turns().length).toBe(1)
   for (let looks = 0; looks < 3; looks++) await look(...all)
   const runs = async () => must(await listStageRuns(t.id, 2))
   const [run] = await runs()
@@ -93,7 +93,7 @@ test('each stage begins once, where it was approved; what somebody stops stays s
   expect(t.turns()).toHaveLength(2)
   const { stages } = must(await getProject(t.id))
   expect(stages[1]).toMatchObject({ status: 'needs_review' })
-}, 240_000)
+})
 
 /** The computer sleeps right before it asks this, until it is woken. */
 function sleepBefore(request: RegExp) {
@@ -135,7 +135,7 @@ test('a computer that has slept begins nothing that was stopped meanwhile', asyn
   t.planTurn(/stage 02 — Features/, [{ hang: true }])
   const other = await start(t, { person: await secondComputer(t) })
   await look(other)
-  await expect.poll(() => t.turns().length, { timeout: 30_000 }).toBe(1)
+  await expect.poll(() => t.turns().length).toBe(1)
   await cancel()
   beforeStart.wake()
   await first
@@ -156,7 +156,7 @@ test('a computer that has slept begins nothing that was stopped meanwhile', asyn
   expect(t.turns()).toHaveLength(1)
   expect(await assignments()).toMatchObject([{ waitingReason: expect.stringMatching(/^Somebody stopped/) }])
   expect(t.shell.notices.shown.map(({ title }) => title)).toEqual(['Atlas handed Features to Quill'])
-}, 120_000)
+})
 
 test('work of which nobody knows who gave it begins on nobody’s computer', async () => {
   const t = await testStages()
@@ -176,7 +176,7 @@ test('work of which nobody knows who gave it begins on nobody’s computer', asy
   for (let looks = 0; looks < 2; looks++) await pass()
   expect(must(await listStageRuns(t.id, 2))).toEqual([])
   expect(await assignments()).toMatchObject([{ waitingReason: 'Open the stage to start it.' }])
-}, 60_000)
+})
 
 test('what was cut off between a run’s start and its claim goes on once, and a look without news costs two requests', async () => {
   const t = await testStages()
@@ -192,7 +192,7 @@ test('what was cut off between a run’s start and its claim goes on once, and a
   const [ines, second] = await Promise.all([start(t), start(t, { person: atSecond })])
   await look(ines, second)
   const isOver = async () => must(await getProject(t.id)).stages[1]?.status
-  await expect.poll(isOver, { timeout: 60_000 }).toBe('needs_review')
+  await expect.poll(isOver).toBe('needs_review')
   await look(ines, second)
   expect(must(await listStageRuns(t.id, 2))).toHaveLength(1)
   expect(t.turns()).toHaveLength(1)
@@ -202,7 +202,7 @@ test('what was cut off between a run’s start and its claim goes on once, and a
   await pass()
   expect(asked.mock.calls.map(([url]) => String(url).split('/').at(-1))).toEqual(['agentic-team', 'projects'])
   asked.mockRestore()
-}, 120_000)
+})
 
 const PIPELINE = `
 apiVersion: plovin/v1
@@ -235,14 +235,14 @@ test('behind an automatic gate the work goes on as the next teammate’s, once t
   const figma = { connectionType: 'mcp', status: 'connected', config: {} }
   must(await call('PUT', '/integrations/figma', figma))
   await look(ines)
-  await expect.poll(() => t.turns().length, { timeout: 60_000 }).toBe(2)
+  await expect.poll(() => t.turns().length).toBe(2)
   for (let looks = 0; looks < 2; looks++) await look(ines)
   expect(await assignments()).toMatchObject([
     { teammateId: quill.id, status: 'done' },
     { teammateId: compass.id, status: 'working', stageNumber: 3 },
   ])
   expect(must(await listStageRuns(t.id, 3))).toMatchObject([{ status: 'running', teammateId: compass.id }])
-}, 120_000)
+})
 
 const LOOP = `
 apiVersion: plovin/v1
@@ -272,7 +272,7 @@ test('an iteration is taken up where somebody has begun it, whoever approved wha
   expect(await ben.idle('features')).toMatchObject({ phase: 'review', error: null })
   expect(must(await listStageRuns(t.id, 2))).toMatchObject([{ teammateId: quill.id, iteration: 2 }])
   expect(must(await getProject(t.id)).stages[0]?.gate.approvedBy).not.toBe((await assignment())?.memberId)
-}, 120_000)
+})
 
 test('with its teammate the building of a phase pauses between two tasks, and goes on', async () => {
   const t = await testStages({ upTo: 'implementation', github: true })
@@ -299,7 +299,7 @@ test('with its teammate the building of a phase pauses between two tasks, and go
     const { phases } = await ines.view('implementation')
     return phases[0]?.tasks.map(({ status }) => status).join(' ')
   }
-  await expect.poll(tasks, { timeout: 60_000 }).toBe('in_progress pending')
+  await expect.poll(tasks).toBe('in_progress pending')
   await look(ines)
   await ines.ask('agentic-team:pause', forge.id)
   await look(ines)
@@ -316,4 +316,4 @@ test('with its teammate the building of a phase pauses between two tasks, and go
   const waitingReason = 'Waiting for your approval of Phase 1 · Cart.'
   expect(await assignments()).toMatchObject([{ status: 'waiting_on_human', waitingReason }])
   expect(must(await listStageRuns(t.id, 6))).toHaveLength(1)
-}, 180_000)
+})

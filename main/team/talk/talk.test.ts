@@ -38,7 +38,7 @@ async function testTalk() {
   const inputs = { prioritization: 'MoSCoW', targetRelease: 'v1', instructions: '' } as const
   t.planTurn(/stage 02 — Features/, [{ write: '.vask/specs/features.json', content: LIST }, { say: 'One.' }])
   must(await stage02.generate(t.id, inputs))
-  await vi.waitFor(() => expect(stage02.peek(t.id)?.working).toBe(null), { timeout: 60_000 })
+  await vi.waitFor(() => expect(stage02.peek(t.id)?.working).toBe(null))
   must(await assign({ teammateId: quill.id, projectId: t.id, stageNumber: 2 }))
   const document = async () => must(await getArtifacts(t.id)).find(each => each.fileName === 'PRODUCT.md')!
   return {
@@ -164,7 +164,7 @@ test('only a click on the question approves, and only what the question named', 
   let click = (_: number) => {}
   t.shell.answers.push(new Promise<number>(resolve => (click = resolve)))
   const overtaken = t.say('aprove o SPEC')
-  await expect.poll(() => t.shell.warnings.length, { timeout: 30_000 }).toBe(2)
+  await expect.poll(() => t.shell.warnings.length).toBe(2)
   const text = must(await getArtifactContent((await t.document()).id))
   const newer = { producedByRunId: null, content: `${text}\nMore.\n` }
   must(await createArtifactVersion((await t.document()).id, newer))

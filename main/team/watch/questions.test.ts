@@ -28,7 +28,7 @@ test('what an agent asks is told when nobody looks at the stage, each question o
     const inbox = (await t.shell.ask('notifications:get-inbox')) as InboxItem[]
     return inbox.map(({ title, body }) => `${title}: ${body}`)
   }
-  const atRest = () => expect.poll(() => stage01.peek(t.id)?.working, { timeout: 40_000 }).toBeNull()
+  const atRest = () => expect.poll(() => stage01.peek(t.id)?.working).toBeNull()
 
   t.planTurn(/vask:start/, [{ say: 'Who comes first?' }])
   must(await stage01.start(t.id))
@@ -67,7 +67,7 @@ test('what an automatic gate has led to, and can’t begin without a person, is 
   onTestFinished(() => onHeldUp(() => {}))
   must(await stage02.generate(t.id, {}))
   await expect
-    .poll(async () => (await t.shell.ask('notifications:get-inbox')) as InboxItem[], { timeout: 40_000 })
+    .poll(async () => (await t.shell.ask('notifications:get-inbox')) as InboxItem[])
     .toMatchObject([
       {
         title: 'Stage 03 is waiting on you — Visual identity',

@@ -80,7 +80,6 @@ async function members() {
 }
 
 /** What is told comes a moment after what it is about was read. */
-const soon = { timeout: 5000 }
 /** Long enough for what would be told. */
 const moment = () => new Promise(resolve => setTimeout(resolve, 300))
 
@@ -93,7 +92,7 @@ test('who may approve learns what waits for them and what has finished, each onc
   await become('needs_review')
   must(await listProjects())
   const waits = 'Stage 01 is waiting for your approval — Premise / Need'
-  await expect.poll(titles, soon).toEqual([waits])
+  await expect.poll(titles).toEqual([waits])
   must(await listProjects())
   must(await approveStage(project.id, 1, {}))
   must(await listProjects())
@@ -114,12 +113,12 @@ test('a reviewer hears that something is in review, and why it failed', async ()
   const become = await begin(1)
   await become('failed', { error: { message: 'No space\nleft.' } })
   const failure = { tone: 'danger', body: 'No space left.' }
-  await expect.poll(listed, soon).toMatchObject([failure])
+  await expect.poll(listed).toMatchObject([failure])
   const again = await begin(1)
   await listed()
   await again('needs_review')
   const review = { title: 'Stage 01 is in review — Premise / Need', kind: 'pipeline' }
-  await expect.poll(listed, soon).toMatchObject([review, failure])
+  await expect.poll(listed).toMatchObject([review, failure])
 })
 
 test('a deploy is told when it begins and when it ends, also to who wants to hear of nothing else', async () => {

@@ -79,7 +79,7 @@ test('on a team’s server every account begins with a link that works once', as
   await server.forgot('mia@example.com')
   const letters = () => readdirSync(folder).map(file => readFileSync(join(folder, file), 'utf8'))
   // The file is there a moment before what it holds.
-  await vi.waitFor(() => expect(letters().join()).toContain('new password'), 20_000)
+  await vi.waitFor(() => expect(letters().join()).toContain('new password'))
   const reset = letters().find(text => text.includes('new password'))
   server.clock.now = new Date(server.clock.now.getTime() + 30 * 60_000)
   expect((await choose(/http\S+/.exec(reset ?? '')?.[0], PASSWORD)).error?.code).toBe('link_used')

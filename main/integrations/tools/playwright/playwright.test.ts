@@ -38,7 +38,7 @@ test('gets a browser and drives it through a page', async () => {
     'browser_take_screenshot → ok',
     'browser_close → ok',
   ])
-}, 60_000)
+})
 
 test('says what the server itself says when it refuses to start', async () => {
   const { env, bin, plan } = testBrowser()

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
+import { PATIENCE_MS } from '../../../../test/patience'
 import { config } from '../../../core/config'
 import { createPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -11,8 +12,6 @@ import type { MessageMode, TaskMessage } from '../phases/records'
 import { stagePhase } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
 import { drive, talkDrive } from '.'
-
-const LONG = 120_000
 
 /** Each phase with its features: the scripted agent plans a task for each of them. */
 async function planned(phases: Record<string, string[]>, input: StagesInput = {}) {
@@ -26,7 +25,7 @@ async function planned(phases: Record<string, string[]>, input: StagesInput = {}
     }),
   )
   const r = must(await store.recordOf(t.id))
-  const idle = async () => expect(await isIdle(r, LONG)).toBe(true)
+  const idle = async () => expect(await isIdle(r, PATIENCE_MS)).toBe(true)
   return {
     ...t,
     r,
@@ -95,7 +94,7 @@ test('a question waits for its answer, and the build goes on behind it', async (
   t.set('claude', { sessions: [] })
   t.write('answer', 'Blue')
   talkDrive(r)
-  await vi.waitFor(() => expect(stagePhase(r)).toBe('review'), LONG)
+  await vi.waitFor(() => expect(stagePhase(r)).toBe('review'))
   await t.idle()
   expect(threadOf(t.task())).toEqual([
     ['question', 'Red or blue?'],
@@ -119,7 +118,7 @@ test('an agent hears the user in the middle of its work, and one that does nothi
     { say: 'Shall I go on?' },
   ])
   drive(r)
-  await vi.waitFor(() => expect(r.live?.say).toBeTruthy(), LONG)
+  await vi.waitFor(() => expect(r.live?.say).toBeTruthy())
   expect(r.live!.say!(t.write('change', 'Make it blue'))).toBe(true)
   await t.idle()
   expect(r.error).toBe('VASK-1 is blocked: Shall I go on?')
@@ -241,7 +240,7 @@ test('a plan that can’t be built is made again, and what others push to the br
     { say: 'COMMIT: feat(cart): first' },
   ])
   must(await stage06.retry(t.id))
-  await vi.waitFor(() => expect(r.tracker?.files).toContain('first.js'), LONG)
+  await vi.waitFor(() => expect(r.tracker?.files).toContain('first.js'))
   const row = r.phases[0]!
   await t.github!.repository.commit({ 'theirs.js': 'theirs\n' }, { branch: row.branch! })
   await t.idle()
@@ -269,7 +268,7 @@ test('a task that is stuck holds up the rest after a restart too, and what the u
     expect(error).toBe('VASK-2 is blocked: Shall I go on?')
     expect(recovery).toEqual({ kind: 'task', phase: 1, task: '002' })
     drive(r)
-    expect(await isIdle(r, LONG)).toBe(true)
+    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
   }
   expect(t.checkout.status()).toBe('?? mine.txt')
 })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { PATIENCE_MS } from '../../../../test/patience'
 import { isIdle } from '../../common/work'
 import { testPhases } from '../for-tests'
 import { ensurePullRequest } from '../pull-request/open'
@@ -15,7 +16,7 @@ test('a pull request is mended, and what an attempt leaves unfinished is in no c
   repository.statuses.push({ context: 'lint', state: 'failure', description: 'One error' })
   const fix = async () => {
     fixDrive(r, row)
-    expect(await isIdle(r, 120_000)).toBe(true)
+    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
   }
 
   t.planTurn(/^Fix pull request #/m, [

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
+import { PATIENCE_MS } from '../../../../test/patience'
 import { getProject, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
@@ -43,7 +44,7 @@ async function returned() {
   )
   must(await patchRun(run.id, { status: 'needs_review' }))
   const idle = async () => {
-    expect(await isIdle(must(await store.recordOf(t.id)), 120_000)).toBe(true)
+    expect(await isIdle(must(await store.recordOf(t.id)), PATIENCE_MS)).toBe(true)
     return must(await stage06.state(t.id))
   }
   return { ...t, idle }
@@ -82,7 +83,7 @@ test('what a fix that was stopped has changed doesn’t reach the base branch wh
   t.planTurn(/SQL from input/, [{ write: 'half.js', content: 'half' }, { hang: true }])
   must(await stage06.state(t.id))
   const r = must(await store.recordOf(t.id))
-  await vi.waitFor(() => expect(r.tracker?.files).toContain('half.js'), 60_000)
+  await vi.waitFor(() => expect(r.tracker?.files).toContain('half.js'))
   must(await stage06.stop(t.id))
   const { fixes } = await t.idle()
   must(await stage06.skip(t.id, fixes!.number, fixes!.tasks[0]!.id))

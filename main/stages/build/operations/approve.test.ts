@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { PATIENCE_MS } from '../../../../test/patience'
 import { getProject, listPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { resolve } from '../../../session/workspace/access'
@@ -60,7 +61,7 @@ test('an approved phase reaches the base branch and the next one is built; the l
   })
 
   expect(t.r.working).toMatchObject({ phase: 2 })
-  expect(await isIdle(t.r, 60_000)).toBe(true)
+  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
   expect([t.r.error, t.r.gitError, phaseStatus(t.r, second)]).toEqual([null, null, 'review'])
   const view = must(await approve(t, { phase: '2', note: ' ' }))
   expect(await repository.git('log', '-1', '--format=%B', 'main')).toBe(
@@ -142,11 +143,8 @@ test('what was cut off behind the merge is recorded without the user', async () 
   expect(await statuses(t)).toEqual(['pending'])
 
   must(await store.recordOf(t.id, true))
-  await vi.waitFor(async () => expect(await statuses(t)).toEqual(['merged']), 20_000)
-  await vi.waitFor(
-    () => expect(store.driver.peek(t.id)).toMatchObject({ phase: 'approved', error: null }),
-    20_000,
-  )
+  await vi.waitFor(async () => expect(await statuses(t)).toEqual(['merged']))
+  await vi.waitFor(() => expect(store.driver.peek(t.id)).toMatchObject({ phase: 'approved', error: null }))
 })
 
 test('without GitHub a phase is merged here, with what others have pushed once that was seen', async () => {

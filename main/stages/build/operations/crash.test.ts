@@ -18,22 +18,18 @@ const clicks: Clicks<'implementation'> = ({ phase, approves }) => {
 test.each([
   ['a request, with GitHub', 'request', true],
   ['a command of git that writes, without GitHub', GIT_WRITES, false],
-] as const)(
-  'a phase is merged once, however often the application dies around %s',
-  async (_, by, github) => {
-    const t = await testPhases({ phases: ['Cart'], github })
-    await t.build(t.r.phases[0]!)
-    await store.delivered(t.r)
-    await store.driver.halt(t.id)
-    expect(await survives(t, { stage: 'implementation', clicks, by, every: 3 })).toBeGreaterThan(1)
-    expect(must(await listPhases(t.id))).toMatchObject([{ status: 'merged' }])
-    expect(must(await getProject(t.id)).stages[5]).toMatchObject({ status: 'done' })
-    const merges = t.remote.subjects('main').filter(subject => subject.startsWith('Merge phase 1'))
-    expect(merges).toHaveLength(1)
-    expect(t.remote.at('main', 'src/Cart.ts')).toContain('Cart = 1')
-  },
-  900_000,
-)
+] as const)('a phase is merged once, however often the application dies around %s', async (_, by, github) => {
+  const t = await testPhases({ phases: ['Cart'], github })
+  await t.build(t.r.phases[0]!)
+  await store.delivered(t.r)
+  await store.driver.halt(t.id)
+  expect(await survives(t, { stage: 'implementation', clicks, by, every: 3 })).toBeGreaterThan(1)
+  expect(must(await listPhases(t.id))).toMatchObject([{ status: 'merged' }])
+  expect(must(await getProject(t.id)).stages[5]).toMatchObject({ status: 'done' })
+  const merges = t.remote.subjects('main').filter(subject => subject.startsWith('Merge phase 1'))
+  expect(merges).toHaveLength(1)
+  expect(t.remote.at('main', 'src/Cart.ts')).toContain('Cart = 1')
+})
 
 test('a task whose skipping was cut off isn’t taken for done', async () => {
   const t = await testStages({ upTo: 'implementation' })
@@ -51,4 +47,4 @@ test('a task whose skipping was cut off isn’t taken for done', async () => {
   await app.ask('implementation.retry', t.id)
   expect(await app.idle('implementation')).toMatchObject({ phase: 'review', error: null })
   expect(t.remote.at('plovin/stage-06-phase-1-cart', 'notes/vask-1.md')).toMatch(/^# /)
-}, 300_000)
+})

@@ -22,7 +22,7 @@ async function inDrive(id: string, job: (drive: Drive) => Promise<void>): Promis
       },
     },
   )
-  await expect.poll(() => r.working, { timeout: 30_000 }).toBe(null)
+  await expect.poll(() => r.working).toBe(null)
   return r.error
 }
 
@@ -81,4 +81,4 @@ test('the phases are those that were approved, until one is begun', async () => 
     { name: 'Payment' },
     { name: 'Refunds' },
   ])
-}, 120_000)
+})

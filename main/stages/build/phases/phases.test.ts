@@ -130,7 +130,7 @@ test('what is shown while it happens is shown the same after a restart', async (
     expect(r.events).toHaveLength(20 * (round + 1))
     expect(shown(), JSON.stringify(r.events)).toEqual(live)
   }
-}, 60_000)
+})
 
 test('the screen hears of many changes a few times, and of the last one', async () => {
   const { r } = await building('Cart')

@@ -31,32 +31,28 @@ const files = (folder: string) =>
 test.each([
   ['a request to the services', 'request'],
   ['a command of git that writes', GIT_WRITES],
-] as const)(
-  'the plan gets approved however often the application dies around %s',
-  async (_, by) => {
-    const t = await testStages({ upTo: 'phase_breakdown' })
-    const plan = { phases: [{ name: 'Sale', features: [] }] }
-    for (let times = 0; times < 80; times++)
-      t.planTurn(/stage 05 — Phase breakdown/, [
-        { write: '.vask/specs/build-plan.json', content: JSON.stringify(plan) },
-        { say: 'One phase.' },
-      ])
-    expect(await survives(t, { stage: 'phase_breakdown', clicks, by, every: 5 })).toBeGreaterThan(1)
+] as const)('the plan gets approved however often the application dies around %s', async (_, by) => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  const plan = { phases: [{ name: 'Sale', features: [] }] }
+  for (let times = 0; times < 80; times++)
+    t.planTurn(/stage 05 — Phase breakdown/, [
+      { write: '.vask/specs/build-plan.json', content: JSON.stringify(plan) },
+      { say: 'One phase.' },
+    ])
+  expect(await survives(t, { stage: 'phase_breakdown', clicks, by, every: 5 })).toBeGreaterThan(1)
 
-    const runs = must(await listStageRuns(t.id, 5))
-    expect(runs.at(-1)?.status).toBe('done')
-    for (const run of runs.slice(0, -1))
-      expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
+  const runs = must(await listStageRuns(t.id, 5))
+  expect(runs.at(-1)?.status).toBe('done')
+  for (const run of runs.slice(0, -1))
+    expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
 
-    // What the next stage needs is there, at the latest when somebody looks at the stage again.
-    const app = await startApplication(t)
-    const { buildPlan, preview } = await app.view('phase_breakdown')
-    expect(must(await getArtifactContent(buildPlan!.id))).toBe(preview)
-    await vi.waitFor(async () => {
-      expect(must(await listPhases(t.id))).toMatchObject([{ name: 'Sale', features: ['Ticket sales'] }])
-      expect(`${t.remote.at('main', '.vask/specs/Build-plan.md')}\n`).toBe(preview)
-      for (const folder of ['steps', 'outbox']) expect(files(join(t.userData, folder))).toEqual([])
-    }, 30_000)
-  },
-  900_000,
-)
+  // What the next stage needs is there, at the latest when somebody looks at the stage again.
+  const app = await startApplication(t)
+  const { buildPlan, preview } = await app.view('phase_breakdown')
+  expect(must(await getArtifactContent(buildPlan!.id))).toBe(preview)
+  await vi.waitFor(async () => {
+    expect(must(await listPhases(t.id))).toMatchObject([{ name: 'Sale', features: ['Ticket sales'] }])
+    expect(`${t.remote.at('main', '.vask/specs/Build-plan.md')}\n`).toBe(preview)
+    for (const folder of ['steps', 'outbox']) expect(files(join(t.userData, folder))).toEqual([])
+  })
+})

@@ -40,7 +40,7 @@ const confirm = (assumptionId: string) => ({ kind: 'assumption', assumptionId, c
 
 async function done(t: TestStages, operation: Promise<Result<Stage05View>>): Promise<Stage05View> {
   must(await operation)
-  await vi.waitFor(() => expect(stage05.peek(t.id)?.working).toBe(null), { timeout: 40_000, interval: 20 })
+  await vi.waitFor(() => expect(stage05.peek(t.id)?.working).toBe(null), { interval: 20 })
   return stage05.peek(t.id)!
 }
 
@@ -99,9 +99,8 @@ test('a plan is made, curated and approved, and its phases are there for the nex
   expect(approved).toMatchObject({ phase: 'approved', unsaved: false, buildPlan: { currentVersion: 2 } })
   expect(must(await getArtifactContent(approved.buildPlan!.id))).toMatch(/\*\*not confirmed\*\*[\s\S]*Go\n$/)
   expect(await phasesOf(t)).toEqual(['Sale', 'Polish: Ticket sales'])
-  await vi.waitFor(
-    () => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toBe(approved.preview?.trimEnd()),
-    20_000,
+  await vi.waitFor(() =>
+    expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toBe(approved.preview?.trimEnd()),
   )
   expect(JSON.parse(t.remote.at('main', '.vask/specs/build-plan.json'))).toMatchObject({
     phases: [{ features: [] }, { features: [{ name: 'Ticket sales' }] }],
@@ -147,7 +146,7 @@ test('a turn without a new plan has failed, and is made again with one click', a
   expect((await done(t, stage05.retry(t.id))).error).toMatch(/isn’t a build plan Plovin can read/)
   t.planTurn(MARK, [{ hang: true }])
   must(await stage05.retry(t.id))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(4), { timeout: 30_000 })
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(4))
   stage05.cancel(t.id)
   expect(await done(t, stage05.state(t.id))).toMatchObject({ error: 'Stopped.', run: { status: 'canceled' } })
   t.planTurn(/Feedback from the user for this run:\nPlan all/, [writes(PLAN)])
@@ -224,7 +223,7 @@ test('a stopped rework leaves the plan as it was seen, and nothing of it behind 
   const seen = await done(t, stage05.generate(t.id))
   t.planTurn(MARK, [writes({ phases: [{ name: 'Other' }] }), { hang: true }])
   must(await stage05.generate(t.id, 'Another'))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(2), { timeout: 30_000 })
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(2))
   stage05.cancel(t.id)
   expect(await done(t, stage05.state(t.id))).toMatchObject({
     error: 'Stopped.',
@@ -232,9 +231,8 @@ test('a stopped rework leaves the plan as it was seen, and nothing of it behind 
     plan: seen.plan,
   })
   must(await stage05.approve(t.id, { acknowledge: true }, seen.approves!.mark))
-  await vi.waitFor(
-    () => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toBe(seen.preview?.trimEnd()),
-    20_000,
+  await vi.waitFor(() =>
+    expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toBe(seen.preview?.trimEnd()),
   )
   expect(t.remote.at('main', '.vask/specs/build-plan.json')).toContain('Polish')
 })
@@ -248,13 +246,11 @@ test('a plan that was approved without a clone of the repository is merged where
   const { approves } = await ben.view('phase_breakdown')
   await ben.ask('phase_breakdown.approve', t.id, { acknowledge: true }, approves?.mark)
   must(await stage05.state(t.id))
-  await vi.waitFor(
-    () =>
-      expect(JSON.parse(t.remote.at('main', '.vask/specs/build-plan.json')).phases).toMatchObject([
-        { features: [] },
-        { features: [{ id: 'ticket-sales' }] },
-      ]),
-    20_000,
+  await vi.waitFor(() =>
+    expect(JSON.parse(t.remote.at('main', '.vask/specs/build-plan.json')).phases).toMatchObject([
+      { features: [] },
+      { features: [{ id: 'ticket-sales' }] },
+    ]),
   )
 })
 
@@ -324,5 +320,5 @@ test('an automatic gate waits for a person while a feature stands in no phase', 
   t.planTurn(MARK, [writes(PLAN)])
   expect((await done(t, stage05.generate(t.id, 'Plan all'))).phase).toBe('approved')
   expect(await phasesOf(t)).toEqual(['Sale: Ticket sales', 'Polish'])
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toContain('Sale'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toContain('Sale'))
 })

@@ -5,8 +5,6 @@ import { store } from '../phases/store'
 import { ensurePullRequest, updatePrBody } from './open'
 import { monitor, refreshReport } from './refresh'
 
-const WAIT = 20_000
-
 test('a phase gets one pull request, whose text follows the work', async () => {
   const t = await testPhases()
   const { r, run, github } = t
@@ -92,17 +90,15 @@ test('while a phase waits for approval its pull request is looked at by itself',
   double.plan('GET /repos/acme/shop/pulls/1', { status: 502 })
   must(await store.recordOf(t.id))
   const view = () => store.driver.peek(t.id)
-  await vi.waitFor(
-    () => expect(view()).toMatchObject({ gitError: 'Couldn’t read PR #1: GitHub answered 502.' }),
-    WAIT,
+  await vi.waitFor(() =>
+    expect(view()).toMatchObject({ gitError: 'Couldn’t read PR #1: GitHub answered 502.' }),
   )
   store.driver.forget(t.id)
   repository.strict = true
   await repository.commit({ 'other.txt': 'x\n' })
   const r = must(await store.recordOf(t.id))
-  await vi.waitFor(
-    () => expect(view()).toMatchObject({ gitError: null, report: { problems: ['Behind main by 1 commit'] } }),
-    WAIT,
+  await vi.waitFor(() =>
+    expect(view()).toMatchObject({ gitError: null, report: { problems: ['Behind main by 1 commit'] } }),
   )
   expect(r.monitor).not.toBeNull()
   r.phases[0]!.pr!.state = 'merged'

@@ -139,10 +139,7 @@ setInterval(() => {}, 1000)`
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
   onTestFinished(() => void vi.useRealTimers())
   const outcome = unitTests.run(context)
-  await vi.waitFor(
-    () => expect(lines.some(({ text }) => text.startsWith('Jest did not exit'))).toBe(true),
-    60_000,
-  )
+  await vi.waitFor(() => expect(lines.some(({ text }) => text.startsWith('Jest did not exit'))).toBe(true))
   vi.advanceTimersByTime(10_000)
   expect(await outcome).toMatchObject({ looked: true, status: 'passed' })
 })

@@ -13,7 +13,7 @@ import { finding } from '../findings/finding'
 import { lint } from '../kinds/lint'
 import { unitTests } from '../kinds/unit-tests'
 import type { Stage07View } from '../records'
-import { LONG, testShop } from '../run/for-tests'
+import { testShop } from '../run/for-tests'
 import { stage07 } from '.'
 
 vi.mock(import('../suite'), async actual => ({ ...(await actual()), suiteFor: () => [lint, unitTests] }))
@@ -56,55 +56,51 @@ function loseAnswer(place: string): void {
   })
 }
 
-test(
-  'only what was checked can be approved, and an answer that is lost changes nothing',
-  async () => {
-    const t = await testShop({ 'pay.js': 'debugger\n' })
-    loseAnswer('/findings')
-    const r = await t.run(NEW_RUN)
-    expect(await t.findings('lint')).toEqual(['no-debugger: open'])
-    const ended = { text: expect.stringMatching(/^✗ 1 error/) }
-    expect(stage07.peek(t.id)).toMatchObject({
-      localLogs: { lint: expect.arrayContaining([expect.objectContaining(ended)]) },
-    })
-    // What has come to nothing is no news.
-    must(await stage07.fix(t.id, r.checks[0]!.findings[0]!.id))
-    must(await stage07.stopFix(t.id))
-    await t.idle()
-    expect(t.remote.subjects('plovin/stage-07-testing')[1]).toBe('Build the shop')
+test('only what was checked can be approved, and an answer that is lost changes nothing', async () => {
+  const t = await testShop({ 'pay.js': 'debugger\n' })
+  loseAnswer('/findings')
+  const r = await t.run(NEW_RUN)
+  expect(await t.findings('lint')).toEqual(['no-debugger: open'])
+  const ended = { text: expect.stringMatching(/^✗ 1 error/) }
+  expect(stage07.peek(t.id)).toMatchObject({
+    localLogs: { lint: expect.arrayContaining([expect.objectContaining(ended)]) },
+  })
+  // What has come to nothing is no news.
+  must(await stage07.fix(t.id, r.checks[0]!.findings[0]!.id))
+  must(await stage07.stopFix(t.id))
+  await t.idle()
+  expect(t.remote.subjects('plovin/stage-07-testing')[1]).toBe('Build the shop')
 
-    await t.colleague('rita@example.com', 'reviewer')
-    await t.signIn('rita@example.com')
-    must(await resolve())
-    expect(await stage07.rerun(t.id, 'lint')).toMatchObject({ error: { code: 'forbidden' } })
-    expect(r.checks[0]).toMatchObject({ status: 'failed' })
-    await t.signIn('ines@example.com')
-    must(await resolve())
+  await t.colleague('rita@example.com', 'reviewer')
+  await t.signIn('rita@example.com')
+  must(await resolve())
+  expect(await stage07.rerun(t.id, 'lint')).toMatchObject({ error: { code: 'forbidden' } })
+  expect(r.checks[0]).toMatchObject({ status: 'failed' })
+  await t.signIn('ines@example.com')
+  must(await resolve())
 
-    const dismissed = must(await stage07.dismiss(t.id, r.checks[0]!.findings[0]!.id, ' For now '))
-    expect(dismissed).toMatchObject({ phase: 'ready', gateReasons: [] })
-    const until = (phase: Stage07View['phase']) =>
-      vi.waitFor(async () => expect(must(await stage07.state(t.id)).phase).toBe(phase), LONG)
-    t.checkout.write('more.js', '')
-    await until('review')
-    expect(await stage07.approve(t.id, null, dismissed.approves?.mark)).toMatchObject({
-      error: { code: 'gate_not_satisfied', message: expect.stringContaining('The code has changed') },
-    })
-    t.checkout.git('clean', '--force', '--quiet')
-    await until('ready')
+  const dismissed = must(await stage07.dismiss(t.id, r.checks[0]!.findings[0]!.id, ' For now '))
+  expect(dismissed).toMatchObject({ phase: 'ready', gateReasons: [] })
+  const until = (phase: Stage07View['phase']) =>
+    vi.waitFor(async () => expect(must(await stage07.state(t.id)).phase).toBe(phase))
+  t.checkout.write('more.js', '')
+  await until('review')
+  expect(await stage07.approve(t.id, null, dismissed.approves?.mark)).toMatchObject({
+    error: { code: 'gate_not_satisfied', message: expect.stringContaining('The code has changed') },
+  })
+  t.checkout.git('clean', '--force', '--quiet')
+  await until('ready')
 
-    // The folder is gone, and whoever needs the next one gets the merge with it.
-    rmSync(t.checkout.path, { recursive: true })
-    loseAnswer('/approve')
-    // For later runs: this one is over.
-    writeFileSync(join(t.userData, 'testing.json'), JSON.stringify({ [t.id]: { timeoutMinutes: 5 } }))
-    const shown = must(await stage07.state(t.id))
-    expect(must(await stage07.approve(t.id, 'Go', shown.approves?.mark)).phase).toBe('approved')
-    await ensureCheckout(t.id, `file://${t.remote.path}`, process.env)
-    await stage07.settle?.(t.id)
-    const result = t.remote.at('main', '.vask/testing/Build-result.md')
-    expect(result).toMatch(/For now.*## Approval\n\nGo$/s)
-    expect(result).toContain('Test settings: 60 min per step (default)')
-  },
-  LONG,
-)
+  // The folder is gone, and whoever needs the next one gets the merge with it.
+  rmSync(t.checkout.path, { recursive: true })
+  loseAnswer('/approve')
+  // For later runs: this one is over.
+  writeFileSync(join(t.userData, 'testing.json'), JSON.stringify({ [t.id]: { timeoutMinutes: 5 } }))
+  const shown = must(await stage07.state(t.id))
+  expect(must(await stage07.approve(t.id, 'Go', shown.approves?.mark)).phase).toBe('approved')
+  await ensureCheckout(t.id, `file://${t.remote.path}`, process.env)
+  await stage07.settle?.(t.id)
+  const result = t.remote.at('main', '.vask/testing/Build-result.md')
+  expect(result).toMatch(/For now.*## Approval\n\nGo$/s)
+  expect(result).toContain('Test settings: 60 min per step (default)')
+})

@@ -8,7 +8,7 @@ import { lint } from '../kinds/lint'
 import { unitTests } from '../kinds/unit-tests'
 import { store } from '../store'
 import { drive } from './drive'
-import { LONG, testShop } from './for-tests'
+import { testShop } from './for-tests'
 import { queueFix, stopFix } from './queue'
 
 vi.mock(import('../suite'), async actual => ({ ...(await actual()), suiteFor: () => [lint, unitTests] }))
@@ -27,184 +27,160 @@ const RESUME = { kind: 'resume' } as const
 const HOUR_MS = 3_600_000
 const FLAWED = 'debugger\nif (1) {\n}\n'
 
-test(
-  'a finding is mended, what else has passed runs again on the new code, and a dismissal counts in the next run',
-  async () => {
-    // What findings are known by keeps its name.
-    remember('DATABASE', 'no-debugger')
-    const t = await testShop({ 'pay.js': FLAWED })
-    t.planTurn(/Unexpected 'debugger'/, [
-      { write: 'pay.js', content: 'if (1) {\n}\n' },
-      { say: 'COMMIT: fix(pay): go on' },
-    ])
-    const r = await t.run(NEW_RUN)
-    expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: open', 'no-empty: open']])
-    expect(r.runs.at(-1)).toMatchObject({ status: 'needs_review', outputs: [{ version: 1 }] })
-    expect(t.remote.at('plovin/stage-07-testing', '.vask/testing/Build-result.md')).toContain(
-      '**2 open findings to resolve.** 2 checks: 1 passed, 0 need review, 1 failed.',
-    )
+test('a finding is mended, what else has passed runs again on the new code, and a dismissal counts in the next run', async () => {
+  // What findings are known by keeps its name.
+  remember('DATABASE', 'no-debugger')
+  const t = await testShop({ 'pay.js': FLAWED })
+  t.planTurn(/Unexpected 'debugger'/, [
+    { write: 'pay.js', content: 'if (1) {\n}\n' },
+    { say: 'COMMIT: fix(pay): go on' },
+  ])
+  const r = await t.run(NEW_RUN)
+  expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: open', 'no-empty: open']])
+  expect(r.runs.at(-1)).toMatchObject({ status: 'needs_review', outputs: [{ version: 1 }] })
+  expect(t.remote.at('plovin/stage-07-testing', '.vask/testing/Build-result.md')).toContain(
+    '**2 open findings to resolve.** 2 checks: 1 passed, 0 need review, 1 failed.',
+  )
 
-    const [mended, settled] = (await t.row('lint')).findings
-    must(await resolveFinding(settled!.id, 'dismissed', 'It will be filled'))
-    queueFix(r, mended!.id)
-    // As if the first round had taken an hour.
-    r.events[0]!.ts = new Date(Date.now() - HOUR_MS).toISOString()
-    await t.run()
-    expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: fixed', 'no-empty: dismissed']])
-    expect(r.fixes.get(mended!.id)).toMatchObject({ status: 'done', commit: r.commit?.sha })
-    expect(t.remote.subjects('plovin/stage-07-testing')[1]).toBe('fix(pay): go on')
-    expect(r.checks.map(({ attempt, status, code }) => [attempt, status, code === r.code])).toEqual([
-      [2, 'needs_review', true],
-      [2, 'passed', true],
-    ])
-    expect(r.runs).toMatchObject([{ status: 'done' }])
-    expect(r.runs[0]!.durationMs).toBeGreaterThan(HOUR_MS)
+  const [mended, settled] = (await t.row('lint')).findings
+  must(await resolveFinding(settled!.id, 'dismissed', 'It will be filled'))
+  queueFix(r, mended!.id)
+  // As if the first round had taken an hour.
+  r.events[0]!.ts = new Date(Date.now() - HOUR_MS).toISOString()
+  await t.run()
+  expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: fixed', 'no-empty: dismissed']])
+  expect(r.fixes.get(mended!.id)).toMatchObject({ status: 'done', commit: r.commit?.sha })
+  expect(t.remote.subjects('plovin/stage-07-testing')[1]).toBe('fix(pay): go on')
+  expect(r.checks.map(({ attempt, status, code }) => [attempt, status, code === r.code])).toEqual([
+    [2, 'needs_review', true],
+    [2, 'passed', true],
+  ])
+  expect(r.runs).toMatchObject([{ status: 'done' }])
+  expect(r.runs[0]!.durationMs).toBeGreaterThan(HOUR_MS)
 
-    await t.run(NEW_RUN)
-    expect(r.runs).toHaveLength(2)
-    expect((await t.row('lint')).findings).toMatchObject([
-      { rule: 'no-empty', resolutionReason: 'It will be filled (dismissed in run #1)' },
-    ])
-  },
-  LONG,
-)
+  await t.run(NEW_RUN)
+  expect(r.runs).toHaveLength(2)
+  expect((await t.row('lint')).findings).toMatchObject([
+    { rule: 'no-empty', resolutionReason: 'It will be filled (dismissed in run #1)' },
+  ])
+})
 
-test(
-  'a check that can’t look closes nothing',
-  async () => {
-    const t = await testShop({ 'pay.js': FLAWED })
-    await t.run(NEW_RUN)
-    const found = ['no-debugger: open', 'no-empty: open']
-    const lintAgain = async () => {
-      const r = await t.run({ kind: 'check', key: 'lint' })
-      expect(r.runs).toMatchObject([{ status: 'needs_review' }])
-      return t.findings('lint')
-    }
-    limit.timeoutMinutes = 0.002
-    expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: open'])
-    expect((await t.row('lint')).summary).toBe('Lint didn’t finish in 1 minute (the time limit)')
-    limit.timeoutMinutes = 60
-    t.checkout.write('eslint.config.js', 'export default [')
-    expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: fixed', 'eslint: open'])
-    t.checkout.write('eslint.config.js', t.seed.read('eslint.config.js'))
-    expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: fixed', 'eslint: fixed'])
-  },
-  LONG,
-)
+test('a check that can’t look closes nothing', async () => {
+  const t = await testShop({ 'pay.js': FLAWED })
+  await t.run(NEW_RUN)
+  const found = ['no-debugger: open', 'no-empty: open']
+  const lintAgain = async () => {
+    const r = await t.run({ kind: 'check', key: 'lint' })
+    expect(r.runs).toMatchObject([{ status: 'needs_review' }])
+    return t.findings('lint')
+  }
+  limit.timeoutMinutes = 0.002
+  expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: open'])
+  expect((await t.row('lint')).summary).toBe('Lint didn’t finish in 1 minute (the time limit)')
+  limit.timeoutMinutes = 60
+  t.checkout.write('eslint.config.js', 'export default [')
+  expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: fixed', 'eslint: open'])
+  t.checkout.write('eslint.config.js', t.seed.read('eslint.config.js'))
+  expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: fixed', 'eslint: fixed'])
+})
 
-test(
-  'the last good results stay until the product can be checked again, and a restart forgets nothing',
-  async () => {
-    const t = await testShop({ 'pay.js': FLAWED })
-    await t.run(NEW_RUN)
-    const { id, findings } = await t.row('lint')
-    must(await resolveFinding(findings[0]!.id, 'dismissed', 'On purpose'))
-    t.checkout.write('package.json', '{ "dependencies": { "gone": "file:./gone.tgz" } }')
-    t.checkout.git('clean', '-fdXq')
-    const r = await t.run(NEW_RUN)
-    expect(r.error).toMatch(/^Installing dependencies failed \(npm install\): .*gone/)
-    expect(r.live).toMatchObject({ key: 'setup', lines: expect.arrayContaining([expect.anything()]) })
-    const before = async () => must(await listFindings(id!)).map(({ resolutionReason }) => resolutionReason)
-    expect(await before()).toEqual(['On purpose', null])
+test('the last good results stay until the product can be checked again, and a restart forgets nothing', async () => {
+  const t = await testShop({ 'pay.js': FLAWED })
+  await t.run(NEW_RUN)
+  const { id, findings } = await t.row('lint')
+  must(await resolveFinding(findings[0]!.id, 'dismissed', 'On purpose'))
+  t.checkout.write('package.json', '{ "dependencies": { "gone": "file:./gone.tgz" } }')
+  t.checkout.git('clean', '-fdXq')
+  const r = await t.run(NEW_RUN)
+  expect(r.error).toMatch(/^Installing dependencies failed \(npm install\): .*gone/)
+  expect(r.live).toMatchObject({ key: 'setup', lines: expect.arrayContaining([expect.anything()]) })
+  const before = async () => must(await listFindings(id!)).map(({ resolutionReason }) => resolutionReason)
+  expect(await before()).toEqual(['On purpose', null])
 
-    t.checkout.git('checkout', '--quiet', 'package.json')
-    t.install()
-    store.driver.forget(t.id)
-    const again = await t.run(RESUME)
-    expect([again === r, again.runs.length, again.error]).toEqual([false, 2, null])
-    expect(await before()).toEqual(['On purpose', 'Superseded by run #2.'])
-    expect((await t.row('lint')).findings).toMatchObject([
-      { resolution: 'open' },
-      { resolutionReason: 'On purpose (dismissed in run #1)' },
-    ])
-  },
-  LONG,
-)
+  t.checkout.git('checkout', '--quiet', 'package.json')
+  t.install()
+  store.driver.forget(t.id)
+  const again = await t.run(RESUME)
+  expect([again === r, again.runs.length, again.error]).toEqual([false, 2, null])
+  expect(await before()).toEqual(['On purpose', 'Superseded by run #2.'])
+  expect((await t.row('lint')).findings).toMatchObject([
+    { resolution: 'open' },
+    { resolutionReason: 'On purpose (dismissed in run #1)' },
+  ])
+})
 
-test(
-  'what a stopped fix has left belongs to the next one, and what a blocked one has left is kept apart',
-  async () => {
-    remember('DATABASE', 'halfway.js')
-    const t = await testShop({ 'pay.js': FLAWED })
-    const half = { write: 'halfway.js', content: 'export const half = 1\n' }
-    t.planTurn(/Unexpected 'debugger'/, [half, { hang: true }])
-    t.planTurn(/Unexpected 'debugger'/, [
-      { write: 'pay.js', content: 'if (1) {\n}\n' },
-      { say: 'COMMIT: fix: a' },
-    ])
-    t.planTurn(/Empty block/, [{ write: 'more.js', content: '' }, { say: 'BLOCKED: What belongs there?' }])
-    const r = await t.run(NEW_RUN)
-    const [first, second] = (await t.row('lint')).findings.map(({ id }) => id)
-    queueFix(r, first!)
-    queueFix(r, second!)
-    drive(r)
-    await vi.waitFor(() => expect(t.checkout.status()).toContain('halfway.js'), LONG)
-    stopFix(r)
-    await t.idle()
-    expect([...r.fixes.values()].map(({ status, reason }) => [status, reason])).toEqual([
-      ['failed', 'Stopped before it finished.'],
-      ['blocked', 'What belongs there?'],
-    ])
-    expect([r.error, t.checkout.status()]).toEqual([null, '?? halfway.js'])
-    expect(t.checkout.git('stash', 'list')).toContain('“Empty block statement.” fix (not committed)')
-    // Nobody is done with the code yet.
-    expect(r.checks.map(({ attempt }) => attempt)).toEqual([1, 1])
+test('what a stopped fix has left belongs to the next one, and what a blocked one has left is kept apart', async () => {
+  remember('DATABASE', 'halfway.js')
+  const t = await testShop({ 'pay.js': FLAWED })
+  const half = { write: 'halfway.js', content: 'export const half = 1\n' }
+  t.planTurn(/Unexpected 'debugger'/, [half, { hang: true }])
+  t.planTurn(/Unexpected 'debugger'/, [
+    { write: 'pay.js', content: 'if (1) {\n}\n' },
+    { say: 'COMMIT: fix: a' },
+  ])
+  t.planTurn(/Empty block/, [{ write: 'more.js', content: '' }, { say: 'BLOCKED: What belongs there?' }])
+  const r = await t.run(NEW_RUN)
+  const [first, second] = (await t.row('lint')).findings.map(({ id }) => id)
+  queueFix(r, first!)
+  queueFix(r, second!)
+  drive(r)
+  await vi.waitFor(() => expect(t.checkout.status()).toContain('halfway.js'))
+  stopFix(r)
+  await t.idle()
+  expect([...r.fixes.values()].map(({ status, reason }) => [status, reason])).toEqual([
+    ['failed', 'Stopped before it finished.'],
+    ['blocked', 'What belongs there?'],
+  ])
+  expect([r.error, t.checkout.status()]).toEqual([null, '?? halfway.js'])
+  expect(t.checkout.git('stash', 'list')).toContain('“Empty block statement.” fix (not committed)')
+  // Nobody is done with the code yet.
+  expect(r.checks.map(({ attempt }) => attempt)).toEqual([1, 1])
 
-    queueFix(r, first!)
-    await t.run()
-    expect(t.checkout.status()).toBe('')
-    expect(t.remote.at('plovin/stage-07-testing', 'halfway.js')).toBe(half.content.trim())
-    expect(await t.findings('lint')).toEqual(['no-debugger: fixed', 'no-empty: open'])
-  },
-  LONG,
-)
+  queueFix(r, first!)
+  await t.run()
+  expect(t.checkout.status()).toBe('')
+  expect(t.remote.at('plovin/stage-07-testing', 'halfway.js')).toBe(half.content.trim())
+  expect(await t.findings('lint')).toEqual(['no-debugger: fixed', 'no-empty: open'])
+})
 
-test(
-  'clean results open the gate by themselves, and bring along nothing that the checks have written',
-  async () => {
-    // The first time, somebody edits a file meanwhile.
-    const writes = `import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+test('clean results open the gate by themselves, and bring along nothing that the checks have written', async () => {
+  // The first time, somebody edits a file meanwhile.
+  const writes = `import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 if (!existsSync('coverage')) writeFileSync('price.js', '2')
 mkdirSync('coverage', { recursive: true })
 writeFileSync('coverage/index.html', '')
 `
-    const t = await testShop({ 'check.js': writes, 'price.js': '1' })
-    t.checkout.write('more.js', 'export const more = 1\n')
-    const r = await t.run(NEW_RUN)
-    const left = (files: string) =>
-      `Left out of the merge, because a check wrote it: ${files}. Commit it yourself if it’s yours.`
-    // Nobody has checked what would be merged.
-    expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'needs_review', left('coverage, price.js')])
-    const ines = ['-c', 'user.name=Ines', '-c', 'user.email=ines@example.com']
-    t.checkout.git(...ines, 'commit', '--quiet', '--message', 'Raise the price', 'price.js')
-    await t.run(NEW_RUN)
-    expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'done', left('coverage')])
-    await vi.waitFor(() => expect(t.remote.at('main', 'more.js')).toContain('more'), LONG)
-    expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('**Gate satisfied.**')
-    expect([t.remote.git('ls-tree', '--name-only', 'main'), t.checkout.status()]).toEqual([
-      expect.not.stringContaining('coverage'),
-      '?? coverage/',
-    ])
-  },
-  LONG,
-)
+  const t = await testShop({ 'check.js': writes, 'price.js': '1' })
+  t.checkout.write('more.js', 'export const more = 1\n')
+  const r = await t.run(NEW_RUN)
+  const left = (files: string) =>
+    `Left out of the merge, because a check wrote it: ${files}. Commit it yourself if it’s yours.`
+  // Nobody has checked what would be merged.
+  expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'needs_review', left('coverage, price.js')])
+  const ines = ['-c', 'user.name=Ines', '-c', 'user.email=ines@example.com']
+  t.checkout.git(...ines, 'commit', '--quiet', '--message', 'Raise the price', 'price.js')
+  await t.run(NEW_RUN)
+  expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'done', left('coverage')])
+  await vi.waitFor(() => expect(t.remote.at('main', 'more.js')).toContain('more'))
+  expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('**Gate satisfied.**')
+  expect([t.remote.git('ls-tree', '--name-only', 'main'), t.checkout.status()]).toEqual([
+    expect.not.stringContaining('coverage'),
+    '?? coverage/',
+  ])
+})
 
-test(
-  'a run that somebody cancels while a fix is made keeps nothing of it',
-  async () => {
-    const t = await testShop({ 'pay.js': FLAWED })
-    t.planTurn(/Unexpected 'debugger'/, [{ write: 'half.js', content: '' }, { hang: true }])
-    const r = await t.run(NEW_RUN)
-    t.checkout.write('mine.js', '')
-    queueFix(r, r.checks[0]!.findings[0]!.id)
-    drive(r)
-    await vi.waitFor(() => expect(t.checkout.status()).toContain('half.js'), LONG)
-    // As a person does it, from outside the work.
-    must(await cancelRun(r.runs[0]!.id))
-    await t.idle()
-    expect([(await t.recordOf()).error, t.checkout.status()]).toEqual([null, '?? mine.js'])
-    expect(t.checkout.git('stash', 'list')).toContain('begun before the run was taken over or canceled')
-    expect(t.remote.subjects('plovin/stage-07-testing')[0]).toBe('docs(stage-07): Build-result.md (run #1)')
-  },
-  LONG,
-)
+test('a run that somebody cancels while a fix is made keeps nothing of it', async () => {
+  const t = await testShop({ 'pay.js': FLAWED })
+  t.planTurn(/Unexpected 'debugger'/, [{ write: 'half.js', content: '' }, { hang: true }])
+  const r = await t.run(NEW_RUN)
+  t.checkout.write('mine.js', '')
+  queueFix(r, r.checks[0]!.findings[0]!.id)
+  drive(r)
+  await vi.waitFor(() => expect(t.checkout.status()).toContain('half.js'))
+  // As a person does it, from outside the work.
+  must(await cancelRun(r.runs[0]!.id))
+  await t.idle()
+  expect([(await t.recordOf()).error, t.checkout.status()]).toEqual([null, '?? mine.js'])
+  expect(t.checkout.git('stash', 'list')).toContain('begun before the run was taken over or canceled')
+  expect(t.remote.subjects('plovin/stage-07-testing')[0]).toBe('docs(stage-07): Build-result.md (run #1)')
+})

@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, vi } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
+import { PATIENCE_MS } from '../../../../test/patience'
 import { ensureCheckout } from '../../../git'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
@@ -16,8 +17,6 @@ import type { CheckContext, CheckKey, CheckOutcome, Stage07Job } from '../record
 import { rowOf } from '../rows'
 import { store } from '../store'
 import { drive } from './drive'
-
-export const LONG = 120_000
 
 const MODULES = join(import.meta.dirname, '../../../../node_modules')
 const PRODUCT = {
@@ -69,7 +68,7 @@ export async function testShop(files?: Record<string, string>, input?: StagesInp
   install()
 
   const recordOf = async () => must(await store.recordOf(t.id))
-  const idle = async () => expect(await isIdle(await recordOf(), LONG)).toBe(true)
+  const idle = async () => expect(await isIdle(await recordOf(), PATIENCE_MS)).toBe(true)
   const row = async (key: CheckKey) => rowOf(await recordOf(), key)!
   return {
     ...t,

@@ -27,7 +27,7 @@ test('before it changes anything, a release waits for the service that tells who
     const asked = mustBeOurs({ r, run, context } as never).then(() => {
       isOurs = true
     })
-    await expect.poll(() => said, { timeout: 10_000 }).toContain('Waiting for the pipeline service…')
+    await expect.poll(() => said).toContain('Waiting for the pipeline service…')
     expect(isOurs).toBe(false)
     await t.start()
     await asked

@@ -49,7 +49,7 @@ async function testFeatures() {
 
 async function done(t: TestStages, operation: Promise<Result<Stage02View>>): Promise<Stage02View> {
   must(await operation)
-  await vi.waitFor(() => expect(stage02.peek(t.id)?.working).toBe(null), { timeout: 40_000, interval: 20 })
+  await vi.waitFor(() => expect(stage02.peek(t.id)?.working).toBe(null), { interval: 20 })
   return stage02.peek(t.id)!
 }
 
@@ -89,9 +89,8 @@ test('a list is generated, curated and approved', async () => {
 
   const approved = must(await approve(t))
   expect(approved).toMatchObject({ phase: 'approved', unsaved: false, product: { currentVersion: 2 } })
-  await vi.waitFor(
-    () => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(approved.preview?.trimEnd()),
-    20_000,
+  await vi.waitFor(() =>
+    expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(approved.preview?.trimEnd()),
   )
   expect(t.remote.subjects('main')).toEqual(
     expect.arrayContaining([
@@ -123,7 +122,7 @@ test('a turn without a new list has failed, and is made again with one click', a
   expect((await done(t, stage02.retry(t.id))).error).toMatch(/isn’t a feature list Plovin can read/)
   t.planTurn(MARK, [{ hang: true }])
   must(await stage02.retry(t.id))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(4), { timeout: 30_000 })
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(4))
   stage02.cancel(t.id)
   expect(await done(t, stage02.state(t.id))).toMatchObject({ error: 'Stopped.', run: { status: 'canceled' } })
   t.planTurn(/Feedback from the user for this run:\nFewer/, [writes(FEATURES.slice(0, 1))])
@@ -163,7 +162,7 @@ test('the document that somebody has uploaded is approved and merged', async () 
   expect(stage02.peek(t.id)).toMatchObject({ uploaded: true, unsaved: false })
   must(await approve(t))
   expect(must(await getArtifactContent(product!.id))).toBe('# Theirs\n')
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe('# Theirs'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe('# Theirs'))
   expect(must(await listStageRuns(t.id, 2)).map(({ status }) => status)).toEqual(['done'])
 })
 
@@ -173,7 +172,7 @@ test('a stopped rework leaves the list as it was seen, and nothing of it behind 
   const seen = await done(t, stage02.generate(t.id, INPUTS))
   t.planTurn(MARK, [writes(FEATURES.slice(1)), { hang: true }])
   must(await stage02.generate(t.id, INPUTS, 'Fewer'))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(2), { timeout: 30_000 })
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(2))
   expect(await stage02.approve(t.id, seen.approves!.mark)).toMatchObject({ error: { code: 'busy' } })
   stage02.cancel(t.id)
   const stopped = await done(t, stage02.state(t.id))
@@ -187,10 +186,7 @@ test('a stopped rework leaves the list as it was seen, and nothing of it behind 
   expect(await stage02.retry(t.id)).toMatchObject({ error: { message: 'There is nothing to retry.' } })
   restart(t)
   expect(must(await stage02.state(t.id))).toMatchObject({ phase: 'approved', error: null })
-  await vi.waitFor(
-    () => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(seen.preview?.trimEnd()),
-    20_000,
-  )
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(seen.preview?.trimEnd()))
 })
 
 test('a list that was made anew isn’t approved by whoever has seen the one before', async () => {

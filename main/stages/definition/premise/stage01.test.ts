@@ -35,7 +35,7 @@ const writes = (file: 'brainstorm.md' | 'SPEC.md', content: string) => ({
 /** The operation, and everything that it starts. */
 async function done(t: TestStages, operation: Promise<Result<Stage01View>>): Promise<Stage01View> {
   must(await operation)
-  await vi.waitFor(() => expect(stage01.peek(t.id)?.working).toBe(null), { timeout: 40_000, interval: 20 })
+  await vi.waitFor(() => expect(stage01.peek(t.id)?.working).toBe(null), { interval: 20 })
   return stage01.peek(t.id)!
 }
 
@@ -89,7 +89,7 @@ test('a premise becomes an approved SPEC on the base branch', async () => {
   })
   expect(await refusal(stage01.reply(t.id, 'Shorter'))).toBe('invalid_state')
   expect(await done(t, approve(t))).toMatchObject({ phase: 'approved', stage: { status: 'done' } })
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('## Users'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('## Users'))
 
   expect(prompts(t)).toEqual([
     '/vask:start Sell tickets at the door',
@@ -129,7 +129,7 @@ test('a word that the vault keeps too stays in the repository’s SPEC, also whe
   const app = await startApplication(t)
   const { approves } = await app.view('premise')
   await app.ask('premise.approve', t.id, approves?.mark)
-  await vi.waitFor(() => expect(t.remote.subjects('main').join()).toContain('Merge stage 01'), 20_000)
+  await vi.waitFor(() => expect(t.remote.subjects('main').join()).toContain('Merge stage 01'))
   expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe(text.trimEnd())
 })
 
@@ -222,7 +222,7 @@ test('a stopped change leaves the SPEC as it was read, and that one is merged', 
   const t = await testStages()
   t.planTurn(/vask:start/, [{ hang: true }])
   must(await stage01.start(t.id))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(1), { timeout: 30_000 })
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(1))
   stage01.cancel(t.id)
   const stopped = await done(t, stage01.state(t.id))
   expect(stopped).toMatchObject({ error: 'Stopped.', failure: 'canceled', run: { status: 'canceled' } })
@@ -233,9 +233,7 @@ test('a stopped change leaves the SPEC as it was read, and that one is merged', 
   await done(t, stage01.approveBrainstorm(t.id))
   t.planTurn(/Change request/, [writes('SPEC.md', '# Half changed\n'), { hang: true }])
   must(await stage01.requestChanges(t.id, 'Tighten it'))
-  await vi.waitFor(() => expect(t.checkout.read('.vask/specs/SPEC.md')).toContain('Half'), {
-    timeout: 30_000,
-  })
+  await vi.waitFor(() => expect(t.checkout.read('.vask/specs/SPEC.md')).toContain('Half'))
   // Approving stops the agent.
   const approved = must(await approve(t))
   expect(approved).toMatchObject({
@@ -244,7 +242,7 @@ test('a stopped change leaves the SPEC as it was read, and that one is merged', 
     run: { number: 3, status: 'done' },
     working: null,
   })
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# As read'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# As read'))
   expect(existsSync(join(t.userData, 'steps', 'nobody', `${t.id}-1.json`))).toBe(false)
 })
 
@@ -287,7 +285,7 @@ test('what others do meanwhile is noticed', async () => {
   must(await createArtifactVersion(spec!.id, { producedByRunId: null, content: '# Theirs\n', note: null }))
   expect(must(await stage01.state(t.id)).spec?.currentVersion).toBe(2)
   await done(t, approve(t))
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Theirs'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Theirs'))
 
   // An edit opens the approved stage again.
   const { etag } = must(await stage01.openEditor(t.id, 'SPEC.md'))
@@ -341,14 +339,14 @@ test('no gate opens by itself for a change that was stopped half-way', async () 
   await done(t, stage01.edit(t.id, 'SPEC.md', '# Two\n', etag))
   t.planTurn(/Change request/, [writes('SPEC.md', '# Half\n'), { hang: true }])
   must(await stage01.requestChanges(t.id, 'Tighten it'))
-  await vi.waitFor(() => expect(t.checkout.read('.vask/specs/SPEC.md')).toContain('Half'), 30_000)
+  await vi.waitFor(() => expect(t.checkout.read('.vask/specs/SPEC.md')).toContain('Half'))
   stage01.cancel(t.id)
   expect(await done(t, stage01.state(t.id))).toMatchObject({
     phase: 'spec_review',
     stage: { status: 'needs_review' },
   })
   must(await approve(t))
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Two'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Two'))
 })
 
 test('a brainstorm that somebody has changed is looked at before the SPEC is written from it', async () => {
@@ -372,7 +370,7 @@ test('a gate that opens by itself merges the SPEC, and the next stage hears of i
   registerStage('features', { ...stage02, begin })
   expect(await untilSpec(t)).toMatchObject({ phase: 'approved', run: { status: 'done' } })
   expect(begin).toHaveBeenCalledExactlyOnceWith(t.id)
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('Users'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('Users'))
 })
 
 test('who approves late what is written anew stops nobody’s work', async () => {
@@ -381,7 +379,7 @@ test('who approves late what is written anew stops nobody’s work', async () =>
   const { approves } = await done(t, stage01.start(t.id))
   t.planTurn(/vask:spec/, [{ wait: 2000 }, writes('SPEC.md', '# Tickets\n'), { say: 'Written.' }])
   must(await stage01.approveBrainstorm(t.id, approves?.mark))
-  await vi.waitFor(() => expect(prompts(t)).toHaveLength(2), 30_000)
+  await vi.waitFor(() => expect(prompts(t)).toHaveLength(2))
   expect(await refusal(stage01.approveShown(t.id, approves!.mark))).toBe('conflict')
   expect(await done(t, stage01.state(t.id))).toMatchObject({ phase: 'spec_review', error: null })
 })

@@ -5,8 +5,7 @@ import { stage01 } from './operations'
 
 test('an answer on another computer reaches an agent that knows what was said before', async () => {
   const t = await testStages()
-  const idle = () =>
-    vi.waitFor(() => expect(stage01.peek(t.id)?.working).toBe(null), { timeout: 40_000, interval: 20 })
+  const idle = () => vi.waitFor(() => expect(stage01.peek(t.id)?.working).toBe(null), { interval: 20 })
   t.planTurn(/vask:start/, [{ say: 'Who comes first?' }])
   must(await stage01.start(t.id))
   await idle()

@@ -35,7 +35,7 @@ async function stopped(t: TestStages, request: Parameters<typeof stage03.generat
   const before = t.turns().length
   t.planTurn(MARK, [{ hang: true }])
   must(await stage03.generate(t.id, request))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(before + 1), { timeout: 30_000 })
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(before + 1))
   stage03.cancel(t.id)
   return done(t, stage03.state(t.id))
 }
@@ -129,7 +129,7 @@ test('a brand that is called like a secret keeps its name, also when it was appr
     const onBase = t.remote.at('main', '.vask/identity/styleguide.md')
     expect(onBase).toBe(deliverables.at(-1)?.content.trimEnd())
     expect(onBase).toMatch(/^# styleguide.md — harborlight\n/)
-  }, 20_000)
+  })
 })
 
 test('work that is sent back goes to the direction that was chosen, with the reason', async () => {
@@ -194,7 +194,7 @@ test('ChatGPT is asked again only for the mark that is missing, where nobody els
   t.planTurn(MARK, [PROPOSAL, drawn('a', '#1D4ED8'), drawn('b', '#065F46'), { hang: true }], 'codex')
   const first = await startApplication(t)
   await first.ask('visual_identity.generate', t.id, {})
-  await vi.waitFor(() => expect(t.checkout.read('.vask/identity/b/mark.png')).toBeTruthy(), 30_000)
+  await vi.waitFor(() => expect(t.checkout.read('.vask/identity/b/mark.png')).toBeTruthy())
   first.end()
 
   const app = await startApplication(t)

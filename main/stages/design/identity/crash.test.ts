@@ -57,10 +57,9 @@ test.each([
       for (const { fileName, content } of deliverables)
         expect(t.remote.at('main', `.vask/identity/${fileName}`)).toBe(content.trimEnd())
       for (const folder of ['steps', 'outbox']) expect(files(join(t.userData, folder))).toEqual([])
-    }, 30_000)
+    })
     expect(deliverables.at(-1)?.content).toContain('Corner radius: 13 px')
   },
-  900_000,
 )
 
 test('a colleague goes on with what was proposed and drawn before another computer died', async () => {
@@ -93,5 +92,5 @@ test('a colleague goes on with what was proposed and drawn before another comput
   await vi.waitFor(() => {
     for (const { fileName, content } of deliverables)
       expect(t.remote.at('main', `.vask/identity/${fileName}`)).toBe(content.trimEnd())
-  }, 30_000)
-}, 180_000)
+  })
+})

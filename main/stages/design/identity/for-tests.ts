@@ -35,7 +35,7 @@ export async function done(t: TestStages, operation: Promise<Result<Stage03View>
     () => {
       if (stage03.peek(t.id)?.working) throw new Error('It goes on.')
     },
-    { timeout: 40_000, interval: 20 },
+    { interval: 20 },
   )
   return stage03.peek(t.id)!
 }

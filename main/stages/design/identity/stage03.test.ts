@@ -43,7 +43,7 @@ const onBase = (t: TestStages, file: string) => t.remote.at('main', `.vask/ident
 async function untilMerged(t: TestStages, { deliverables }: Stage03View) {
   await vi.waitFor(() => {
     for (const { fileName, content } of deliverables) expect(onBase(t, fileName)).toBe(content.trimEnd())
-  }, 20_000)
+  })
 }
 
 test('three directions get their marks; one is picked, edited and approved', async () => {
@@ -129,7 +129,7 @@ test('whatever ends a generation, one click goes on, and nothing is paid twice',
   const { t, images } = await testIdentity()
   t.planTurn(MARK, [{ hang: true }])
   must(await stage03.generate(t.id, { brief: BRIEF, feedback: 'Doors' }))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(1), { timeout: 30_000 })
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(1))
   stage03.cancel(t.id)
   expect(await done(t, stage03.state(t.id))).toMatchObject({ error: 'Stopped.', run: { status: 'canceled' } })
 
@@ -140,7 +140,7 @@ test('whatever ends a generation, one click goes on, and nothing is paid twice',
   ])
   must(await stage03.retry(t.id))
   const said = () => stage03.peek(t.id)?.log.map(({ text }) => text)
-  await vi.waitFor(() => expect(said()).toContain('Three doors.'), 30_000)
+  await vi.waitFor(() => expect(said()).toContain('Three doors.'))
   stage03.cancel(t.id)
   expect(await done(t, stage03.state(t.id))).toMatchObject({ error: 'Stopped.', phase: 'not_started' })
   // Others may work there next.
@@ -171,7 +171,7 @@ test('a rework that didn’t finish leaves the directions as they were, and noth
   const other = { write: '.vask/identity/identity.json', content: 'half' }
   t.planTurn(MARK, [other, { write: '.vask/identity/a/mark.png', content: 'half' }, { hang: true }])
   must(await stage03.generate(t.id, { brief: BRIEF, scope: 'selected', feedback: 'Rounder' }))
-  await vi.waitFor(() => expect(t.checkout.read('.vask/identity/a/mark.png')).toBe('half'), 30_000)
+  await vi.waitFor(() => expect(t.checkout.read('.vask/identity/a/mark.png')).toBe('half'))
   stage03.cancel(t.id)
   const stopped = await done(t, stage03.state(t.id))
   expect(stopped).toMatchObject({ error: 'Stopped.', phase: 'review', stage: { status: 'needs_review' } })
@@ -291,7 +291,7 @@ test('a brand with gaps is completed around the picture of its logo', async () =
   t.planTurn(/completes the brand around the user’s logo/, [{ hang: true }])
   const kit = { ...KIT, bodyFont: null, logo: { token } }
   must(await stage03.generate(t.id, { brief: BRIEF, kit }))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(1), { timeout: 30_000 })
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(1))
   stage03.cancel(t.id)
   await done(t, stage03.state(t.id))
   restart(t)

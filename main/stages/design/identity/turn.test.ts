@@ -152,7 +152,7 @@ test('a turn that fails leaves everything as it was', async () => {
   }
   t.planTurn(MARK, [{ say: 'I begin.' }, { hang: true }])
   t.said.length = 0
-  const begun = vi.waitFor(() => expect(t.said).toContain('ChatGPT is designing…'), 20_000)
+  const begun = vi.waitFor(() => expect(t.said).toContain('ChatGPT is designing…'))
   void begun.then(() => t.stop.abort())
   await expect(t.propose()).rejects.toThrow('Stopped.')
   expect(old()).toEqual(OLD)

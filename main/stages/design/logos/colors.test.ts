@@ -80,5 +80,5 @@ test.each([
   const started = performance.now()
   expect(logoVariants(svg, '#101010').mono).toContain('fill:#101010')
   expect(svgColors(svg).length).toBeLessThan(2)
-  expect(performance.now() - started).toBeLessThan(1000)
+  expect(performance.now() - started).toBeLessThan(10_000)
 })

@@ -98,7 +98,7 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
   )
   await restoreLive(file(third.live))
   expect(project.read(PEN_FILE)).toContain('Saved since')
-}, 60_000)
+})
 
 test('a frame that can’t be drawn only lacks its picture', async () => {
   const { project, file } = testPen()
@@ -109,7 +109,7 @@ test('a frame that can’t be drawn only lacks its picture', async () => {
   const { inventory } = await read(file(), screen('broken'), screen('vast'), screen('home'))
   expect(inventory.screens.map(({ found }) => found)).toEqual([true, true, true])
   expect(readdirSync(join(project.path, THUMBS_DIR))).toEqual(['home.png'])
-}, 30_000)
+})
 
 test('a refusal is waited out, and isn’t taken for a closed application or another document', async () => {
   const { pen, file, folder } = testPen()
@@ -119,7 +119,7 @@ test('a refusal is waited out, and isn’t taken for a closed application or ano
   pen.set({ refuseMs: 600_000 })
   const before = pen.calls().length
   const reading = read(file(), screen('home'))
-  await expect.poll(() => pen.calls().length, { timeout: 30_000 }).toBeGreaterThan(before)
+  await expect.poll(() => pen.calls().length).toBeGreaterThan(before)
   pen.set({})
   expect((await reading).inventory.screens[0]?.found).toBe(true)
 
@@ -137,7 +137,7 @@ test('a refusal is waited out, and isn’t taken for a closed application or ano
   await expect(read(file())).rejects.toMatchObject(closed)
   await pen.open(copy)
   await expect(read(file())).rejects.toMatchObject(closed)
-}, 90_000)
+})
 
 test('somebody else’s newer design isn’t overwritten by an older one that is still open', async () => {
   const { pen, project, file, folder } = testPen()
@@ -185,7 +185,7 @@ test('somebody else’s newer design isn’t overwritten by an older one that is
   await pen.closeDocument()
   const taken = await inPen(file(), ({ readBack }) => readBack(inventory(screen('other'))))
   expect(taken).toMatchObject({ inventory: { screens: [{ found: true }] }, live: { saved: true } })
-}, 90_000)
+})
 
 test('neither links nor ids of a document lead out of the folder of pictures', async () => {
   const { project, file, folder } = testPen()
@@ -213,7 +213,7 @@ test('neither links nor ids of a document lead out of the folder of pictures', a
   symlinkSync(outside, thumbs)
   await read(file(), screen('home'))
   expect([readdirSync(thumbs), readdirSync(outside)]).toEqual([['home.png'], ['diary.txt']])
-}, 60_000)
+})
 
 test('a document of many megabytes is read whole', async () => {
   const { pen, project, file } = testPen()
@@ -225,7 +225,7 @@ test('a document of many megabytes is read whole', async () => {
   expect(live.text.length).toBeGreaterThan(24_000_000)
   expect(live.saved).toBe(true)
   expect(pen.calls().length).toBeGreaterThan(4)
-}, 60_000)
+})
 
 test('a document that is being saved is waited for', async () => {
   const { project, file } = testPen()

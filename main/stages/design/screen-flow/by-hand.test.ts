@@ -27,7 +27,7 @@ test('a rework begins with the description as people have changed it, and what w
   const waits = { others: `touch "${go}.drawn"; while [ ! -e "${go}" ]; do sleep 0.1; done` }
   t.planTurn(/A home page/, [{ others: `cp ${MD} "${found}"` }, ...drawn, waits])
   must(await stage04.generate(t.id, { kind: 'all', feedback: 'A home page' }))
-  await vi.waitFor(() => expect(existsSync(`${go}.drawn`)).toBe(true), 60_000)
+  await vi.waitFor(() => expect(existsSync(`${go}.drawn`)).toBe(true))
   await t.pen.closeDocument()
   writeFileSync(go, '')
   expect(await done(t, stage04.state(t.id))).toMatchObject({
@@ -42,11 +42,11 @@ test('a rework begins with the description as people have changed it, and what w
   rmSync(`${go}.drawn`)
   t.planTurn(/A home page/, [...drawn, waits])
   must(await stage04.retry(t.id))
-  await vi.waitFor(() => expect(existsSync(`${go}.drawn`)).toBe(true), 60_000)
+  await vi.waitFor(() => expect(existsSync(`${go}.drawn`)).toBe(true))
   t.pen.set({ refuseMs: 4000 })
   writeFileSync(go, '')
   const turns = async () => (await t.log(4)).filter(text => text.includes('"type":"drawn"'))
-  await vi.waitFor(async () => expect(await turns()).toHaveLength(3), 60_000)
+  await vi.waitFor(async () => expect(await turns()).toHaveLength(3))
   await t.pen.save()
   await t.pen.quit()
   expect(await done(t, stage04.state(t.id))).toMatchObject({
@@ -59,7 +59,7 @@ test('a rework begins with the description as people have changed it, and what w
 
   // Another iteration knows nothing of those runs.
   must(await approve(t))
-  await vi.waitFor(() => expect(t.remote.at('main', PEN)).toContain('"home"'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', PEN)).toContain('"home"'))
   await t.db.updateTable('projects').set({ iteration: 2 }).execute()
   const anew = { status: 'not_started', approved_at: null, approved_by: null, last_run_id: null } as const
   await t.db.updateTable('stages').set(anew).where('kind', '=', 'screen_flow').execute()
@@ -73,7 +73,7 @@ test('a rework begins with the description as people have changed it, and what w
     screens: [{ found: true }, { found: true }],
   })
   expect(t.turns()).toHaveLength(4)
-}, 240_000)
+})
 
 test('an import doesn’t take away what was drawn by hand before', async () => {
   const t = await testDesign()
@@ -97,40 +97,36 @@ test('an import doesn’t take away what was drawn by hand before', async () => 
   expect(await done(t, stage04.import(t.id, await pick('tickets')))).toMatchObject({ error: null })
   expect(t.checkout.read(PEN)).not.toContain('#00FF00')
   expect(t.checkout.at('HEAD~1', PEN)).toContain('#00FF00')
-}, 120_000)
+})
 
 test.each([
   ['', false],
   [', though another stage has had the folder since', true],
-])(
-  'half of what an agent was writing when everything ended is never approved%s',
-  async (_, isLeft) => {
-    const t = await testDesign()
-    const settings = { PLOVIN_APPS_DIR: t.apps }
-    t.planTurn(MARK, draws({ screens: [TICKETS] }))
-    const first = await done(t, stage04.generate(t.id, ALL))
-    const designMd = `${first.designMd}By hand\n`
-    t.checkout.write(MD, designMd)
-    const app = await startApplication(t, { settings })
-    const flag = join(t.folder, 'half')
-    t.planTurn(/Darker/, [{ write: MD, content: '# Half' }, { others: `touch "${flag}"` }, { hang: true }])
-    await app.ask('screen_flow.generate', t.id, { kind: 'all', feedback: 'Darker' })
-    await vi.waitFor(() => expect(existsSync(flag)).toBe(true), 60_000)
-    app.end()
-    if (isLeft) {
-      const project = must(await getProject(t.id))
-      const checkout = { path: t.checkout.path, display: 'shop' }
-      await enterStage({ project, stage: project.stages[2]!, checkout })
-    } else await t.pen.quit()
+])('half of what an agent was writing when everything ended is never approved%s', async (_, isLeft) => {
+  const t = await testDesign()
+  const settings = { PLOVIN_APPS_DIR: t.apps }
+  t.planTurn(MARK, draws({ screens: [TICKETS] }))
+  const first = await done(t, stage04.generate(t.id, ALL))
+  const designMd = `${first.designMd}By hand\n`
+  t.checkout.write(MD, designMd)
+  const app = await startApplication(t, { settings })
+  const flag = join(t.folder, 'half')
+  t.planTurn(/Darker/, [{ write: MD, content: '# Half' }, { others: `touch "${flag}"` }, { hang: true }])
+  await app.ask('screen_flow.generate', t.id, { kind: 'all', feedback: 'Darker' })
+  await vi.waitFor(() => expect(existsSync(flag)).toBe(true))
+  app.end()
+  if (isLeft) {
+    const project = must(await getProject(t.id))
+    const checkout = { path: t.checkout.path, display: 'shop' }
+    await enterStage({ project, stage: project.stages[2]!, checkout })
+  } else await t.pen.quit()
 
-    const again = await startApplication(t, { settings })
-    const view = await again.view('screen_flow')
-    expect(view).toMatchObject({ error: expect.stringMatching(/^Interrupted: /), designMd })
-    await again.ask('screen_flow.approve', t.id, true, view.approves?.mark)
-    await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd.trim()), 20_000)
-  },
-  120_000,
-)
+  const again = await startApplication(t, { settings })
+  const view = await again.view('screen_flow')
+  expect(view).toMatchObject({ error: expect.stringMatching(/^Interrupted: /), designMd })
+  await again.ask('screen_flow.approve', t.id, true, view.approves?.mark)
+  await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd.trim()))
+})
 
 test('a colleague sees the newest pictures, and can’t put an older design over it that was opened by hand', async () => {
   const t = await testDesign()
@@ -159,8 +155,8 @@ test('a colleague sees the newest pictures, and can’t put an older design over
   await his.quit()
   await ben.view('screen_flow', true)
   await ben.ask('screen_flow.open', t.id)
-  await vi.waitFor(async () => expect(JSON.stringify(await his.shown())).toContain('#00FF00'), 20_000)
-}, 120_000)
+  await vi.waitFor(async () => expect(JSON.stringify(await his.shown())).toContain('#00FF00'))
+})
 
 test('a colleague’s older DESIGN.md doesn’t come back with their approval', async () => {
   const t = await testDesign()
@@ -176,12 +172,12 @@ test('a colleague’s older DESIGN.md doesn’t come back with their approval', 
   })
   // His checkout has the first version.
   await ben.ask('screen_flow.open', t.id)
-  await vi.waitFor(() => his.quit(), 20_000)
+  await vi.waitFor(() => his.quit())
 
   t.planTurn(/A home page/, draws({ frames: ['home'], screens: [HOME, TICKETS] }))
   const { designMd } = await done(t, stage04.generate(t.id, { kind: 'all', feedback: 'A home page' }))
   const shown = await ben.view('screen_flow', true)
   expect(shown).toMatchObject({ designMd, unsaved: false })
   await ben.ask('screen_flow.approve', t.id, true, shown.approves?.mark)
-  await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd?.trim()), 20_000)
-}, 120_000)
+  await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd?.trim()))
+})

@@ -40,34 +40,29 @@ test.each([
       const file = (name: string) => t.remote.at('main', `.vask/design/${name}`) ?? ''
       expect(file('design.pen')).toContain(screens[0]?.nodeId)
       expect(JSON.parse(file('screens.json')).screens).toMatchObject([{ nodeId: screens[0]?.nodeId }])
-    }, 30_000)
+    })
   },
-  900_000,
 )
 
 test.each([
   ['once', 1],
   ['again when Pen.dev was closed with it', 2],
-])(
-  'a drawing turn that was over when the application died is paid %s',
-  async (_, turns) => {
-    const t = await testDesign()
-    const app = await startApplication(t, { settings: { PLOVIN_APPS_DIR: t.apps } })
-    await app.ask('screen_flow.generate', t.id, ALL)
-    const drawn = async () => expect(JSON.stringify(await t.pen.shown())).toContain('frame-ticket-sales')
-    await vi.waitFor(drawn, 60_000)
-    // So the application is still waiting for Pen.dev when it dies.
-    t.pen.set({ refuseMs: 600_000 })
-    await vi.waitFor(async () => expect((await t.log(4)).join('\n')).toContain('"type":"drawn"'), 60_000)
-    app.end()
-    t.pen.set({})
-    if (turns === 2) await t.pen.quit()
+])('a drawing turn that was over when the application died is paid %s', async (_, turns) => {
+  const t = await testDesign()
+  const app = await startApplication(t, { settings: { PLOVIN_APPS_DIR: t.apps } })
+  await app.ask('screen_flow.generate', t.id, ALL)
+  const drawn = async () => expect(JSON.stringify(await t.pen.shown())).toContain('frame-ticket-sales')
+  await vi.waitFor(drawn)
+  // So the application is still waiting for Pen.dev when it dies.
+  t.pen.set({ refuseMs: 600_000 })
+  await vi.waitFor(async () => expect((await t.log(4)).join('\n')).toContain('"type":"drawn"'))
+  app.end()
+  t.pen.set({})
+  if (turns === 2) await t.pen.quit()
 
-    const again = await startApplication(t, { settings: { PLOVIN_APPS_DIR: t.apps } })
-    expect((await again.view('screen_flow')).error).toMatch(/^Interrupted: /)
-    await again.ask('screen_flow.retry', t.id)
-    expect(await again.idle('screen_flow')).toMatchObject({ error: null, screens: [{ found: true }] })
-    expect(t.turns()).toHaveLength(turns)
-  },
-  120_000,
-)
+  const again = await startApplication(t, { settings: { PLOVIN_APPS_DIR: t.apps } })
+  expect((await again.view('screen_flow')).error).toMatch(/^Interrupted: /)
+  await again.ask('screen_flow.retry', t.id)
+  expect(await again.idle('screen_flow')).toMatchObject({ error: null, screens: [{ found: true }] })
+  expect(t.turns()).toHaveLength(turns)
+})

@@ -56,7 +56,7 @@ export async function testDesign(input: Parameters<typeof testStages>[0] = {}) {
 
 export async function done(t: TestStages, operation: Promise<Result<Stage04View>>): Promise<Stage04View> {
   must(await operation)
-  await vi.waitFor(() => expect(stage04.peek(t.id)?.working).toBe(null), { timeout: 60_000, interval: 20 })
+  await vi.waitFor(() => expect(stage04.peek(t.id)?.working).toBe(null), { interval: 20 })
   return stage04.peek(t.id)!
 }
 

@@ -45,7 +45,7 @@ test('a flow is designed, its gap closed, a frame changed by hand, and all of it
   const { nodeId } = closed.screens[0]!
   await t.pen.change(`Update(${JSON.stringify(nodeId)}, { fill: '#123456' })`)
   expect(must(await approve(t))).toMatchObject({ phase: 'approved', unsaved: false })
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('#123456'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('#123456'))
   expect(JSON.parse(t.remote.at('main', '.vask/design/screens.json') ?? '').screens).toMatchObject([
     { id: 'home', nodeId },
     { id: 'tickets' },
@@ -60,7 +60,7 @@ test('a flow is designed, its gap closed, a frame changed by hand, and all of it
   )
   stage04.forget(t.id)
   expect(must(await stage04.state(t.id))).toMatchObject({ phase: 'approved', screens: closed.screens })
-}, 120_000)
+})
 
 test('a stopped or failed rework leaves the earlier screens, and one click goes on without paying twice', async () => {
   const t = await testDesign()
@@ -76,7 +76,7 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
     { hang: true },
   ])
   must(await stage04.generate(t.id, rework))
-  await vi.waitFor(async () => expect(JSON.stringify(await t.pen.shown())).toContain('#000000'), 30_000)
+  await vi.waitFor(async () => expect(JSON.stringify(await t.pen.shown())).toContain('#000000'))
   expect(await approve(t)).toMatchObject({ error: { code: 'busy' } })
   stage04.cancel(t.id)
   const stopped = await done(t, stage04.state(t.id))
@@ -100,7 +100,7 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
     draws({ frames: [], screens: [HOME, TICKETS] }),
   )
   must(await stage04.retry(t.id))
-  await vi.waitFor(() => expect(stage04.peek(t.id)?.log.at(-1)?.text).toBe('Drawn.'), { timeout: 30_000 })
+  await vi.waitFor(() => expect(stage04.peek(t.id)?.log.at(-1)?.text).toBe('Drawn.'))
   await t.stop()
   const failed = await done(t, stage04.state(t.id))
   expect(failed.error).toMatch(/./)
@@ -114,7 +114,7 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
     phase: 'review',
   })
   expect(t.turns()).toHaveLength(3)
-}, 180_000)
+})
 
 test('what Pen.dev had not saved when it was closed is drawn again', async () => {
   const t = await testDesign()
@@ -130,7 +130,7 @@ test('what Pen.dev had not saved when it was closed is drawn again', async () =>
   })
   t.planTurn(MARK, draws({ screens: [HOME] }))
   expect(await done(t, stage04.retry(t.id))).toMatchObject({ error: null, screens: [{ found: true }] })
-}, 120_000)
+})
 
 test('without Pen.dev no run begins, and the stage can still be taken out of the pipeline', async () => {
   const t = await testStages({ upTo: 'screen_flow' })
@@ -221,57 +221,53 @@ test('a design that exists is imported as it is, and again when it has changed',
   })
   expect(t.turns()).toHaveLength(2)
   must(await approve(t, true))
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('tickets'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('tickets'))
   expect(JSON.parse(t.remote.at('main', '.vask/design/source.json') ?? '')).toMatchObject({
     toolId: 'pen_dev',
   })
-}, 180_000)
+})
 
 test.each([
   ['in Pen.dev alone', false],
   ['in the file as well', true],
-])(
-  'a colleague’s newer design isn’t overwritten by what was changed %s',
-  async (_, isSaved) => {
-    const t = await testDesign()
-    t.planTurn(MARK, draws({ screens: [TICKETS] }))
-    const { screens } = await done(t, stage04.generate(t.id, ALL))
-    const fill = (color: string) => `Update(${JSON.stringify(screens[0]?.nodeId)}, { fill: '${color}' })`
-    const onBranch = (branch: string) => t.remote.at(branch, '.vask/design/design.pen')
+])('a colleague’s newer design isn’t overwritten by what was changed %s', async (_, isSaved) => {
+  const t = await testDesign()
+  t.planTurn(MARK, draws({ screens: [TICKETS] }))
+  const { screens } = await done(t, stage04.generate(t.id, ALL))
+  const fill = (color: string) => `Update(${JSON.stringify(screens[0]?.nodeId)}, { fill: '${color}' })`
+  const onBranch = (branch: string) => t.remote.at(branch, '.vask/design/design.pen')
 
-    const apps = join(t.folder, 'his apps')
-    mkdirSync(apps)
-    const his = installPenDev(apps)
-    onTestFinished(() => his.close())
-    const ben = await startApplication(t, {
-      person: await t.colleague(),
-      settings: { PLOVIN_APPS_DIR: apps },
-    })
-    await ben.ask('screen_flow.open', t.id)
-    await vi.waitFor(() => his.change(fill('#00FF00')), 20_000)
-    await ben.ask('screen_flow.sync', t.id)
-    ben.end()
-    expect(onBranch('plovin/stage-04-screen-flow')).toContain('#00FF00')
+  const apps = join(t.folder, 'his apps')
+  mkdirSync(apps)
+  const his = installPenDev(apps)
+  onTestFinished(() => his.close())
+  const ben = await startApplication(t, {
+    person: await t.colleague(),
+    settings: { PLOVIN_APPS_DIR: apps },
+  })
+  await ben.ask('screen_flow.open', t.id)
+  await vi.waitFor(() => his.change(fill('#00FF00')))
+  await ben.ask('screen_flow.sync', t.id)
+  ben.end()
+  expect(onBranch('plovin/stage-04-screen-flow')).toContain('#00FF00')
 
-    await t.pen.change(fill('#FF0000'))
-    if (isSaved) {
-      await t.pen.save()
-      writeFileSync(join(t.checkout.path, '.vask/specs/DESIGN.md'), '# Mine\n')
-    }
-    const refused = {
-      error: { code: 'pen_unavailable', message: expect.stringMatching(/has changed design\.pen/) },
-    }
-    expect(await stage04.sync(t.id)).toMatchObject(refused)
-    expect(await approve(t)).toMatchObject(refused)
-    await t.pen.save(join(t.folder, 'mine.pen'))
-    must(await stage04.open(t.id))
-    expect(JSON.stringify(await t.pen.shown())).toContain('#00FF00')
-    must(await approve(t))
-    await vi.waitFor(() => expect(onBranch('main')).toContain('#00FF00'), 20_000)
-    expect(t.checkout.git('stash', 'list')).toContain(isSaved ? 'design.pen before a colleague’s' : '')
-  },
-  180_000,
-)
+  await t.pen.change(fill('#FF0000'))
+  if (isSaved) {
+    await t.pen.save()
+    writeFileSync(join(t.checkout.path, '.vask/specs/DESIGN.md'), '# Mine\n')
+  }
+  const refused = {
+    error: { code: 'pen_unavailable', message: expect.stringMatching(/has changed design\.pen/) },
+  }
+  expect(await stage04.sync(t.id)).toMatchObject(refused)
+  expect(await approve(t)).toMatchObject(refused)
+  await t.pen.save(join(t.folder, 'mine.pen'))
+  must(await stage04.open(t.id))
+  expect(JSON.stringify(await t.pen.shown())).toContain('#00FF00')
+  must(await approve(t))
+  await vi.waitFor(() => expect(onBranch('main')).toContain('#00FF00'))
+  expect(t.checkout.git('stash', 'list')).toContain(isSaved ? 'design.pen before a colleague’s' : '')
+})
 
 test('who has neither Pen.dev nor a clone approves what a colleague has read back last', async () => {
   const t = await testDesign()
@@ -285,8 +281,8 @@ test('who has neither Pen.dev nor a clone approves what a colleague has read bac
   const { approves, pen } = await ben.view('screen_flow')
   expect(pen.installed).toBe(false)
   await ben.ask('screen_flow.approve', t.id, false, approves?.mark)
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('#00FF00'), 20_000)
-}, 120_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('#00FF00'))
+})
 
 test('begun by itself, it designs the whole flow, and an automatic gate lets only a flow without gaps pass', async () => {
   const t = await testDesign()
@@ -301,5 +297,5 @@ test('begun by itself, it designs the whole flow, and an automatic gate lets onl
     phase: 'approved',
     error: null,
   })
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('tickets'), 20_000)
-}, 120_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('tickets'))
+})

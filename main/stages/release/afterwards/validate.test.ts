@@ -6,8 +6,6 @@ import { deployedShop, planOf } from '../../validation/for-tests'
 import { store } from '../store'
 import { endValidation, validateRelease } from './validate'
 
-const LONG = { timeout: 60_000 }
-
 test('what a visitor does is tried on production, until the next release', async () => {
   const t = await deployedShop({ '/': '<h1>Tickets</h1>', '/prices': '<h1>Prices</h1>' })
   const r = must(await store.recordOf(t.id))
@@ -15,7 +13,7 @@ test('what a visitor does is tried on production, until the next release', async
   const ended = () => (r.beside.size ? 'running' : r.postValidation)
 
   validateRelease(r, released)
-  await expect.poll(ended, LONG).toMatchObject({ status: 'skipped', note: 'No validation scenarios to run.' })
+  await expect.poll(ended).toMatchObject({ status: 'skipped', note: 'No validation scenarios to run.' })
 
   const plan = planOf(['/', 'Tickets'], ['/prices', 'Prices'], ['/', 'Ana'])
   plan.scenarios[2]!.as = 'user'
@@ -24,13 +22,13 @@ test('what a visitor does is tried on production, until the next release', async
   await t.validate()
   t.pages['/prices'] = [500, 'It has another database here.']
   validateRelease(r, released)
-  await expect.poll(ended, LONG).toEqual({
+  await expect.poll(ended).toEqual({
     ...{ status: 'failed', passed: 1, total: 2 },
     note: 'Failed on production: S-02. 1 signed-in scenario not run on production.',
   })
 
   validateRelease(r, released)
-  await expect.poll(() => r.postValidation?.passed, LONG).toBe(1)
+  await expect.poll(() => r.postValidation?.passed).toBe(1)
   endValidation(r)
-  await expect.poll(ended, LONG).toBeNull()
+  await expect.poll(ended).toBeNull()
 })

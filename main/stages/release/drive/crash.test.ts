@@ -8,7 +8,6 @@ import { server } from '../../test-deploy/drive/for-tests'
 import { type Application, type Clicks, click, Died, startApplication } from '../../whole-applications'
 import { validatedShop } from './for-tests'
 
-const LONG = { timeout: 60_000 }
 /** Odd, so that some moments lie before a command and some behind. */
 const EVERY = process.env.PLOVIN_EVERY_KILL ? 1 : 5
 
@@ -92,7 +91,7 @@ kill -9 $PPID
     const comesBack = async () => {
       // Nobody opens the project.
       const app = await startApplication(t, { settings: t.addresses })
-      await expect.poll(t.buy, LONG).toMatch(/^200 (?:one|two)$/)
+      await expect.poll(t.buy).toMatch(/^200 (?:one|two)$/)
       await app.idle('deploy_production')
       app.end()
     }

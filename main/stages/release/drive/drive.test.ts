@@ -2,6 +2,7 @@
 
 import { expect, test, vi } from 'vitest'
 import { describeOnHost } from '../../../../test/deploy-host'
+import { PATIENCE_MS } from '../../../../test/patience'
 import type { Result } from '../../../core/result'
 import { getProject } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -10,14 +11,14 @@ import { FOR_BROWSERS, PUBLIC, server } from '../../test-deploy/drive/for-tests'
 import { cancel, deploy, retry, rollback } from '../operations/control'
 import type { Stage10View } from '../records'
 import { store } from '../store'
-import { LONG_MS, validatedShop } from './for-tests'
+import { validatedShop } from './for-tests'
 
 await describeOnHost('production', host => {
   type Shop = Awaited<ReturnType<typeof validatedShop>>
 
   const rest = async ({ id }: Shop): Promise<Stage10View> => {
     const r = must(await store.recordOf(id))
-    expect(await isIdle(r, LONG_MS)).toBe(true)
+    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
     return must(store.reply(must(await store.recordOf(id, true))))
   }
   const after = async (shop: Shop, answer: Promise<Result<unknown>>) => {
@@ -72,7 +73,7 @@ await describeOnHost('production', host => {
     const { deploymentId } = third.production.previous!
     const since = performance.now()
     must(await rollback(t.id, deploymentId))
-    await expect.poll(t.buy, { timeout: 30_000, interval: 50 }).toBe('200 one')
+    await expect.poll(t.buy, { interval: 50 }).toBe('200 one')
     console.log(`Back on the old version after ${Math.round(performance.now() - since)} ms`)
     expect(await rest(t)).toMatchObject({
       production: { live: { version: one } },
@@ -89,7 +90,7 @@ await describeOnHost('production', host => {
     const two = await t.validated(server('two').replace('writeHead(200)', `writeHead(${says})`))
     await t.setUp({ env: 'SHOP=production' })
     must(await deploy(t.id, 'DEPLOY', null, await ready(t)))
-    await expect.poll(t.buy, { timeout: 60_000, interval: 20 }).toBe('500 two')
+    await expect.poll(t.buy, { interval: 20 }).toBe('500 two')
     t.proxy.plan('PUT', 500, 500, 500)
     const left = [{}, { text: `shop.example.com was pointed at ${two}.` }]
     expect(await rest(t)).toMatchObject({ phase: 'failed', leftovers: left })
@@ -101,7 +102,7 @@ await describeOnHost('production', host => {
     })
     must(await retry(t.id))
     const r = must(await store.recordOf(t.id))
-    expect(await isIdle(r, LONG_MS)).toBe(true)
+    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
     away.mockRestore()
     expect(must(store.reply(r))).toMatchObject({ phase: 'failed', leftovers: left })
 
@@ -135,7 +136,7 @@ await describeOnHost('production', host => {
       )
     await t.validated(broken('two'))
     must(await deploy(t.id, 'DEPLOY', null, await ready(t)))
-    await expect.poll(t.buy, { timeout: 60_000, interval: 20 }).toBe('500 two')
+    await expect.poll(t.buy, { interval: 20 }).toBe('500 two')
     // Neither at its end nor before the next one.
     t.proxy.plan('PUT', 500, 500)
     expect((await rest(t)).leftovers).not.toEqual([])

@@ -12,8 +12,6 @@ import type { ProductionSetupInput } from '../records'
 import { saveSetup } from '../setup/save'
 import { store } from '../store'
 
-export const LONG_MS = 300_000
-
 export async function validatedShop(
   host: DeployHost,
   setup: Partial<ProductionSetupInput> = {},

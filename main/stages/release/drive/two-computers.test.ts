@@ -12,7 +12,6 @@ import { PUBLIC, server } from '../../test-deploy/drive/for-tests'
 import { startApplication } from '../../whole-applications'
 import { validatedShop } from './for-tests'
 
-const LONG = { timeout: 120_000 }
 const OPTIONS = { runFullValidation: false }
 
 /** A release leads to the next iteration. */
@@ -49,7 +48,7 @@ await describeOnHost('production', host => {
 
     const one = await t.validated(server('one'))
     await release()
-    await expect.poll(async () => (await look()).phase, LONG).toBe('running')
+    await expect.poll(async () => (await look()).phase).toBe('running')
     expect(await look()).toMatchObject({ working: null, elsewhere: { quietMs: expect.any(Number) } })
     await expect(ben.ask('deploy_production.cancel', t.id)).rejects.toThrow('Another computer')
     expect(await ines.idle('deploy_production')).toMatchObject({ phase: 'live', error: null })
@@ -68,7 +67,7 @@ await describeOnHost('production', host => {
     expect(await t.buy()).toBe('200 two')
     // It stays a way back: it asks for no run of the stage, which is locked.
     await ben.ask('deploy_production.retry', t.id)
-    await expect.poll(t.buy, LONG).toBe('200 one')
+    await expect.poll(t.buy).toBe('200 one')
     expect(await ben.idle('deploy_production')).toMatchObject({
       ...{ error: null, runs: [] },
       production: { live: { version: one } },

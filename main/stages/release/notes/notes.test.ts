@@ -23,7 +23,7 @@ async function shop() {
   const t = await testStages({ upTo: 'deploy_production' })
   const r = must(await store.recordOf(t.id))
   const drafted = async () => {
-    await expect.poll(() => r.beside.has(NOTES), { timeout: 20_000 }).toBe(false)
+    await expect.poll(() => r.beside.has(NOTES)).toBe(false)
     return must(store.reply(r))
   }
   const clone = () => openRepository(r.project, { env: process.env, signal: new AbortController().signal })

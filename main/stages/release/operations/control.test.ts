@@ -1,6 +1,7 @@
 // Two computers at one way back, which has no run of its own that only one of them could have.
 
 import { expect, test, vi } from 'vitest'
+import { PATIENCE_MS } from '../../../../test/patience'
 import { createDeployment, finishDeployment, linkRun, rollback } from '../../../deploy/service'
 import { appendRunLogs, approveStage, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -49,7 +50,7 @@ test('nobody undoes what a colleague is bringing back, and whoever was away for 
   })
   must(await cancel(t.id))
   const unread = must(await store.recordOf(t.id))
-  expect(await isIdle(unread, 60_000)).toBe(true)
+  expect(await isIdle(unread, PATIENCE_MS)).toBe(true)
   silent.mockRestore()
   expect(unread.error).toBe('What v1 has changed can’t be read now: try again.')
 

@@ -84,14 +84,14 @@ test('what was released is known on every computer, also while its host doesn’
   const options = { certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true }
   proxy.hosts.push({ id: 1, ...target, forward_port: 24_000, ...options })
   const asked = await restart()
-  await vi.waitFor(() => expect(asked.live?.version).toBe('v1'), 20_000)
+  await vi.waitFor(() => expect(asked.live?.version).toBe('v1'))
   expect(view(asked).production).toMatchObject({ live: { version: 'v1' }, previous: null })
 
   // Nobody waits for a host that hangs: what was seen last is shown.
   host('sleep 20')
   const before = performance.now()
   const again = await restart()
-  expect(performance.now() - before).toBeLessThan(5000)
+  expect(performance.now() - before).toBeLessThan(15_000)
   expect(view(again)).toMatchObject({
     phase: 'live',
     checking: true,

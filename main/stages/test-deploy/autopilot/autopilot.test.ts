@@ -15,8 +15,6 @@ import { autopilot } from './autopilot'
 import { failedStep, signatureOf } from './failed'
 import { fixes } from './state'
 
-const LONG = { timeout: 20_000 }
-
 type Shop = Awaited<ReturnType<typeof failedShop>>
 
 /** "outcome source: title" of each note, once the last is there and nothing goes on. */
@@ -25,7 +23,7 @@ async function trail({ id }: Shop, last: RegExp): Promise<string[]> {
   await vi.waitFor(async () => {
     expect(told().at(-1)).toMatch(last)
     expect(must(await stage08.state(id))).toMatchObject({ working: null, autoFix: { active: null } })
-  }, LONG)
+  })
   return told()
 }
 
@@ -88,9 +86,9 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   const t = await failedShop()
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
   autopilot(t.r)
-  await vi.waitFor(() => expect(t.r.diagnosis?.trail).toContain('Hm.'), LONG)
+  await vi.waitFor(() => expect(t.r.diagnosis?.trail).toContain('Hm.'))
   expect(must(await stage08.stopAutoFix(t.id)).autoFix.active?.activity).toBe('Stopping…')
-  await vi.waitFor(() => expect(isInUse(t.r)).toBe(false), LONG)
+  await vi.waitFor(() => expect(isInUse(t.r)).toBe(false))
   expect(fixes.of(t.id)).toMatchObject({ attempts: 1, trail: [] })
 
   const fix = {

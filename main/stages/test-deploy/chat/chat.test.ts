@@ -3,6 +3,7 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { PATIENCE_MS } from '../../../../test/patience'
 import { config, setConfig } from '../../../core/config'
 import { createDeployment, finishDeployment } from '../../../deploy/service'
 import { writeSealed } from '../../../integrations'
@@ -31,7 +32,7 @@ const says = (answer: object) => ({ say: `Done.\n\n\`\`\`json\n${JSON.stringify(
 /** The reply, once the next request may come. */
 async function ask({ id, r }: Pick<Shop, 'id' | 'r'>, text: string): Promise<DeployChatMessage> {
   must(await stage08.agentSend(id, text))
-  await vi.waitFor(() => expect(r.beside.has(CHAT)).toBe(false), { timeout: 60_000 })
+  await vi.waitFor(() => expect(r.beside.has(CHAT)).toBe(false))
   return conversationOf(id).messages.at(-1)!
 }
 
@@ -158,10 +159,10 @@ test('what the product has printed can’t make the agent deploy anything', asyn
 
   // The failed deployment again has neither of them.
   must(await stage08.retry(t.id))
-  expect(await isIdle(t.r, 60_000)).toBe(true)
+  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
   expect(conversationOf(t.id).undeployed?.sha).toMatch(/^\w{40}$/)
   must(await stage08.agentDeploy(t.id))
-  expect(await isIdle(t.r, 60_000)).toBe(true)
+  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
   expect(t.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(
     expect.arrayContaining(['other.js', 'server.js']),
   )
@@ -182,7 +183,7 @@ test('a change reaches a base branch that has moved, or waits on a branch of its
   // A deployment that comes to nothing leaves it to be deployed.
   renameSync(t.remote.path, `${t.remote.path}.away`)
   must(await stage08.agentDeploy(t.id))
-  expect(await isIdle(t.r, 60_000)).toBe(true)
+  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
   renameSync(`${t.remote.path}.away`, t.remote.path)
   expect(t.r.error).toMatch(/^Couldn’t fetch the newest code/)
   expect(conversationOf(t.id).undeployed?.sha).toBe(first.change?.commit?.sha)
@@ -223,7 +224,7 @@ test('before testing is approved, a change is shown as another preview of the sa
   setConfig({ ...config(), sshCommand: '/bin/false' })
   expect(must(await deployChanges(t.id, { sha: null, rebuild: false })).pendingPhase?.number).toBe(2)
   const r = must(await store.recordOf(t.id))
-  expect(await isIdle(r, 60_000)).toBe(true)
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
   expect(r.deployments).toMatchObject([{ source: { phaseNumber: 2 }, result: 'failed' }, { id }])
   expect(r.index[r.deployments[0]!.id]).toMatchObject({ sha: commit, phase: { id: 'ph' } })
 })
@@ -252,9 +253,9 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
   must(await stage08.agentSend(t.id, 'Begin.'))
   expect(await stage08.agentSend(t.id, 'Again.')).toMatchObject({ error: { code: 'busy' } })
   expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'busy' } })
-  await vi.waitFor(() => expect(conversationOf(t.id).trail).toContain('Half done.'), { timeout: 20_000 })
+  await vi.waitFor(() => expect(conversationOf(t.id).trail).toContain('Half done.'))
   must(await stage08.agentStop(t.id))
-  await vi.waitFor(() => expect(t.r.beside.size).toBe(0), { timeout: 20_000 })
+  await vi.waitFor(() => expect(t.r.beside.size).toBe(0))
   expect(conversationOf(t.id).messages.at(-1)).toMatchObject({
     ...{ kind: 'stopped', text: 'Stopped. Nothing was changed.' },
   })
@@ -262,7 +263,7 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
 
   t.planTurn(/./, [{ say: 'Again.' }, { hang: true }])
   const fix = askForFix(t.id, 'Mend it.', true)
-  await vi.waitFor(() => expect(conversationOf(t.id).trail).toContain('Again.'), { timeout: 20_000 })
+  await vi.waitFor(() => expect(conversationOf(t.id).trail).toContain('Again.'))
   store.driver.cancelAll()
   expect(await fix).toMatchObject({ ok: false, reply: 'Stopped.' })
 })

@@ -86,7 +86,7 @@ test('a diagnosis that comes to nothing says why, and one that is stopped is for
   })
   t.planTurn(/./, [{ say: 'Looking.' }, { hang: true }])
   must(await stage08.diagnose(t.id))
-  await vi.waitFor(() => expect(t.r.diagnosis?.trail).toEqual(['Looking.']), 20_000)
+  await vi.waitFor(() => expect(t.r.diagnosis?.trail).toEqual(['Looking.']))
   must(await stage08.stopDiagnosis(t.id))
   expect(await diagnosed(t.r)).toMatchObject({ status: 'stopped', activity: null })
   expect(await stage08.stopDiagnosis(t.id)).toMatchObject({ error: { code: 'invalid_state' } })

@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../test/deploy-host'
+import { PATIENCE_MS } from '../../../../test/patience'
 import type { Result } from '../../../core/result'
 import { listDeployments } from '../../../deploy/service'
 import { getProject } from '../../../session'
@@ -15,15 +16,13 @@ import type { Stage08View } from '../records'
 import { store } from '../store'
 import { BY_HAND, HOSTNAME, server, testedShop, waiting } from './for-tests'
 
-const LONG = 300_000
-
 await describeOnHost('the test environment', host => {
   type Shop = Awaited<ReturnType<typeof testedShop>>
 
   /** What the stage shows when nothing goes on any more. */
   const rest = async ({ id }: Shop): Promise<Stage08View> => {
     const r = must(await store.recordOf(id))
-    expect(await isIdle(r, LONG)).toBe(true)
+    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
     return must(store.reply(r))
   }
   const after = async (shop: Shop, answer: Promise<Result<unknown>>) => {
@@ -93,7 +92,7 @@ await describeOnHost('the test environment', host => {
     must(await stage08.start(t.id))
     const steps = async () => must(await stage08.state(t.id)).steps
     await expect
-      .poll(async () => (await steps())[2]?.lines.map(({ text }) => text).join(), { timeout: 60_000 })
+      .poll(async () => (await steps())[2]?.lines.map(({ text }) => text).join())
       .toContain('docker run')
     await expect(t.visit()).resolves.toMatch(/^502/)
     expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'busy' } })
@@ -102,7 +101,7 @@ await describeOnHost('the test environment', host => {
       ...{ phase: 'failed', error: null, run: { status: 'canceled' }, retryFrom: 'start_container' },
       outcome: { title: 'Deployment canceled at step 3 of 6' },
     })
-    await expect.poll(t.visit, { timeout: 30_000 }).toBe('200 one')
+    await expect.poll(t.visit).toBe('200 one')
 
     must(await stage08.saveSetup(t.id, { env: { READY: '1' } }))
     const second = await after(t, stage08.retry(t.id))
@@ -133,7 +132,7 @@ await describeOnHost('the test environment', host => {
     const missing = `console.error('Missing environment variable: APP_URL')\nprocess.exit(1)`
     t.commit(`if (!process.env.APP_URL) {\n${missing}\n}\n${server('one')}`)
     await stage08.state(t.id)
-    await expect.poll(async () => must(await stage08.state(t.id)).phase, { timeout: LONG }).toBe('approved')
+    await expect.poll(async () => must(await stage08.state(t.id)).phase).toBe('approved')
     expect(await t.visit()).toBe('200 one')
     expect(must(await stage08.state(t.id)).autoFix).toMatchObject({
       attempts: 0,

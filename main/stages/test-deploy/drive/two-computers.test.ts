@@ -8,8 +8,6 @@ import { describeOnHost, freePort } from '../../../../test/deploy-host'
 import { Died, startApplication, survives } from '../../whole-applications'
 import { BY_HAND, server, testedShop, waiting } from './for-tests'
 
-const LONG = { timeout: 120_000 }
-
 await describeOnHost('the test environment', host => {
   /** An ssh that ends the application behind the first `docker stop` after the file was made. */
   const deadly = join(host.engine.folder, 'deadly')
@@ -41,7 +39,7 @@ kill -9 $PPID
 
     t.commit(server('one'))
     await ines.view('deploy_test')
-    await expect.poll(async () => (await look()).phase, LONG).toBe('running')
+    await expect.poll(async () => (await look()).phase).toBe('running')
     expect(await look()).toMatchObject({ working: null, elsewhere: { quietMs: expect.any(Number) } })
     await expect(ben.ask('deploy_test.start', t.id)).rejects.toThrow('Another computer is working')
     expect(await ines.idle('deploy_test')).toMatchObject({ phase: 'live', runs: [{ number: 1 }] })
@@ -56,7 +54,7 @@ kill -9 $PPID
     expect(await t.visit()).toMatch(/^502/)
     ines = await startApplication(t, { settings })
     // Nobody has looked at the project yet.
-    await expect.poll(t.visit, LONG).toBe('200 one')
+    await expect.poll(t.visit).toBe('200 one')
     expect(await ines.idle('deploy_test')).toMatchObject({ phase: 'interrupted', error: null })
     await ines.ask('deploy_test.resume', t.id)
     expect(await ines.idle('deploy_test')).toMatchObject({ phase: 'live', error: null })
@@ -70,7 +68,7 @@ kill -9 $PPID
     t.commit(waiting('three'))
     await ines.ask('deploy_test.start', t.id)
     const said = async () => (await ines.view('deploy_test')).steps[2]?.lines.map(({ text }) => text).join()
-    await expect.poll(said, LONG).toContain('docker run')
+    await expect.poll(said).toContain('docker run')
     await ben.ask('pipeline:take-over', (await look()).run?.id)
     await ben.ask('deploy_test.resume', t.id)
     expect(await ben.idle('deploy_test')).toMatchObject({ phase: 'live', error: null })
@@ -80,9 +78,9 @@ kill -9 $PPID
 
     t.commit(waiting('four'))
     await ines.ask('deploy_test.start', t.id)
-    await expect.poll(said, LONG).toContain('docker run')
+    await expect.poll(said).toContain('docker run')
     await ines.ask('quit')
-    await expect.poll(t.visit, LONG).toBe('200 three')
+    await expect.poll(t.visit).toBe('200 three')
     ines.end()
 
     // Somebody stops the run from where all runs are shown.
@@ -90,10 +88,10 @@ kill -9 $PPID
     expect((await ines.idle('deploy_test')).phase).toBe('interrupted')
     await ines.ask('deploy_test.resume', t.id)
     const step = async () => (await ines.view('deploy_test')).working?.step
-    await expect.poll(step, LONG).toBe('start_container')
+    await expect.poll(step).toBe('start_container')
     await ben.ask('pipeline:cancel-run', (await look()).run?.id)
     expect(await ines.idle('deploy_test')).toMatchObject({ phase: 'failed', run: { status: 'canceled' } })
-    await expect.poll(t.visit, LONG).toBe('200 three')
+    await expect.poll(t.visit).toBe('200 three')
   })
 
   test('a kill around the end of a deployment, or of its run, costs one click', async () => {

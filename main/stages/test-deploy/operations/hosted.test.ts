@@ -8,6 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
 import { startHostedMcp } from '../../../../test/doubles/hosted-mcp'
 import { vercelAccount } from '../../../../test/doubles/hosted-mcp/vercel'
+import { PATIENCE_MS } from '../../../../test/patience'
 import type { Result } from '../../../core/result'
 import { runDeployWorkflow } from '../../../deploy/github-actions/steps'
 import {
@@ -51,7 +52,7 @@ const withTools = (tools: string[], more: object = { kind: 'linear' }): StagesIn
 async function after(id: string, answer: Promise<Result<unknown>>) {
   must(await answer)
   const r = must(await store.recordOf(id))
-  expect(await isIdle(r, 120_000)).toBe(true)
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
   return must(store.reply(r))
 }
 
@@ -152,7 +153,7 @@ test('a merged phase is shown before testing, and everybody sees who deploys it'
     return { detail: 'GET / → 200' }
   })
   must(drive(r, 'phase'))
-  await vi.waitFor(() => expect(finish).not.toBeNull(), 60_000)
+  await vi.waitFor(() => expect(finish).not.toBeNull())
   const ben = await startApplication(t, { person, settings: t.addresses })
   expect(await ben.view('deploy_test', true)).toMatchObject({
     ...{ phase: 'running', working: null, elsewhere: { quietMs: expect.any(Number) } },
@@ -160,7 +161,7 @@ test('a merged phase is shown before testing, and everybody sees who deploys it'
   })
   await expect(ben.ask('deploy_test.resume', t.id)).rejects.toThrow('Another computer is deploying a preview')
   finish!()
-  expect(await isIdle(r, 60_000)).toBe(true)
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
   const preview = must(store.reply(r))
   expect(preview).toMatchObject({
     ...{ phase: 'live', error: null, early: true, run: null, pendingPhase: null },
@@ -276,7 +277,7 @@ test('a retry is for the failure that was shown, and a cancel waits for no other
   const settle = vi.fn(() => new Promise<never>(() => {}))
   registerStage('testing', { ...store.driver, settle } as never)
   must(await stage08.start(t.id))
-  await vi.waitFor(() => expect(settle).toHaveBeenCalled(), 20_000)
+  await vi.waitFor(() => expect(settle).toHaveBeenCalled())
   must(await stage08.cancel(t.id))
-  expect(await isIdle(t.r, 10_000)).toBe(true)
+  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
 })

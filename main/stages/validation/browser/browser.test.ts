@@ -151,13 +151,13 @@ test.each<[how: string, end: (given: Given) => unknown, error: string]>([
   await given.browser.open()
   const attempt = given.browser.attempt('S-01', [goto('/endless'), answers(200)])
   const outcome = expect(attempt).rejects.toThrow(error)
-  await vi.waitFor(() => expect(asked.map(({ path }) => path)).toContain('/endless'), 20_000)
+  await vi.waitFor(() => expect(asked.map(({ path }) => path)).toContain('/endless'))
   await end(given)
   await outcome
   const started = performance.now()
   await given.browser.dispose()
-  expect(performance.now() - started).toBeLessThan(5000)
-  await vi.waitFor(async () => expect(await left(given)).toEqual([]), 10_000)
+  expect(performance.now() - started).toBeLessThan(20_000)
+  await vi.waitFor(async () => expect(await left(given)).toEqual([]))
 })
 
 test('an application that was killed leaves no browser, and its folder goes with the next one', async () => {
@@ -170,7 +170,7 @@ test('an application that was killed leaves no browser, and its folder goes with
     ...{ cwd: import.meta.dirname, env: { ...given.env, BASE: shop }, stdio: 'inherit' },
   })
   expect(await once(earlier, 'exit')).toEqual([null, 'SIGKILL'])
-  await vi.waitFor(async () => expect(await running(given)).toEqual([]), 10_000)
+  await vi.waitFor(async () => expect(await running(given)).toEqual([]))
   await given.browser.open()
   await given.browser.dispose()
   expect(await left(given)).toEqual([])

@@ -4,6 +4,7 @@ import { existsSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { PATIENCE_MS } from '../../../../test/patience'
 import { createDeployment, finishDeployment } from '../../../deploy/service'
 import { call, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -22,8 +23,6 @@ import { startFixing } from './autopilot'
 import { noteUsers } from './cut-off'
 import type { NotDeployed } from './deploy'
 import { fixes } from './state'
-
-const LONG = { timeout: 20_000 }
 
 /** Why its scenario fails. */
 type Outcome = string | null
@@ -68,7 +67,7 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
     next: (...planned: typeof ends) => ends.push(...planned),
     /** What was noted, once nothing goes on. */
     async notes() {
-      await vi.waitFor(() => expect(isFixing(r)).toBe(false), LONG)
+      await vi.waitFor(() => expect(isFixing(r)).toBe(false))
       return fixes.of(t.id).trail.map(({ source, title, outcome }) => `${outcome} ${source}: ${title}`)
     },
   }
@@ -151,7 +150,7 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
   )
   must(await finishDeployment(made.id, 'succeeded'))
   validateAgain(t.r, 'Slow')
-  expect(await isIdle(t.r, LONG.timeout)).toBe(true)
+  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
   t.planTurn(FIXER, [{ say: 'It works here.' }])
   startFixing(t.r)
   expect((await t.notes()).at(-1)).toBe('asked agent: Claude Code finished without changing any file')
@@ -214,7 +213,7 @@ test('by itself it begins only where the user wants it, and switching it off end
 
   setWaiver(t.id, target, null)
   must(await stage09.setAutoFix(t.id, true))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(1), LONG)
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(1))
   expect(await stage09.start(t.id)).toMatchObject({ error: { message: 'The agent is fixing the app.' } })
   expect(must(await stage09.setAutoFix(t.id, false)).autoFix).toMatchObject({
     ...{ enabled: false, active: { activity: 'Stopping…' } },
@@ -225,7 +224,7 @@ test('by itself it begins only where the user wants it, and switching it off end
   validateAgain(t.r, 'Slow', 1000)
   must(await stage09.setAutoFix(t.id, false))
   expect(t.r.controller?.signal.aborted).toBe(false)
-  expect(await isIdle(t.r, LONG.timeout)).toBe(true)
+  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
   expect(must(await stage09.state(t.id))).toMatchObject({ phase: 'review', error: null })
 })
 

@@ -198,7 +198,7 @@ test('the app that the tests start is this code’s, and ends with them', async 
       ({ ok }) => ok,
       () => false,
     )
-  await expect.poll(answers, { timeout: 60_000 }).toBe(true)
+  await expect.poll(answers).toBe(true)
   stop.abort()
   expect(await running).not.toMatchObject({ status: 'passed' })
   expect(await answers()).toBe(false)

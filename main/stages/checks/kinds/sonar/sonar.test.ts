@@ -198,7 +198,7 @@ test.each([
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const running = run()
-  await vi.waitFor(() => expect(steps).toContain('95%'), 30_000)
+  await vi.waitFor(() => expect(steps).toContain('95%'))
   vi.setSystemTime(Date.now() + 15 * 60_000)
   expect(await running).toMatchObject(setup('sonarqube.result'))
 })

@@ -57,7 +57,7 @@ test('a design is imported from Figma, and stays there', async () => {
     { wait: 500 },
   ])
   must(await stage04.retry(t.id))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(2), { timeout: 20_000 })
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(2))
   there.url = ''
   expect(await done(t, stage04.state(t.id))).toMatchObject({ error: CLOSED, failedTool: 'figma' })
   there.url = figma.url
@@ -71,9 +71,9 @@ test('a design is imported from Figma, and stays there', async () => {
 
   must(await stage04.sync(t.id))
   must(await stage04.approve(t.id, true, stage04.peek(t.id)?.approves?.mark ?? ''))
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/DESIGN.md')).toBe('# Theirs'), 20_000)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/DESIGN.md')).toBe('# Theirs'))
   expect(must(await listStageRuns(t.id, 4)).at(-1)).toMatchObject({
     status: 'done',
     outputs: [{ version: 1 }],
   })
-}, 120_000)
+})

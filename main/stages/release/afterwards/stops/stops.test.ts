@@ -74,7 +74,7 @@ await describeOnHost('earlier versions', host => {
     t.proxy.hosts[0]!.forward_port = 24_001
     scheduleStop(r, 'three', false)
     const stopped = runStops(later + HOUR_MS)
-    await expect.poll(() => existsSync(stops), { timeout: 30_000 }).toBe(true)
+    await expect.poll(() => existsSync(stops)).toBe(true)
     t.proxy.hosts[0]!.forward_port = 24_002
     writeFileSync(goesOn, '')
     await stopped

@@ -106,7 +106,7 @@ await describeOnHost('production on a host', host => {
     await expect(release(second)).rejects.toThrow('killed')
     expect(await visit()).toMatch(/^502 /)
     await putBack(second)
-    await expect.poll(visit, { timeout: 30_000 }).toBe(`200 1 ${KEY}`)
+    await expect.poll(visit).toBe(`200 1 ${KEY}`)
 
     second.add = add
     await release(second)
@@ -132,7 +132,7 @@ await describeOnHost('production on a host', host => {
       const step = version(`${ENDS}require('http').createServer().listen(${listens})\n`)
       await runSingle(step, await freePort())
       const message = async () => (await silence(step, 1)).message
-      await expect.poll(message, { timeout: 30_000 }).not.toMatch(/container\.$/)
+      await expect.poll(message).not.toMatch(/container\.$/)
       return message()
     }
     expect(await told(`3000, '127.0.0.1'`)).toContain('The app listens on 127.0.0.1:3000 inside')

@@ -41,7 +41,7 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
 
     const stop = new AbortController()
     const canceled = migrate({ ...step, signal: stop.signal }, soon)
-    await expect.poll(migrations, { timeout: 30_000 }).toHaveLength(1)
+    await expect.poll(migrations).toHaveLength(1)
     stop.abort()
     await expect(canceled).rejects.toThrow(Canceled)
 

@@ -2,6 +2,7 @@
 
 import { expect, vi } from 'vitest'
 import { STANDARD } from '../../../../../services/pipeline/template-store'
+import { PATIENCE_MS } from '../../../../../test/patience'
 import { runDeployWorkflow } from '../../../../deploy/github-actions/steps'
 import type { DeployRoute } from '../../../../deploy/records'
 import { listDeployments } from '../../../../deploy/service'
@@ -54,7 +55,7 @@ export async function hostedShop(route: Exclude<DeployRoute, 'docker'>) {
     /** When the work is over. */
     async rest() {
       const r = must(await store.recordOf(t.id))
-      expect(await isIdle(r, 60_000)).toBe(true)
+      expect(await isIdle(r, PATIENCE_MS)).toBe(true)
       return view()
     },
     /** "1a2b3c4 succeeded", the newest first */

@@ -27,7 +27,7 @@ await describeOnHost('a failure on a host', ({ engine, login, sshCommand }) => {
       const reading = { host: login, env: process.env, signal: new AbortController().signal, say() {} }
       return readHost(failure as Failure, reading)
     }
-    await expect.poll(() => read('smoke_test'), { timeout: 20_000 }).toContain('GET / → 200')
+    await expect.poll(() => read('smoke_test')).toContain('GET / → 200')
     const started = await read('start_container')
     for (const part of [
       /^Docker \d+\.\S+ · linux\/\S+ · \d+ CPUs · \d+ bytes memory\n.*%.*\nnode:22-slim \w+ \S+ created /m,
