@@ -1,20 +1,10 @@
 // How a product gets onto a server, as the pipeline service keeps it: every deployment with its steps, and what each
 // environment is made of.
 
+import type { DeployRoute, DeployStepKey, STEP_STATUSES } from '../../common/deployments'
+
 export type DeployEnvironment = 'test' | 'production'
-export type DeployRoute = 'docker' | 'vercel' | 'github_actions'
-export type DeployStepKey =
-  | 'build_image'
-  | 'push'
-  | 'start_container'
-  | 'configure_proxy'
-  | 'create_dns'
-  | 'smoke_test'
-  | 'vercel_project'
-  | 'vercel_deploy'
-  | 'vercel_domain'
-  | 'github_actions_workflow'
-  | 'github_actions_run'
+export type { DeployRoute, DeployStepKey }
 
 export interface Deployment {
   id: string
@@ -47,7 +37,7 @@ export interface PhasePreview {
 
 export interface DeployStep {
   key: DeployStepKey
-  status: 'pending' | 'running' | 'succeeded' | 'skipped' | 'failed'
+  status: (typeof STEP_STATUSES)[number]
   startedAt: string | null
   finishedAt: string | null
   error: string | null

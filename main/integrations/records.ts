@@ -1,6 +1,8 @@
 // What the workspace knows of a tool: how it is reached, and how its last test went.
 
-export type IntegrationStatus = 'connected' | 'token_expiring' | 'unreachable' | 'disconnected'
+import type { IntegrationStatus } from '../../common/tools'
+
+export type { IntegrationStatus }
 export type ConnectionType = 'terminal' | 'cli' | 'mcp' | 'api' | 'ssh' | 'smtp'
 
 export interface IntegrationRecord {

@@ -9,14 +9,12 @@ export { get as onboardingOf } from './onboarding/state'
 export { cancelRun, createProject, deleteProject } from './operations'
 export { registerPipelineFileHandlers } from './pipeline-file/handlers'
 export {
-  CLOSED_RUN_STATUSES,
   closedRun,
   closeRun,
   driveRun,
   type FailureKind,
   failureKind,
   firstPendingBefore,
-  isClosedRun,
   isStageDone,
   ownVersions,
   pendingMessage,

@@ -1,3 +1,4 @@
+import type { MetricsPeriod, ReportFormat, ReportKind } from '../../common/metrics'
 // What people say about artifacts, and what the work of agents and people has taken, as the pipeline service keeps it.
 
 // ── Comments on artifacts ────────────────────────────────────────────────────────────────────────────────────────
@@ -30,7 +31,7 @@ export interface CommentAnchor {
 
 // ── Metrics ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export type MetricsPeriod = '24h' | '7d' | '14d' | '30d'
+export type { MetricsPeriod, ReportFormat, ReportKind }
 
 /** One turn of an agent. */
 export interface AgentTurnRecord {
@@ -114,9 +115,6 @@ export interface AgentFigures {
   tokens: number
   costUsd: number | null
 }
-
-export type ReportKind = 'performance' | 'cost_by_agent' | 'failures' | 'interventions'
-export type ReportFormat = 'pdf' | 'csv'
 
 export interface MetricsReport {
   id: string

@@ -1,10 +1,11 @@
 // How stage drivers take over, start and close the runs that their work is done in, and the questions that all of them
 // ask about runs and stages.
 
+import { isClosedRun } from '../../common/runs'
 import { device } from '../core/device'
 import { ok, type Result } from '../core/result'
 import { claimDrive, driveMark, getRun, inDrive, isMissingRoute, patchRun } from '../session'
-import type { Artifact, ArtifactVersionRef, Run, RunStatus, Stage } from '../session/records'
+import type { Artifact, ArtifactVersionRef, Run, Stage } from '../session/records'
 
 export interface RunClaim {
   /** It is running now. */
@@ -17,12 +18,7 @@ export interface RunClaim {
 
 export type FailureKind = 'canceled' | 'missing' | 'timeout' | 'crash' | 'exit' | 'quota' | 'error'
 
-export const CLOSED_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(['done', 'failed', 'canceled'])
-
 const LONGEST_MESSAGE = 500
-
-export const isClosedRun = (run: Pick<Run, 'status'> | null | undefined): boolean =>
-  !!run && CLOSED_RUN_STATUSES.has(run.status)
 
 /**
  * Sets the proposed run running, or a new one where there is none or it was closed. A run that is still open and that

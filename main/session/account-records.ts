@@ -1,7 +1,6 @@
 // The signed-in person, their workspace with its members, and its sealed secrets, as the services keep them.
 
-import type { Role } from '../../services/accounts/tables'
-import type { Permission } from '../../services/http/caller'
+import type { Permission, Role } from '../../common/roles'
 
 export interface MeRecord {
   user: { id: string; email: string; displayName: string }

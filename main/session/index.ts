@@ -109,7 +109,6 @@ export {
   listStageRuns,
   patchRun,
   pauseRun,
-  RUN_STATUSES,
   type RunPage,
   type RunQuery,
   resumeRun,

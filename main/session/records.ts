@@ -2,9 +2,11 @@
 // Times are ISO 8601 in UTC. A field that may be missing is null, so that a record always has the same fields.
 
 import type { CarryOver, LoopTrigger } from '../../common/pipelines'
+import type { BACKLOG_STATUSES, BacklogKind, ProjectSource } from '../../common/projects'
+import type { RunStatus } from '../../common/runs'
 import type { GateMode, StageKind, StageMode } from '../../common/stage-kinds'
 
-export type { CarryOver, GateMode, LoopTrigger, StageKind, StageMode }
+export type { BacklogKind, CarryOver, GateMode, LoopTrigger, ProjectSource, RunStatus, StageKind, StageMode }
 
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -108,9 +110,6 @@ export interface PipelineFileSync {
   at: string
 }
 
-/** Its repository was made for the project; or was there, and is read first ("import") or left aside ("existing"). */
-export type ProjectSource = 'create' | 'import' | 'existing'
-
 export interface NewProjectInput {
   name: string
   premise: string
@@ -203,7 +202,6 @@ export interface FeatureChoice {
 
 // ── Runs ─────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export type RunStatus = 'queued' | 'running' | 'needs_review' | 'done' | 'failed' | 'canceled'
 export type PauseMode = 'immediate' | 'after_current_task'
 
 export interface Run {
@@ -396,14 +394,12 @@ export interface Iteration {
   startedAt?: string | null
 }
 
-export type BacklogKind = 'feature' | 'feedback' | 'incident'
-
 export interface BacklogItem {
   id: string
   kind: BacklogKind
   title: string
   description: string | null
-  status: 'open' | 'scheduled' | 'done' | 'dismissed'
+  status: (typeof BACKLOG_STATUSES)[number]
   source: { type: 'feature_selection' | 'finding' | 'comment' | 'manual'; id: string | null }
   createdIteration: number
   targetIteration: number | null

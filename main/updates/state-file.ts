@@ -2,6 +2,7 @@
 
 import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { dirname, isAbsolute } from 'node:path'
+import { isObject } from '../../common/texts'
 import { replaceFile } from '../core/replace-file'
 import type { UpdateLog } from './http'
 import type { UpdateChannel, UpdateError } from './records'
@@ -89,8 +90,6 @@ export function cleanState(value: unknown): { state: UpdateStateFile; dropped: s
   return { state: state as unknown as UpdateStateFile, dropped }
 }
 
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const oneOf =
   (values: readonly string[]): Check =>
   value =>

@@ -2,6 +2,7 @@
 import { Activity, Plug, TriangleAlert } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useSearchParams } from 'react-router'
+import { needsAttention } from '../../common/tools'
 import { resolved } from '../projects/pipeline/requests'
 import { stageTools } from '../projects/pipeline/stages/rules'
 import { useApi } from '../ui/data'
@@ -13,7 +14,6 @@ import {
   groupRows,
   type IntegrationRow,
   mergeIntegrations,
-  needsAttention,
   notifyIntegrationsChanged,
   orderRows,
 } from './catalog'

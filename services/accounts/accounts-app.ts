@@ -2,10 +2,10 @@
 
 import { Hono } from 'hono'
 import { z } from 'zod'
+import { PERMISSIONS } from '../../common/roles'
 import type { House } from '../house'
 import { answerFailures } from '../http/answers'
 import { readBody } from '../http/body'
-import { PERMISSIONS } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { type Holder, holderOf, isComplete } from './callers'
 import { givenEmail } from './email'

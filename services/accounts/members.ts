@@ -1,22 +1,21 @@
 // Who belongs to the workspace, who is invited, and what role they have.
 
 import { z } from 'zod'
+import { permissionsOf, ROLES } from '../../common/roles'
 import type { WorkspaceMember, WorkspaceRole } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
 import { queryNumber, readBody } from '../http/body'
-import { type App, allowed, type Caller, permissionsOf } from '../http/caller'
+import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { type Db, hold, type Tx } from '../storage/database'
 import { Email } from './email'
 import { makeLink, nameFrom } from './links'
 import { accountOf } from './sign-in'
-import type { AccountTables, Role } from './tables'
+import type { AccountTables } from './tables'
 
 const INVITE_LASTS_MS = 7 * 24 * 60 * 60_000
 
-/** In the order of their columns on the screen. */
-const ROLES = ['admin', 'product_builder', 'reviewer'] as const satisfies readonly Role[]
 const Invite = z.object({ email: Email, role: z.enum(ROLES) })
 const NewRole = Invite.pick({ role: true })
 

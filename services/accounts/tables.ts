@@ -1,3 +1,4 @@
+import type { Role } from '../../common/roles'
 // People, their sessions, the workspace with its members, and its sealed secrets.
 
 export interface AccountTables {
@@ -81,4 +82,3 @@ export interface AccountTables {
 }
 
 export type SessionKind = 'app' | 'portal' | 'mcp'
-export type Role = 'admin' | 'product_builder' | 'reviewer'

@@ -2,16 +2,16 @@
 // joins by an invite to their address.
 
 import { z } from 'zod'
+import { permissionsOf, type Role } from '../../common/roles'
 import type { MeRecord, WorkspaceRecord, WorkspaceSummary } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
-import { type App, mustBeAllowed, type Person, permissionsOf } from '../http/caller'
+import { type App, mustBeAllowed, type Person } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { type Db, takeTurns } from '../storage/database'
 import { notAMember } from './callers'
 import { anyWorkspace } from './sign-in'
-import type { Role } from './tables'
 
 const Named = z.object({
   name: z.string().trim().min(1, 'Enter a name for the workspace.').max(100, 'Use at most 100 characters.'),

@@ -2,6 +2,7 @@
 
 import type { Selectable, Updateable } from 'kysely'
 import { z } from 'zod'
+import { CHECK_STATUSES, SEVERITIES } from '../../common/runs'
 import type { RunCheck } from '../../main/session/records'
 import type { FindingRecord, Resolution } from '../../main/stages/common/records'
 import { type House, newId } from '../house'
@@ -22,14 +23,14 @@ const NewCheck = z.object({
   status: z.enum(['queued', 'running']).default('queued'),
 })
 const CheckChange = z.object({
-  status: z.enum(['queued', 'running', 'passed', 'needs_review', 'failed']).optional(),
+  status: z.enum(CHECK_STATUSES).optional(),
   summary: Text,
   durationMs: Duration,
 })
 const NewFindings = z.object({
   findings: z.array(
     z.object({
-      severity: z.enum(['critical', 'high', 'medium', 'low', 'info']),
+      severity: z.enum(SEVERITIES),
       title: z.string().min(1),
       file: Text,
       line: z.int().min(1).nullish(),

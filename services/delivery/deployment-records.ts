@@ -1,10 +1,11 @@
 // Deployments as they are stored, and which of them is live.
 
 import type { Selectable } from 'kysely'
+import { deployRouteOf as routeOfTools } from '../../common/deployments'
 import type { DeployEnvironment, Deployment, DeployRoute, EnvironmentRecord } from '../../main/deploy/records'
 import { type House, newId } from '../house'
 import type { Db, Tx } from '../storage/database'
-import { isWaiting, newSteps, routeOfTools } from './deployment-steps'
+import { isWaiting, newSteps } from './deployment-steps'
 import type { DeliveryTables } from './tables'
 
 export function createDeployment(

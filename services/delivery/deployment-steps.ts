@@ -1,12 +1,7 @@
 // The steps of a deployment, and what may happen to them.
 
+import { ROUTE_STEPS } from '../../common/deployments'
 import type { DeployRoute, DeployStep, DeployStepKey } from '../../main/deploy/records'
-
-const STEPS: Record<DeployRoute, readonly DeployStepKey[]> = {
-  docker: ['build_image', 'push', 'start_container', 'configure_proxy', 'create_dns', 'smoke_test'],
-  vercel: ['vercel_project', 'vercel_deploy', 'create_dns', 'vercel_domain', 'smoke_test'],
-  github_actions: ['github_actions_workflow', 'github_actions_run', 'create_dns', 'smoke_test'],
-}
 
 const pending = (key: DeployStepKey): DeployStep => ({
   key,
@@ -17,13 +12,7 @@ const pending = (key: DeployStepKey): DeployStep => ({
   likelyCauses: [],
 })
 
-export const newSteps = (route: DeployRoute): DeployStep[] => STEPS[route].map(pending)
-
-/** The way that a deploy stage's tools take. */
-export function routeOfTools(tools: readonly string[]): DeployRoute {
-  if (tools.includes('github_actions')) return 'github_actions'
-  return tools.includes('vercel') ? 'vercel' : 'docker'
-}
+export const newSteps = (route: DeployRoute): DeployStep[] => ROUTE_STEPS[route].map(pending)
 
 /** Nobody has begun with it yet. */
 export const isWaiting = (steps: readonly DeployStep[]) => steps.every(step => step.status === 'pending')

@@ -3,6 +3,7 @@
 
 import type { Updateable } from 'kysely'
 import { z } from 'zod'
+import { CONFIRM_WORD, DEPLOY_ROUTES, STEP_STATUSES } from '../../common/deployments'
 import type { DeployEnvironment, Deployment, DeployStep } from '../../main/deploy/records'
 import type { House } from '../house'
 import { answer } from '../http/answers'
@@ -18,7 +19,7 @@ import { changeStep, retrySteps } from './deployment-steps'
 import { preflightOf } from './preflight'
 import type { DeliveryTables } from './tables'
 
-const Route = z.enum(['docker', 'vercel', 'github_actions']).default('docker')
+const Route = z.enum(DEPLOY_ROUTES).default('docker')
 const Commit = z.string().regex(/^[0-9a-f]{7,40}$/i, 'This is not a commit.')
 const NewDeployment = z.discriminatedUnion('environment', [
   z.object({
@@ -41,7 +42,7 @@ const NewDeployment = z.discriminatedUnion('environment', [
     imageTag: z.string().min(1).max(200),
     commit: Commit.nullish(),
     route: Route,
-    confirmation: z.literal('DEPLOY', 'Type DEPLOY to confirm the release.'),
+    confirmation: z.literal(CONFIRM_WORD, `Type ${CONFIRM_WORD} to confirm the release.`),
     options: z
       .object({
         postReleaseNotes: z.boolean().optional(),
@@ -57,7 +58,7 @@ const Change = z.union([
   z.object({ imageTag: z.string().min(1).max(200), commit: Commit.nullish() }),
 ])
 const StepChange = z.object({
-  status: z.enum(['pending', 'running', 'succeeded', 'skipped', 'failed']),
+  status: z.enum(STEP_STATUSES),
   error: z.string().nullish(),
   likelyCauses: z.array(z.string()).optional(),
 })

@@ -1,7 +1,7 @@
 // Who asks, in which workspace, and what they may do there.
 
 import type { Context, Hono, MiddlewareHandler } from 'hono'
-import type { Role } from '../accounts/tables'
+import { may, type Permission, type Role } from '../../common/roles'
 import { Refusal } from './refusal'
 
 export interface Person {
@@ -28,32 +28,6 @@ export interface DriveMark {
   number: number
 }
 
-const ALL: readonly Role[] = ['admin', 'product_builder', 'reviewer']
-const BUILDERS: readonly Role[] = ['admin', 'product_builder']
-
-export const PERMISSIONS = {
-  canManageMembers: ['admin'],
-  canManageSecrets: ['admin'],
-  canManageIntegrations: BUILDERS,
-  canManageTemplates: BUILDERS,
-  canApproveDocuments: BUILDERS,
-  canApproveCode: BUILDERS,
-  canDeploy: BUILDERS,
-  canComment: ALL,
-} as const satisfies Record<string, readonly Role[]>
-
-export type Permission = keyof typeof PERMISSIONS
-
-/** `role` null: no member, who may do nothing. */
-export function permissionsOf(role: Role | null): Record<Permission, boolean> {
-  return Object.fromEntries(
-    Object.entries(PERMISSIONS).map(([name, roles]) => [
-      name,
-      (roles as readonly (Role | null)[]).includes(role),
-    ]),
-  ) as Record<Permission, boolean>
-}
-
 export interface Vars {
   Variables: { person: Person; membership: Membership | null; caller: Caller }
 }
@@ -66,7 +40,7 @@ const REFUSED = {
 } as Partial<Record<Permission, string>>
 
 export function mustBeAllowed(caller: Caller, permission: Permission): void {
-  if ((PERMISSIONS[permission] as readonly Role[]).includes(caller.role)) return
+  if (may(caller.role, permission)) return
   throw new Refusal(
     'forbidden',
     REFUSED[permission] ?? 'Reviewers can view and comment, but not change this.',

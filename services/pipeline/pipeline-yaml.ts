@@ -2,10 +2,12 @@
 // warning; a part that can't be meant as written is an issue, named with its line.
 
 import { isScalar, LineCounter, parseDocument, stringify, visit } from 'yaml'
+import { isObject } from '../../common/texts'
+import { isTool } from '../../common/tools'
 import type { FileIssue, TemplateInput } from '../../main/session/records'
 import { Refusal } from '../http/refusal'
 import { type Pipeline, templateLoopOf } from './rules/pipeline-form'
-import { isTool, Template } from './template-form'
+import { Template } from './template-form'
 import { STANDARD } from './template-store'
 
 export const PIPELINE_FILE_PATH = '.vask/pipeline.yaml'
@@ -96,7 +98,7 @@ export function readPipelineFile(text: string): ReadPipeline {
   } catch {
     throw unreadable([at([], 'repeats itself too often')])
   }
-  if (!isRecord(file)) throw unreadable([at([], 'is not a pipeline')])
+  if (!isObject(file)) throw unreadable([at([], 'is not a pipeline')])
   if (file.apiVersion !== VERSION) {
     const issue = at(['apiVersion'], `only ${VERSION} can be read`)
     throw new Refusal(
@@ -110,7 +112,7 @@ export function readPipelineFile(text: string): ReadPipeline {
 
   const warnings: FileIssue[] = []
   const known = (path: Path, value: unknown, names: readonly string[]): Fields => {
-    if (!isRecord(value)) return {}
+    if (!isObject(value)) return {}
     for (const name of Object.keys(value)) {
       if (warnings.length >= MOST_ISSUES) break
       if (!names.includes(name)) warnings.push(at([...path, name], 'is not known and was left out'))
@@ -139,7 +141,7 @@ export function readPipelineFile(text: string): ReadPipeline {
     ...metadata,
     ...spec,
     stages,
-    ...(isRecord(spec.loop) && { loop: known(['spec', 'loop'], spec.loop, LOOP_FIELDS) }),
+    ...(isObject(spec.loop) && { loop: known(['spec', 'loop'], spec.loop, LOOP_FIELDS) }),
   })
   if (read.success) return { template: read.data, warnings }
   throw unreadable(
@@ -156,9 +158,6 @@ function withDefaults(stage: Fields, index: number): Fields {
   const { id: _, ...usual } = STANDARD.find(({ kind }) => kind === stage.kind) ?? { id: '' }
   return { id: `${stage.kind}-${index + 1}`, ...usual, ...stage }
 }
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function unreadable(issues: FileIssue[]): Refusal {
   const [first] = issues

@@ -2,6 +2,7 @@
 
 import { sql } from 'kysely'
 import { z } from 'zod'
+import { PROJECT_SOURCES } from '../../common/projects'
 import type { PipelineFileSync } from '../../main/session/records'
 import { type House, newId } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
@@ -34,7 +35,7 @@ const NewProject = z.object({
   template: z.literal('standard').nullish(),
   pipelineFile: z.object({ content: z.string() }).nullish(),
   source: z.object({
-    mode: z.enum(['create', 'import', 'existing']),
+    mode: z.enum(PROJECT_SOURCES),
     repositoryId: z.union([z.string(), z.number()]).nullish(),
     repositoryName: z.string().max(300).default(''),
     repositoryUrl: z.string().max(2000).default('').transform(withoutLogin),

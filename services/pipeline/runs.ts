@@ -2,6 +2,7 @@
 
 import type { SelectQueryBuilder } from 'kysely'
 import { z } from 'zod'
+import { isClosedRun, RUN_STATUSES } from '../../common/runs'
 import type { FeatureChoice } from '../../main/session/records'
 import { evidenceOf } from '../delivery/evidence'
 import type { House } from '../house'
@@ -18,12 +19,11 @@ import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { readRun, runRecord, runRow } from './rows'
 import { isMadeOnce } from './rules/iterating'
 import type { ProjectState, RunState } from './rules/project-state'
-import { afterRun, isClosed, refusedStatus } from './rules/running'
+import { afterRun, refusedStatus } from './rules/running'
 import { refusedStart } from './rules/starting'
 import { queueRun, settle } from './settle'
 import { askedStage, inProject, projectFor, quiet, runFor, saveProject } from './store'
 
-const STATUSES = ['queued', 'running', 'needs_review', 'done', 'failed', 'canceled'] as const
 const Start = z.object({
   trigger: z.enum(['user', 'auto']),
   teammateId: z.string().nullish(),
@@ -34,7 +34,7 @@ const Start = z.object({
   inputs: z.object({ params: z.record(z.string(), z.unknown()).nullish() }).nullish(),
 })
 const Change = z.object({
-  status: z.enum(STATUSES).optional(),
+  status: z.enum(RUN_STATUSES).optional(),
   finishedAt: Time.nullish(),
   durationMs: z.number().min(0).transform(Math.round).nullish(),
   error: z.object({ code: z.string().nullish(), message: z.string() }).nullish(),
@@ -115,7 +115,7 @@ export function runRoutes(app: App, house: House): void {
     answer(
       c,
       await changeRun(c, run => {
-        if (isClosed(run.status)) throw ended(run)
+        if (isClosedRun(run)) throw ended(run)
         return { status: 'canceled' }
       }),
     ),
@@ -127,7 +127,7 @@ export function runRoutes(app: App, house: House): void {
     return answer(
       c,
       await changeRun(c, run => {
-        if (isClosed(run.status)) throw ended(run)
+        if (isClosedRun(run)) throw ended(run)
         return { pause_mode: mode }
       }),
     )
@@ -204,7 +204,7 @@ function timed(before: RunState, run: RunState, now: string): RunState {
   if (run.status === 'running') {
     return { ...run, started_at: run.started_at ?? now, finished_at: null, duration_ms: null }
   }
-  if (!isClosed(run.status)) return run
+  if (!isClosedRun(run)) return run
   const finished_at = run.finished_at ?? now
   const took = run.started_at ? Math.max(0, Date.parse(finished_at) - Date.parse(run.started_at)) : null
   return { ...run, finished_at, duration_ms: run.duration_ms ?? took, pause_mode: null }
@@ -230,7 +230,7 @@ async function newestFirst(
     positive(c, 'stage'),
     positive(c, 'iteration'),
   ]
-  const statuses = STATUSES.filter(status => c.req.queries('status')?.includes(status))
+  const statuses = RUN_STATUSES.filter(status => c.req.queries('status')?.includes(status))
   const rows = await runs
     .$if(before !== null, rows => rows.where('serial', '<', before))
     .$if(!!project, rows => rows.where('project_id', '=', project ?? ''))

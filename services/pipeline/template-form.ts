@@ -11,10 +11,8 @@ import {
 } from '../../common/pipelines'
 import { GATE_MODES, STAGE_KINDS, STAGE_MODES } from '../../common/stage-kinds'
 import { modeOf } from '../../common/stage-modes'
+import { isTool } from '../../common/tools'
 import type { FileIssue, TemplateInput } from '../../main/session/records'
-import { TOOL_NAMES } from '../team/tools'
-
-export const isTool = (id: string) => Object.hasOwn(TOOL_NAMES, id)
 
 const Id = z.string().min(1).max(80)
 const text = (letters: number) => z.string().max(letters, `Keep it under ${letters} characters.`)

@@ -75,7 +75,7 @@ export async function callSupport(
       if (!(await mayTry(house, tries)))
         return refusal('Too many codes that didn’t fit. Try again in some minutes.')
       const codeHash = hashOfCode(asked.data.code)
-      const found = await sessionWith(house, codeHash)
+      const found = codeHash && (await sessionWith(house, codeHash))
       if (!found || !(await mayHelp(house, by, found.userId))) {
         return refusal(
           'Nobody offers this code. It may have ended: ask your colleague for the one that they see now.',

@@ -5,6 +5,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { WebSocketServer } from 'ws'
+import { MAX_FRAME_BYTES, SUBPROTOCOL } from '../../common/support'
 import type { CallFrame } from '../../main/mcp-support/support/protocol'
 import { type House, newId } from '../house'
 import { openWire } from '../storage/wire'
@@ -13,8 +14,6 @@ import type { Session } from './sessions'
 import { accountOf, NOT_CONNECTED, openTunnel, type Tunnel } from './tunnel'
 
 const TUNNEL_PATH = '/api/support/tunnel'
-const SUBPROTOCOL = 'plovin-support.v1'
-const FRAME_BYTES = 1024 * 1024
 /** A little longer than an application gives a tool. */
 const ANSWER_MS = 40_000
 /** After this much silence the system asks whether anybody is still there. */
@@ -47,7 +46,7 @@ export interface Support {
 export async function openSupport(house: House, database: string | undefined): Promise<Support> {
   const tunnels = new Map<string, Tunnel>()
   const waiting = new Map<string, (answer: Answer) => void>()
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: FRAME_BYTES })
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES })
 
   const wire = await openWire<Message>(house.db, database, message => {
     if ('answer' in message) return waiting.get(message.id)?.(message.answer)

@@ -2,6 +2,7 @@
 // it says nothing of what is looked at.
 
 import { createHash } from 'node:crypto'
+import { hashedForm, normalizeCode } from '../../common/support'
 import type { House } from '../house'
 import { follow, keptIn } from '../storage/passing'
 
@@ -30,11 +31,10 @@ export interface Helper {
   calledAt: number
 }
 
-/** Of a code in any form in which somebody types it. The application makes the same. */
-export function hashOfCode(typed: string): string {
-  const letters = typed.toUpperCase().replace(/[^A-Z0-9]/g, '')
-  const code = letters.length === 11 && letters.startsWith('PLV') ? letters.slice(3) : letters
-  return createHash('sha256').update(`plovin-support.v1:${code}`).digest('hex')
+/** Of a code in any form in which somebody types it. Null: it is none. */
+export function hashOfCode(typed: string): string | null {
+  const code = normalizeCode(typed)
+  return code && createHash('sha256').update(hashedForm(code)).digest('hex')
 }
 
 /**
@@ -45,10 +45,10 @@ export async function begin(
   house: House,
   userId: string,
   asked: Pick<Session, 'codeHash' | 'tunnel'> & { ttlMin: number },
-): Promise<{ session: Session; before: Session | null } | 'expired' | 'code_in_use'> {
+): Promise<{ session: Session; before: Session | null } | 'expired' | 'codeInUse'> {
   const { codeHash, tunnel, ttlMin } = asked
   const others = await keptIn<Session>(house, PLACE)
-  if (others.some(({ name, value }) => name !== userId && value.codeHash === codeHash)) return 'code_in_use'
+  if (others.some(({ name, value }) => name !== userId && value.codeHash === codeHash)) return 'codeInUse'
   const { before, after: session } = await change(house, userId, (known, now) => {
     const same = known?.codeHash === codeHash ? known : null
     const expiresAt = Math.min(

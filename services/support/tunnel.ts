@@ -2,6 +2,7 @@
 // tells the user who looks before anything is asked.
 
 import type { WebSocket } from 'ws'
+import { CLOSE } from '../../common/support'
 import type { CallFrame, CapsFrame, ServerFrame } from '../../main/mcp-support/support/protocol'
 import { holderOf, isComplete } from '../accounts/callers'
 import { type House, newId } from '../house'
@@ -19,8 +20,6 @@ import {
   sessionOf,
 } from './sessions'
 
-/** Why this server ends a session for good. */
-const CLOSE = { auth: 4401, code_in_use: 4409, expired: 4410 } as const
 const UNREADABLE = 1002
 const FAILED = 1011
 

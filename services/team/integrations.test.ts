@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import { TOOL_NAMES } from '../../common/tools'
 import { TOOL_CATALOG } from '../../renderer/integrations/catalog/tools'
 import { testHouse } from '../for-tests'
 import { summaryOf, toolsNeedingAttention } from './integrations'
-import { TOOL_NAMES } from './tools'
 
 const passed = { connectionType: 'cli', status: 'connected', tokenExpiry: null, config: { Version: '2.1' } }
 

@@ -2,6 +2,7 @@
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
+import { INTEGRATION_STATUSES, isForNotices, isTool, needsAttention, toolName } from '../../common/tools'
 import type {
   ConnectionCheck,
   IntegrationCall,
@@ -16,12 +17,11 @@ import { type App, allowed, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Db } from '../storage/database'
 import type { TeamTables } from './tables'
-import { NOTIFICATION_TOOLS, TOOL_NAMES } from './tools'
 
 const CALLS_SHOWN = 10
 const DAY_MS = 24 * 60 * 60 * 1000
 
-const Status = z.enum(['connected', 'token_expiring', 'unreachable', 'disconnected'])
+const Status = z.enum(INTEGRATION_STATUSES)
 const Registration = z.object({
   connectionType: z.enum(['terminal', 'cli', 'mcp', 'api', 'ssh', 'smtp']),
   status: Status,
@@ -160,14 +160,12 @@ export async function toolsNeedingAttention(
   workspaceId: string,
   tools: readonly string[],
 ): Promise<{ toolId: string; name: string; status: 'unreachable' | 'token_expiring' }[]> {
-  const needed = tools.filter(tool => !NOTIFICATION_TOOLS.has(tool))
+  const needed = tools.filter(tool => !isForNotices(tool))
   if (!needed.length) return []
   const rows = await stored(db, workspaceId).where('tool_id', 'in', needed).execute()
   return needed.flatMap(toolId => {
     const status = rows.find(row => row.tool_id === toolId)?.status
-    return status === 'unreachable' || status === 'token_expiring'
-      ? [{ toolId, name: TOOL_NAMES[toolId] ?? toolId, status }]
-      : []
+    return status && needsAttention(status) ? [{ toolId, name: toolName(toolId), status }] : []
   })
 }
 
@@ -187,7 +185,7 @@ export function summaryOf(
       ? {
           toolId: urgent.tool_id,
           status: urgent.status,
-          message: `${TOOL_NAMES[urgent.tool_id]} ${troubleOf(urgent.status, urgent.token_expiry, now)}`,
+          message: `${toolName(urgent.tool_id)} ${troubleOf(urgent.status, urgent.token_expiry, now)}`,
         }
       : null,
   }
@@ -206,12 +204,12 @@ const stored = (db: Db, workspaceId: string) =>
 
 function knownTool(c: Request): string {
   const tool = c.req.param('tool') ?? ''
-  if (!Object.hasOwn(TOOL_NAMES, tool)) throw new Refusal('not_found', 'Plovin doesn’t know this tool.')
+  if (!isTool(tool)) throw new Refusal('not_found', 'Plovin doesn’t know this tool.')
   return tool
 }
 
 const notConnected = (tool: string) =>
-  new Refusal('not_found', `${TOOL_NAMES[tool]} isn’t connected in this workspace.`)
+  new Refusal('not_found', `${toolName(tool)} isn’t connected in this workspace.`)
 
 async function one(c: Request, db: Db): Promise<IntegrationRecord> {
   const tool = knownTool(c)
@@ -253,7 +251,7 @@ type CallRow = Selectable<TeamTables['integration_calls']>
 
 const integrationRecord = (row: TeamTables['integrations'], calls: CallRow[]): IntegrationRecord => ({
   toolId: row.tool_id,
-  name: TOOL_NAMES[row.tool_id] ?? row.tool_id,
+  name: toolName(row.tool_id),
   status: row.status,
   connectionType: row.connection_type,
   tokenExpiry: row.token_expiry,

@@ -2,11 +2,12 @@
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
+import { permissionsOf } from '../../common/roles'
 import type { TalkThreadMessage } from '../../main/team/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
-import { type App, allowed, type Caller, permissionsOf } from '../http/caller'
+import { type App, allowed, type Caller } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { hold, type Tx } from '../storage/database'
 import type { TeamTables } from './tables'

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import { TOOL_NAMES } from '../../common/tools'
 import type { Assignment, TeammatePreset } from '../../main/team/records'
 import { testDelivery } from '../delivery/for-tests'
 import { currentAssignment, primaryAction, statusOf } from './standing'
-import { TOOL_NAMES } from './tools'
 
 async function agenticTeam() {
   const delivery = await testDelivery()

@@ -1,5 +1,6 @@
 // What the agents' brief on the pipeline is written from.
 
+import type { DeployRoute } from '../../../common/deployments'
 import type { ComposeService } from './compose'
 
 export interface BriefFacts {
@@ -16,8 +17,6 @@ export interface TestingFacts {
   sonarqube: boolean
   playwright: boolean
 }
-
-export type DeployRoute = 'docker' | 'vercel' | 'github_actions'
 
 export interface DeployFacts {
   route: DeployRoute

@@ -3,13 +3,14 @@
 import { existsSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
+import { deployRouteOf } from '../../../common/deployments'
 import { hostLabel } from '../../connectors/ssh/host'
 import type { Env } from '../../core/platform'
 import { readInside, repoSlug } from '../../git'
 import type { Project, Stage } from '../../session/records'
 import { type DeploySetup, neighbours } from '../neighbours'
 import { type ComposeService, composeServices, suggestedService } from './compose'
-import type { BriefFacts, DeployFacts, DeployRoute, RepoFacts, TestingFacts } from './facts'
+import type { BriefFacts, DeployFacts, RepoFacts, TestingFacts } from './facts'
 import { hostPlatform } from './host-platform'
 
 const DOCKERFILES = ['Dockerfile', 'dockerfile', 'Containerfile']
@@ -71,8 +72,7 @@ async function deployFacts(
     orNone(neighbours().testHost()),
     orNone(neighbours().proxyLogin()),
   ])
-  const route: DeployRoute =
-    (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'
+  const route = deployRouteOf(tools)
   const services = repo.compose?.services ?? []
   // One that builds nothing isn't how the product is run.
   const suggested = !setup && services.some(({ build }) => build) ? suggestedService(services) : null

@@ -6,6 +6,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { pipeline } from 'node:stream/promises'
 import type { Dispatcher } from 'undici'
+import { isObject } from '../../../common/texts'
 import { agentFor, type Trust } from './trust'
 
 export interface RelayOptions {
@@ -145,8 +146,7 @@ function parsed(body: Buffer): Message | Message[] | null {
   try {
     const content: unknown = JSON.parse(body.toString('utf8'))
     const all = Array.isArray(content) ? content : [content]
-    const isMessage = (each: unknown) => typeof each === 'object' && each !== null && !Array.isArray(each)
-    return all.every(isMessage) ? (content as Message | Message[]) : null
+    return all.every(isObject) ? (content as Message | Message[]) : null
   } catch {
     return null
   }

@@ -1,5 +1,6 @@
 // What the application tells a channel: a stage waits for approval, is completed or has failed, and a release with its notes.
 
+import { pad2 } from '../../../common/texts'
 import { blocks, clip, context, MAX_BLOCKS, SECTION_MAX, section } from './blocks'
 import { chunk, escapeText, markdownToMrkdwn, plainText } from './mrkdwn'
 import type { SlackMessage } from './post'
@@ -11,7 +12,7 @@ const PIECE_MAX = SECTION_MAX - 100
 const MOST_PIECES = MAX_BLOCKS - 4
 
 const stageLabel = (number: number, name: string | null | undefined): string =>
-  `Stage ${String(number).padStart(2, '0')}${name ? ` · ${name}` : ''}`
+  `Stage ${pad2(number)}${name ? ` · ${name}` : ''}`
 
 const inProject = (name: string | null): string => (name ? ` — ${escapeText(name)}` : '')
 const code = (text: string | null | undefined): string | null => (text ? `\`${escapeText(text)}\`` : null)

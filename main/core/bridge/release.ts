@@ -23,8 +23,6 @@ export const Stage10Channels = {
   event: 'stage10:event',
 } as const
 
-/** The word to be typed before anything goes to production. */
-export const CONFIRM_WORD = 'DEPLOY'
 /** How long a release can be brought back. */
 export const ROLLBACK_DAYS = 7
 

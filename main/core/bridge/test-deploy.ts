@@ -1,6 +1,6 @@
 // Stage 08, the deployment to the test environment.
 
-import type { DeployRoute, DeployStepKey } from '../../deploy/records'
+import type { DeployStepKey } from '../../deploy/records'
 import type { SetupChanges, SetupInput, Stage08View, StepLine } from '../../stages/test-deploy/records'
 import type { Result } from '../result'
 
@@ -72,10 +72,6 @@ export const MAX_EXTRA_HOSTS = 20
 
 /** Where names of the user's own lead to on Vercel. */
 export const VERCEL_CNAME = 'cname.vercel-dns.com'
-
-/** The way onto a server that a stage takes, by its tools. */
-export const deployRouteOf = (tools: readonly string[]): DeployRoute =>
-  (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'
 
 export interface Stage08Pushes {
   'stage08:event': (view: Stage08View) => void

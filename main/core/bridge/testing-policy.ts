@@ -1,6 +1,7 @@
 // How long a step of testing may take, and how strictly its reviewer judges. The screens and the main process read, check and
 // word these settings with the same functions.
 
+import { isObject } from '../../../common/texts'
 import { fail, ok, type Result } from '../result'
 
 export const LLM_REVIEW_MODES = ['balanced', 'strict'] as const
@@ -76,12 +77,9 @@ const RULES: { [Name in keyof TestingFields]: { valid(value: unknown): boolean; 
 
 const FIELDS = Object.keys(RULES) as (keyof TestingFields)[]
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 /** Of stored settings: what can't be used is left out. */
 export function sanitizeTestingOverrides(raw: unknown): TestingOverrides {
-  if (!isRecord(raw)) return {}
+  if (!isObject(raw)) return {}
   return Object.fromEntries(
     FIELDS.filter(name => RULES[name].valid(raw[name])).map(name => [name, raw[name]]),
   )
@@ -90,7 +88,7 @@ export function sanitizeTestingOverrides(raw: unknown): TestingOverrides {
 /** Of settings that somebody has just made: what can't be used is refused. */
 export function parseTestingOverrides(raw: unknown): Result<TestingOverrides> {
   if (raw === undefined || raw === null) return ok({})
-  if (!isRecord(raw)) return fail('validation_failed', 'The test settings must be an object.')
+  if (!isObject(raw)) return fail('validation_failed', 'The test settings must be an object.')
   const wrong = FIELDS.find(name => (raw[name] ?? null) !== null && !RULES[name].valid(raw[name]))
   return wrong ? fail('validation_failed', RULES[wrong].refusal) : ok(sanitizeTestingOverrides(raw))
 }

@@ -1,3 +1,4 @@
+import { pad2 } from '../../../common/texts'
 // What the pipeline is working on right now. Each stage driver says so itself; this file knows no stages.
 
 export interface WorkItem {
@@ -55,6 +56,6 @@ export function stopWork(): void {
 
 /** "Stage 07 · Shop — Running the unit tests" */
 export function describeWork({ stage, project, activity }: WorkItem): string {
-  const title = `Stage ${String(stage).padStart(2, '0')}`
+  const title = `Stage ${pad2(stage)}`
   return title + (project ? ` · ${project}` : '') + (activity ? ` — ${activity}` : '')
 }

@@ -1,6 +1,7 @@
 // Names that a product's containers find at an address of the user's choice: "database:10.0.0.5".
 
 import { isIP } from 'node:net'
+import { isObject } from '../../../common/texts'
 import { MAX_EXTRA_HOSTS } from '../../core/bridge/test-deploy'
 
 const LONGEST_NAME = 253
@@ -19,7 +20,7 @@ function halves(entry: string): [name: string, address: string] | null {
 
 function parseExtraHost(item: unknown, field = 'Extra hosts'): string | null {
   let pair: [string, string] | null
-  if (typeof item === 'object' && item !== null && !Array.isArray(item)) {
+  if (isObject(item)) {
     const { host, hostname, ip, address } = item as Record<string, unknown>
     pair = [String(host ?? hostname ?? ''), String(ip ?? address ?? '')]
     if (!pair.some(text => text.trim())) return null

@@ -1,5 +1,6 @@
 // The ports of a product's container that its host publishes, as people write them.
 
+import { isObject } from '../../../common/texts'
 import { MAX_PORTS } from '../../core/bridge/test-deploy'
 import type { DeploySetup, HostPort } from '../setup'
 
@@ -20,7 +21,7 @@ const SEPARATOR = /\s*(?:→|->|:)\s*/g
 /** "3000→8080", or an object with both. */
 function parsePort(item: unknown, field = 'Ports'): HostPort | null {
   let pair: unknown[]
-  if (typeof item === 'object' && item !== null && !Array.isArray(item)) {
+  if (isObject(item)) {
     const { container, containerPort, target, host, hostPort, published } = item as Record<string, unknown>
     pair = [container ?? containerPort ?? target, host ?? hostPort ?? published]
   } else {

@@ -1,12 +1,6 @@
-// The steps of each way onto a server, in their order, and the tool that each of them uses.
+// What the steps of a deployment are called, and the tool that each of them uses.
 
-import type { DeployRoute, DeployStepKey } from '../records'
-
-export const ROUTE_STEPS: Record<DeployRoute, readonly DeployStepKey[]> = {
-  docker: ['build_image', 'push', 'start_container', 'configure_proxy', 'create_dns', 'smoke_test'],
-  vercel: ['vercel_project', 'vercel_deploy', 'create_dns', 'vercel_domain', 'smoke_test'],
-  github_actions: ['github_actions_workflow', 'github_actions_run', 'create_dns', 'smoke_test'],
-}
+import type { DeployStepKey } from '../records'
 
 export const STEP_META: Record<DeployStepKey, { label: string; toolId: string; tool: string }> = {
   build_image: { label: 'Build image', toolId: 'docker', tool: 'Docker' },

@@ -1,6 +1,7 @@
 // Vercel's own MCP server, which does everything that the application wants of Vercel, with the user's authorization.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { isObject } from '../../../common/texts'
 import { firstLine } from '../../core/process'
 import { allTools, answerText, hostedServer, withSession } from '../../integrations'
 import { mcpFailure } from '../steps/mcp-failure'
@@ -99,17 +100,14 @@ function failureOf(error: Error, signal?: AbortSignal): VercelError {
 
 // ── Answers ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
 function readAnswer(answer: Record<string, unknown>): unknown {
   const text = answerText(answer).trim()
   const given = answer.structuredContent ?? jsonIn(text)
   if (answer.isError) throw refusal(given, text)
-  const value = isRecord(given) && 'result' in given && Object.keys(given).length <= 2 ? given.result : given
-  if (isRecord(value) && (value.status === 'requires_user_action' || value.requires_user_action === true)) {
+  const value = isObject(given) && 'result' in given && Object.keys(given).length <= 2 ? given.result : given
+  if (isObject(value) && (value.status === 'requires_user_action' || value.requires_user_action === true)) {
     const message = textOf(value.message) || 'Vercel needs you to finish this in its dashboard.'
     const url = textOf(value.url)
     const causes = url ? [`Open ${url} to finish it, then retry.`] : []
@@ -131,8 +129,8 @@ function jsonIn(text: string): unknown {
 }
 
 function refusal(given: unknown, text: string): VercelError {
-  const answer = isRecord(given) ? given : {}
-  const error = isRecord(answer.error) ? answer.error : {}
+  const answer = isObject(given) ? given : {}
+  const error = isObject(answer.error) ? answer.error : {}
   const message =
     [error.message, answer.error, answer.message].map(textOf).find(Boolean) ||
     firstLine(text).replace(/^Error: /, '') ||

@@ -2,10 +2,11 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { z } from 'zod'
+import { isObject } from '../../../common/texts'
 import { githubRepo } from '../../git'
 import { shortHash } from '../steps/names'
 import type { StepContext } from '../steps/records'
-import { isNotFound, isRecord, LONG_CALL_MS, type Vercel, VercelError } from './client'
+import { isNotFound, LONG_CALL_MS, type Vercel, VercelError } from './client'
 import type { Target } from './projects'
 import type { SourceFile } from './source-files'
 
@@ -51,7 +52,7 @@ const DeploymentAnswer = z
 
 const deploymentIn = (answer: unknown): VercelDeployment | null =>
   DeploymentAnswer.safeParse(answer).data ??
-  (isRecord(answer) ? (DeploymentAnswer.safeParse(answer.deployment).data ?? null) : null)
+  (isObject(answer) ? (DeploymentAnswer.safeParse(answer.deployment).data ?? null) : null)
 
 /**
  * Sends each content once. `digests` has those that Vercel knows already, by git's name of the content, and gets the
@@ -123,8 +124,8 @@ const Listed = z.object({
 
 async function listDeployments(vercel: Vercel, which: object): Promise<unknown[]> {
   const answer = await vercel.call('list_deployments', { ...which, limit: 20 })
-  const list = isRecord(answer) ? answer.deployments : answer
-  const all = isRecord(list) ? list.deployments : list
+  const list = isObject(answer) ? answer.deployments : answer
+  const all = isObject(list) ? list.deployments : list
   return Array.isArray(all) ? all : []
 }
 
@@ -146,7 +147,7 @@ export async function isOfAnother(
     throw error
   })
   const own = Object.entries(originOf(product))
-  const origins = all.flatMap(one => (isRecord(one) && isRecord(one.meta) ? [one.meta] : []))
+  const origins = all.flatMap(one => (isObject(one) && isObject(one.meta) ? [one.meta] : []))
   const known = origins.filter(origin => origin.plovinProject)
   return known.length > 0 && !known.some(origin => own.some(([name, value]) => origin[name] === value))
 }
@@ -247,9 +248,9 @@ async function readLines(
     ...{ idOrUrl, builds: 1, direction: 'forward', limit: 200 },
     ...(followed.at !== null && { since: followed.at + 1 }),
   })
-  const events = isRecord(answer) ? answer.events : answer
-  for (const event of Array.isArray(events) ? events.filter(isRecord) : []) {
-    const payload = isRecord(event.payload) ? event.payload : {}
+  const events = isObject(answer) ? answer.events : answer
+  for (const event of Array.isArray(events) ? events.filter(isObject) : []) {
+    const payload = isObject(event.payload) ? event.payload : {}
     const said = payload.text ?? event.text
     const text = typeof said === 'string' ? said.trimEnd() : ''
     const at = Number(event.created ?? event.date ?? payload.date ?? payload.created ?? 0)

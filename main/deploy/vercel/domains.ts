@@ -1,7 +1,8 @@
 // The addresses of Vercel's deployments.
 
 import { z } from 'zod'
-import { isNotFound, isRecord, LONG_CALL_MS, type Vercel, VercelError } from './client'
+import { isObject } from '../../../common/texts'
+import { isNotFound, LONG_CALL_MS, type Vercel, VercelError } from './client'
 
 export { VERCEL_CNAME as DNS_TARGET } from '../../core/bridge/test-deploy'
 
@@ -14,7 +15,7 @@ export interface DomainStatus {
 const Verification = z.object({ type: z.string(), domain: z.string(), value: z.string() })
 
 function statusIn(answer: unknown): DomainStatus {
-  const { verified, verification } = isRecord(answer) ? answer : {}
+  const { verified, verification } = isObject(answer) ? answer : {}
   const records = Array.isArray(verification) ? verification : []
   return {
     verified: verified !== false,

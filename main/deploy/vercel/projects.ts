@@ -1,8 +1,9 @@
 // Vercel's teams and projects.
 
 import { z } from 'zod'
+import { isObject } from '../../../common/texts'
 import { remember } from '../../core/process'
-import { isNotFound, isRecord, type Vercel, VercelError } from './client'
+import { isNotFound, type Vercel, VercelError } from './client'
 
 /** Without these, nothing can be deployed. */
 const REQUIRED_TOOLS = [
@@ -40,13 +41,13 @@ export async function missingTools(vercel: Vercel): Promise<string[]> {
 
 export async function listTeams(vercel: Vercel): Promise<Team[]> {
   const answer = await vercel.call('list_teams', { limit: 50 })
-  const teams = isRecord(answer) && Array.isArray(answer.teams) ? answer.teams : []
+  const teams = isObject(answer) && Array.isArray(answer.teams) ? answer.teams : []
   return teams.flatMap(team => TeamAnswer.safeParse(team).data ?? [])
 }
 
 const getProject = async (vercel: Vercel, idOrName: string): Promise<Record<string, unknown>> => {
   const answer = await vercel.call('get_project', { idOrName })
-  return isRecord(answer) ? answer : {}
+  return isObject(answer) ? answer : {}
 }
 
 export async function ensureProject(
@@ -60,7 +61,7 @@ export async function ensureProject(
   })
   const requestBody = { name, ...(framework && { framework }) }
   const answer = found ?? (await vercel.call('create_project', { requestBody }))
-  const { id, name: given } = isRecord(answer) ? answer : {}
+  const { id, name: given } = isObject(answer) ? answer : {}
   if (typeof id !== 'string') throw new VercelError(`Vercel didn’t create the project ${name}.`)
   return { id, name: typeof given === 'string' ? given : name, created: !found }
 }
@@ -115,7 +116,7 @@ export async function ensureBypass(vercel: Vercel, projectId: string): Promise<s
 }
 
 function bypassIn(answer: unknown): string | null {
-  const all = isRecord(answer) && isRecord(answer.protectionBypass) ? answer.protectionBypass : {}
-  const found = Object.entries(all).find(([, use]) => isRecord(use) && use.scope === 'automation-bypass')
+  const all = isObject(answer) && isObject(answer.protectionBypass) ? answer.protectionBypass : {}
+  const found = Object.entries(all).find(([, use]) => isObject(use) && use.scope === 'automation-bypass')
   return found?.[0] ?? null
 }

@@ -1,6 +1,7 @@
 // One git job at a time for each checkout, in the order in which they were handed in. While somebody has the folder to
 // itself, everybody else's jobs go on beside it.
 
+import { pad2 } from '../../../common/texts'
 import type { Env } from '../../core/platform'
 import type { Checkout } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
@@ -72,4 +73,4 @@ const isSame = (a: Holder, b: Holder) =>
   a.project.id === b.project.id && a.stage.number === b.stage.number && a.phase?.number === b.phase?.number
 
 export const occupied = ({ stage }: Holder): string =>
-  `Stage ${String(stage.number).padStart(2, '0')} is working in this checkout.`
+  `Stage ${pad2(stage.number)} is working in this checkout.`

@@ -1,6 +1,7 @@
 // Commits a stage's work on its branch and publishes it. A commit that can't be pushed waits for the next one.
 
 import { rm } from 'node:fs/promises'
+import { pad2 } from '../../../common/texts'
 import type { Env } from '../../core/platform'
 import { replaceFile } from '../../core/replace-file'
 import { mustBeIdle } from '../checkout/must-be-idle'
@@ -19,7 +20,7 @@ import { record } from '../run-log'
 import { approved, isReadOnly } from './approved'
 import { commitTree, type TreeOptions } from './commit-tree'
 import { enterLocked } from './enter'
-import { branchOf, message, oneLine, pad2, trailers } from './names'
+import { branchOf, message, oneLine, trailers } from './names'
 import { note } from './notes'
 import { scopeOf } from './paths'
 import { pushBranch } from './push-branch'

@@ -1,3 +1,4 @@
+import { pad2 } from '../../../common/texts'
 import { mustBeResolved } from '../checkout/must-be-idle'
 import { changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, git } from '../commands/git'
@@ -5,7 +6,7 @@ import { only } from '../commands/pathspec'
 import { approved } from './approved'
 import { commitTree } from './commit-tree'
 import { mustWait } from './listeners'
-import { branchName, branchOf, message, pad2, patternOf, trailers } from './names'
+import { branchName, branchOf, message, patternOf, trailers } from './names'
 import { pathsOf } from './paths'
 import type { GitProject } from './records'
 

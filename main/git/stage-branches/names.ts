@@ -1,6 +1,7 @@
 // How stage branches are named, and how commits say which stage they belong to. Stored repositories are read by these
 // words: they never change.
 
+import { pad2, slug } from '../../../common/texts'
 import type { Project, Stage } from '../../session/records'
 import { repositories } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
@@ -15,16 +16,7 @@ const LONGEST_SLUG = 40
 
 type NamedStage = Pick<Stage, 'number' | 'name'>
 
-export const pad2 = (number: number): string => String(number).padStart(2, '0')
-
-export function slugOf(name: string): string {
-  const plain = name
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-  const words = plain.replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '')
-  return words.slice(0, LONGEST_SLUG) || 'stage'
-}
+export const slugOf = (name: string): string => slug(name, 'stage', LONGEST_SLUG)
 
 export const branchName = (pattern: string, { number, name }: NamedStage): string =>
   pattern.replaceAll('{stage}', pad2(number)).replaceAll('{slug}', slugOf(name))

@@ -1,14 +1,11 @@
 // Holds a stage back while a tool that it needs doesn't work.
 
+import { attentionMessage, isForNotices, needsAttention } from '../../../common/tools'
 import { fail, type Result } from '../../core/result'
 import type { Stage } from '../../session/records'
-import type { IntegrationRecord, IntegrationStatus } from '../records'
+import type { IntegrationRecord } from '../records'
 import { testConnection } from './connection-test'
 import { list } from './list'
-
-/** They report on every stage and hold none back. */
-const NOTIFICATION_TOOLS = ['slack', 'discord', 'teams', 'email']
-const ATTENTION: IntegrationStatus[] = ['unreachable', 'token_expiring']
 
 /** Null: the stage may start, also when the workspace can't be asked. */
 export async function assertToolsReady(stage: Pick<Stage, 'tools'>): Promise<Result<never> | null> {
@@ -22,18 +19,9 @@ export async function assertToolsReady(stage: Pick<Stage, 'tools'>): Promise<Res
 }
 
 export async function toolsNeedingAttention({ tools }: Pick<Stage, 'tools'>): Promise<IntegrationRecord[]> {
-  const needed = tools.filter(tool => !NOTIFICATION_TOOLS.includes(tool))
+  const needed = tools.filter(tool => !isForNotices(tool))
   if (!needed.length) return []
   const records = await list().catch(() => null)
   if (!records?.ok || !Array.isArray(records.data)) return []
-  return records.data.filter(({ toolId, status }) => needed.includes(toolId) && ATTENTION.includes(status))
-}
-
-export function attentionMessage(tools: readonly Pick<IntegrationRecord, 'name' | 'status'>[]): string {
-  const expiring = tools.some(({ status }) => status === 'token_expiring')
-  const states = tools.map(({ name, status }) =>
-    status === 'token_expiring' ? `${name}’s token is expiring` : `${name} is unreachable`,
-  )
-  const fix = `Test its connection ${expiring ? '(or rotate its token) ' : ''}in Integrations`
-  return `${states.join(' and ')}. ${fix}, then start the stage again.`
+  return records.data.filter(({ toolId, status }) => needed.includes(toolId) && needsAttention(status))
 }

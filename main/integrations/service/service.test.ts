@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { attentionMessage } from '../../../common/tools'
 import { call } from '../../session'
 import { must, testServices } from '../../session/for-tests'
 import { type Connector, type ConnectorStatus, registerConnector } from '../connector'
@@ -9,7 +10,7 @@ import type { TerminalEvent } from '../tool-adapter'
 import { isExpiring } from './connection-test'
 import { registerIntegrationsHandlers } from './handlers'
 import { cancelAll } from './lock'
-import { assertToolsReady, attentionMessage } from './readiness'
+import { assertToolsReady } from './readiness'
 import { markUnreachable, put, recordUse } from './workspace-records'
 
 /** The screens, tools on this machine, and a workspace that Ines works in. */

@@ -1,6 +1,7 @@
 // The iterations of loop projects, and what waits for the next one.
 
 import { z } from 'zod'
+import { BACKLOG_KINDS, BACKLOG_STATUSES } from '../../../common/projects'
 import { fail, type Result } from '../../core/result'
 import {
   createBacklogItem,
@@ -15,7 +16,7 @@ import { confirmDestructive } from './confirm'
 import { projectId, text } from './fields'
 import { type Call, registering, tool } from './tool'
 
-const kind = z.enum(['feature', 'feedback', 'incident']).optional()
+const kind = z.enum(BACKLOG_KINDS).optional()
 
 /** An iteration that is closed before it has shipped is closed for everybody, and for good. */
 async function startAnyway(projectId: string, call: Call): Promise<Result<unknown>> {
@@ -80,7 +81,7 @@ export const registerBacklogTools = registering(
       title: z.string().optional(),
       description: z.string().optional(),
       kind,
-      status: z.enum(['open', 'scheduled', 'done', 'dismissed']).optional(),
+      status: z.enum(BACKLOG_STATUSES).optional(),
       targetIteration: z.int().nullable().optional(),
     }),
     run: ({ projectId, itemId, ...change }) => updateBacklogItem(projectId, itemId, change),

@@ -2,8 +2,8 @@
 // person's click approves that and nothing newer.
 
 import { z } from 'zod'
+import { CONFIRM_WORD } from '../../../common/deployments'
 import { traitsOf } from '../../../common/stage-kinds'
-import { CONFIRM_WORD } from '../../core/bridge/release'
 import { fail, ok, type Result } from '../../core/result'
 import { driverOf } from '../../pipeline'
 import { getProject } from '../../session'

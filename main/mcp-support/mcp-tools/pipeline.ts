@@ -1,18 +1,11 @@
 // Stages, their runs, and what they have made.
 
 import { z } from 'zod'
+import { RUN_STATUSES } from '../../../common/runs'
 import { kindOf } from '../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../core/result'
 import { cancelRun, driverOf, waitsFor } from '../../pipeline'
-import {
-  getArtifactContent,
-  getArtifacts,
-  getRun,
-  getRunLogs,
-  getStages,
-  listRuns,
-  RUN_STATUSES,
-} from '../../session'
+import { getArtifactContent, getArtifacts, getRun, getRunLogs, getStages, listRuns } from '../../session'
 import type { Stage } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
 import { clip } from '../../team'

@@ -1,6 +1,7 @@
 // Projects, as their list and their settings have them.
 
 import { z } from 'zod'
+import { PROJECT_SOURCES } from '../../../common/projects'
 import { ok, type Result } from '../../core/result'
 import { githubRepo, makeNamed, repoSlug } from '../../git'
 import { createProject, deleteProject } from '../../pipeline'
@@ -59,7 +60,7 @@ export const registerProjectTools = registering(
       description: z.string().optional(),
       templateId: z.string().optional(),
       sourceMode: z
-        .enum(['create', 'existing', 'import'])
+        .enum(PROJECT_SOURCES)
         .describe('create a new repo, pick an existing one, or import a URL'),
       repositoryName: z.string().optional(),
       repositoryId: z.string().optional(),

@@ -1,10 +1,11 @@
 // Answers what a support person's assistant asks over one connection: only what the user lets it see at that moment, a few
 // calls at a time, each answered once and without secrets.
 
+import { isObject } from '../../../common/texts'
 import { shortened } from '../../core/process'
 import type { SharedProject, SupportActivity, SupportGroup } from '../records'
 import { logCall, logSupport, recordSupportActivity } from './activity'
-import { type CallFrame, isRecord, LIMITS, type ResultFrame, type SupportGroups } from './protocol'
+import { type CallFrame, LIMITS, type ResultFrame, type SupportGroups } from './protocol'
 import { scrub, scrubContent } from './scrub'
 import { after } from './timer'
 import { type SupportArgs, type SupportBlock, type SupportTool, SupportToolError } from './tool'
@@ -244,7 +245,7 @@ function cleanContent(found: unknown): SupportBlock[] | null {
 }
 
 function cleanBlock(block: unknown): SupportBlock | null {
-  if (!isRecord(block)) return null
+  if (!isObject(block)) return null
   const { type, text, mimeType, data } = block
   if (type === 'text' && typeof text === 'string') return { type, text }
   const isPicture =

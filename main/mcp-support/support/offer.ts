@@ -1,12 +1,12 @@
 // What a session offers the server: the sound tools of the catalog, and of these what is switched on.
 
+import { isObject } from '../../../common/texts'
 import { shell } from '../../core/shell'
 import { logSupport } from './activity'
 import { supportTools } from './catalog'
 import {
   type CapsFrame,
   type HelloFrame,
-  isRecord,
   PROTOCOL_VERSION,
   REMOTE_SUPPORT_TTL_MIN,
   type SupportGroups,
@@ -36,7 +36,7 @@ export function offeredTools(): SupportTool[] {
   try {
     const names = new Set<string>()
     return supportTools().filter(({ name, run, inputSchema }) => {
-      const isSound = TOOL_NAME.test(name) && typeof run === 'function' && isRecord(inputSchema)
+      const isSound = TOOL_NAME.test(name) && typeof run === 'function' && isObject(inputSchema)
       if (!isSound || inputSchema.type !== 'object' || names.has(name)) return false
       names.add(name)
       return true

@@ -1,7 +1,7 @@
 // How a support session ended, in the user's words.
 
+import { CLOSE } from '../../../common/support'
 import type { RemoteSupportStatus } from '../records'
-import { CLOSE } from './protocol'
 import type { TunnelEnd } from './tunnel'
 
 export type Outcome = Pick<RemoteSupportStatus, 'phase' | 'endedReason' | 'lastError'>

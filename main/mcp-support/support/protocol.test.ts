@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
+import { normalizeCode } from '../../../common/support'
 import { parseServerFrame, tunnelUrl } from './protocol'
-import { generateCode, hashCode, normalizeCode } from './support-code'
+import { generateCode, hashCode } from './support-code'
 
 describe('the support code', () => {
   test.each([

@@ -1,11 +1,12 @@
 // What crosses the support tunnel: a WebSocket to the accounts service, on which a support person's assistant asks this
 // computer for tools. Each message is one JSON object whose `t` says what it is.
 
+import { CLOSE, MAX_FRAME_BYTES } from '../../../common/support'
+import { isObject } from '../../../common/texts'
 import type { SupportGroup } from '../records'
 import type { SupportBlock, SupportTool } from './tool'
 
 export const PROTOCOL_VERSION = 1
-export const SUBPROTOCOL = 'plovin-support.v1'
 
 /** How long a session lasts until the server has said otherwise. */
 export const REMOTE_SUPPORT_TTL_MIN = 60
@@ -15,15 +16,12 @@ export const PING_EVERY_MS = 25_000
 export const PONG_TIMEOUT_MS = 60_000
 
 export const LIMITS = {
-  MAX_FRAME_BYTES: 1024 * 1024,
+  MAX_FRAME_BYTES,
   TEXT_BLOCK_CAP: 40_000,
   MAX_TEXT_BLOCKS: 3,
   MAX_BLOCKS: 16,
   MESSAGE_MAX: 500,
 } as const
-
-/** How the server ends a session for good. */
-export const CLOSE = { auth: 4401, disabled: 4403, codeInUse: 4409, expired: 4410 } as const
 
 export const TERMINAL_CLOSE_CODES: ReadonlySet<number> = new Set(Object.values(CLOSE))
 
@@ -149,16 +147,13 @@ export function parseServerFrame(text: string): ReceivedFrame | null {
   } catch {
     return null
   }
-  if (!isRecord(frame) || !SERVER_TYPES.includes(frame.t as ServerFrame['t'])) return null
+  if (!isObject(frame) || !SERVER_TYPES.includes(frame.t as ServerFrame['t'])) return null
   if (frame.t === 'cancel' && typeof frame.id !== 'string') return null
   if (frame.t !== 'call') return frame as unknown as ReceivedFrame
   const { id, tool, args = null } = frame
-  if (typeof id !== 'string' || typeof tool !== 'string' || !(args === null || isRecord(args))) return null
+  if (typeof id !== 'string' || typeof tool !== 'string' || !(args === null || isObject(args))) return null
   return { t: 'call', id, tool, args: args ?? {} }
 }
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Where the tunnel of this accounts service is. */
 export function tunnelUrl(baseAddress: string): string {

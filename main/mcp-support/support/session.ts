@@ -1,6 +1,8 @@
 // The one support session of this process: from the click that starts it to whatever ends it. It holds what support may
 // see at each moment; the connection and the answers stand beside it.
 
+import { normalizeCode } from '../../../common/support'
+import { isObject } from '../../../common/texts'
 import { config } from '../../core/config'
 import { holdRetention } from '../../core/diagnostics'
 import { fail, ok, type Result } from '../../core/result'
@@ -17,7 +19,6 @@ import { descriptorsOf, helloOf, namesOf, offeredTools } from './offer'
 import { ended, type Outcome, outcomeOf } from './outcomes'
 import {
   type ByeReason,
-  isRecord,
   REMOTE_SUPPORT_TTL_MIN,
   type ReceivedFrame,
   type SupportGroups,
@@ -25,7 +26,7 @@ import {
 } from './protocol'
 import { clearScrubValues, registerScrubSource, setScrubValue } from './scrub'
 import { changeStatus, preferScreenshot, resetStatus, supportStatus, tellStatus } from './status'
-import { generateCode, hashCode, normalizeCode } from './support-code'
+import { generateCode, hashCode } from './support-code'
 import { after, inTime } from './timer'
 import type { SupportTool } from './tool'
 import { Tunnel, type TunnelEvent } from './tunnel'
@@ -205,7 +206,7 @@ function onFrame(session: Session, frame: ReceivedFrame): void {
       onReady(session, frame)
       break
     case 'attached': {
-      const staff = isRecord(frame.staff) ? frame.staff : {}
+      const staff = isObject(frame.staff) ? frame.staff : {}
       const at = typeof frame.at === 'string' ? frame.at : new Date().toISOString()
       changeStatus({ phase: 'attached', staff: { name: textOf(staff.name), email: textOf(staff.email), at } })
       logSupport('support attached')

@@ -2,6 +2,7 @@
 // after a loss, and knows when it is over for good. What the frames mean is the session's business.
 
 import WebSocket from 'ws'
+import { SUBPROTOCOL } from '../../../common/support'
 import { decodeJwt } from '../../session'
 import {
   type ByeReason,
@@ -12,7 +13,6 @@ import {
   PONG_TIMEOUT_MS,
   parseServerFrame,
   type ReceivedFrame,
-  SUBPROTOCOL,
   TERMINAL_CLOSE_CODES,
 } from './protocol'
 import { after } from './timer'

@@ -1,23 +1,23 @@
+import { isObject } from '../../../common/texts'
+
 // Checks what a support tool is called with against the tool's schema. The asking assistant reads the first problem, and
 // can mend it.
-
-import { isRecord } from './protocol'
 
 type Schema = Record<string, unknown>
 
 export function validateArgs(schema: Schema, args: unknown): string | null {
-  if (!isRecord(args)) return 'The arguments must be an object.'
+  if (!isObject(args)) return 'The arguments must be an object.'
   for (const name of Array.isArray(schema.required) ? schema.required : []) {
     if (given(args, name) === null) return `Missing "${name}".`
   }
-  const properties = isRecord(schema.properties) ? schema.properties : {}
+  const properties = isObject(schema.properties) ? schema.properties : {}
   for (const [name, value] of Object.entries(args)) {
     if (!Object.hasOwn(properties, name)) {
       if (schema.additionalProperties === false) return `Unknown argument "${name}".`
       continue
     }
     const property = properties[name]
-    const problem = value != null && isRecord(property) && problemOf(property, value)
+    const problem = value != null && isObject(property) && problemOf(property, value)
     if (problem) return `"${name}" ${problem}`
   }
   return null
@@ -63,7 +63,7 @@ const TYPES: Partial<Record<string, (value: unknown) => boolean>> = {
   number: Number.isFinite,
   boolean: value => typeof value === 'boolean',
   array: Array.isArray,
-  object: isRecord,
+  object: isObject,
   null: value => value === null,
 }
 

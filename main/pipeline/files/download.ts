@@ -2,6 +2,7 @@
 
 import { mkdir } from 'node:fs/promises'
 import { join, parse } from 'node:path'
+import { pad2, slug } from '../../../common/texts'
 import { tildify } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
@@ -9,7 +10,7 @@ import { pullRequestDiff } from '../../git/github'
 import { call, getArtifactDiff, getArtifacts, getProject, path, streamBytes } from '../../session'
 import type { Artifact, Stage } from '../../session/records'
 import type { ShellWindow } from '../../shell/types'
-import { safeName, slug } from './names'
+import { safeName } from './names'
 import { reveal, saveAs, writeWhole } from './save'
 
 export const getArtifact = (id: string) => call<Artifact>('GET', path`/artifacts/${id}`)
@@ -104,7 +105,7 @@ export async function downloadAll(over: ShellWindow, projectId: string): Promise
 }
 
 const stageFolder = (number: number, stage: Stage | undefined) =>
-  `${String(number).padStart(2, '0')}-${slug(stage?.name ?? '', 'stage')}`
+  `${pad2(number)}-${slug(stage?.name ?? '', 'stage')}`
 
 /** Answers what went wrong. Two artifacts of one name get a file each. */
 async function saveInto(folder: string, artifact: Artifact, taken: Set<string>): Promise<string | null> {

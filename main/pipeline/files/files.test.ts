@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { slug } from '../../../common/texts'
 import type { WorkItem } from '../../core/work-guard'
 import { openPullRequest } from '../../git/github'
 import { testGitHub } from '../../git/github/for-tests'
@@ -10,7 +11,7 @@ import { must } from '../../session/for-tests'
 import { shop, testScreens } from '../for-tests'
 import { registerPipelineHandlers } from '../handlers'
 import { registerStage, type StageDriver } from '../stage-drivers'
-import { safeName, slug } from './names'
+import { safeName } from './names'
 
 const work: WorkItem[] = []
 const reloaded: string[] = []

@@ -2,18 +2,6 @@
 
 import { basename } from 'node:path/posix'
 
-const LONGEST_SLUG = 48
-
-/** "Café Ñandú!" becomes "cafe-nandu". */
-export const slug = (name: string, fallback: string, longest = LONGEST_SLUG): string =>
-  name
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, longest) || fallback
-
 /** What no file's name may have on one of the systems. */
 const FORBIDDEN = /[<>:"|?*\p{Cc}]/gu
 

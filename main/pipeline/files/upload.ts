@@ -4,6 +4,7 @@ import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
+import { pad2 } from '../../../common/texts'
 import { pickedFiles } from '../../core/picked-files'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
@@ -76,7 +77,7 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   const stage = project.data.stages.find(({ number }) => number === stageNumber)
   const working = stage?.status === 'running' || stage?.status === 'queued'
   if (stage && (working || stageWork().some(isOf(project.data.id, stageNumber)))) {
-    const number = String(stageNumber).padStart(2, '0')
+    const number = pad2(stageNumber)
     return fail('busy', `Stage ${number} is working right now. Upload once it stops.`)
   }
 

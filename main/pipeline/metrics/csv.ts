@@ -1,5 +1,6 @@
 // A project's metrics as a table for spreadsheets.
 
+import { csvCell } from '../../../common/metrics'
 import type { AgentMetrics, Kpi } from '../records'
 
 type Cell = string | number | null
@@ -62,7 +63,7 @@ export function metricsCsv(metrics: AgentMetrics, projectName: string): string {
       round(one.costUsd),
     ]),
   ]
-  return rows.map(row => `${row.map(cellOf).join(',')}\n`).join('')
+  return rows.map(row => `${row.map(csvCell).join(',')}\n`).join('')
 }
 
 function round(n: number | null, digits = 2): number | null {
@@ -73,10 +74,3 @@ function round(n: number | null, digits = 2): number | null {
 const pct = (share: number | null) => round(share === null ? null : share * 100, 1)
 const seconds = (ms: number | null) => round(ms === null ? null : ms / 1000, 0)
 const hours = (n: number | null) => round(n, 1)
-
-/** Spreadsheets calculate what begins like a formula, and some of these texts come from outside. */
-function cellOf(cell: Cell): string {
-  if (typeof cell !== 'string') return String(cell ?? '')
-  const text = /^[=+\-@\t\r]/.test(cell) ? `'${cell}` : cell
-  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
-}

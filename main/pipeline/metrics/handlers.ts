@@ -1,12 +1,13 @@
 // A project's metrics and reports, as the pipeline service works them out, for the screen and for files.
 
+import { slug } from '../../../common/texts'
 import { handle, listen } from '../../core/bridge/handlers'
 import { MetricsChannels } from '../../core/bridge/metrics'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { call, getProject, idempotent, isMissingRoute, path, streamBytes } from '../../session'
 import type { ShellWindow } from '../../shell/types'
-import { safeName, slug } from '../files/names'
+import { safeName } from '../files/names'
 import { saveAs } from '../files/save'
 import type { AgentMetrics, MetricsReport } from '../records'
 import { addActivity, flushActivity } from '../usage/activity'

@@ -1,10 +1,7 @@
 // What metrics can be asked for. A screen that asks for something else gets the ordinary.
 
+import { METRICS_PERIODS, REPORT_FORMATS, REPORT_KINDS, USUAL_PERIOD } from '../../../common/metrics'
 import type { MetricsPeriod, ReportFormat, ReportKind } from '../records'
-
-const PERIODS = ['24h', '7d', '14d', '30d'] as const satisfies MetricsPeriod[]
-const KINDS = ['performance', 'cost_by_agent', 'failures', 'interventions'] as const satisfies ReportKind[]
-const FORMATS = ['pdf', 'csv'] as const satisfies ReportFormat[]
 
 export interface MetricsQuery {
   period: MetricsPeriod
@@ -20,13 +17,13 @@ export interface ReportRequest extends MetricsQuery {
 type Asked<T> = { [K in keyof T]?: unknown } | null | undefined
 
 export const cleanQuery = (asked: Asked<MetricsQuery>): MetricsQuery => ({
-  period: oneOf(PERIODS, asked?.period, '14d'),
+  period: oneOf(METRICS_PERIODS, asked?.period, USUAL_PERIOD),
   agent: typeof asked?.agent === 'string' && /^[\w.-]{1,40}$/.test(asked.agent) ? asked.agent : null,
 })
 
 export const cleanReport = (asked: Asked<ReportRequest>): ReportRequest => ({
-  kind: oneOf(KINDS, asked?.kind, 'performance'),
-  format: oneOf(FORMATS, asked?.format, 'pdf'),
+  kind: oneOf(REPORT_KINDS, asked?.kind, 'performance'),
+  format: oneOf(REPORT_FORMATS, asked?.format, 'pdf'),
   ...cleanQuery(asked),
 })
 

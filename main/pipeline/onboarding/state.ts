@@ -2,6 +2,7 @@
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isObject } from '../../../common/texts'
 import { replaceFile } from '../../core/replace-file'
 import { shell } from '../../core/shell'
 
@@ -62,8 +63,4 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const isTime = (value: unknown): value is string =>
   typeof value === 'string' && !Number.isNaN(Date.parse(value))
 const isOutcome = (value: unknown): value is Outcome => value === 'done' || value === 'skipped'
-const recordOf = (value: unknown) =>
-  (typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}) as Record<
-    string,
-    unknown
-  >
+const recordOf = (value: unknown) => (isObject(value) ? value : {}) as Record<string, unknown>

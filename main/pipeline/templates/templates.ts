@@ -1,5 +1,6 @@
 // The workspace's templates: the pipelines that new projects are made from. The pipeline service keeps them.
 
+import { slug } from '../../../common/texts'
 import { handle } from '../../core/bridge/handlers'
 import { TemplatesChannels } from '../../core/bridge/templates'
 import { fail, ok, type Result } from '../../core/result'
@@ -16,7 +17,6 @@ import {
 } from '../../session'
 import type { PipelineTemplate, TemplateChange, TemplateInput } from '../../session/records'
 import type { ShellWindow } from '../../shell/types'
-import { slug } from '../files/names'
 import { saveAs } from '../files/save'
 import { clean } from './clean'
 import { importYaml } from './import'

@@ -1,3 +1,5 @@
+import { pad2 } from '../../../common/texts'
+
 // Tells on the console how a turn of an agent goes, also when nothing is heard of it for long.
 
 /** The share of its time limit after which a turn is said to be near it. */
@@ -108,6 +110,5 @@ function oneLine(text: string): string {
 function clock(ms: number): string {
   const seconds = Math.round(ms / 1000)
   const [h, m, s] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
-  const two = (value: number) => String(value).padStart(2, '0')
-  return h ? `${h}h${two(m)}m${two(s)}s` : `${m}m${two(s)}s`
+  return h ? `${h}h${pad2(m)}m${pad2(s)}s` : `${m}m${pad2(s)}s`
 }

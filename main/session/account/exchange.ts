@@ -1,5 +1,6 @@
 // One request to the accounts service or to the identity service, and what its answer says when it says nothing.
 
+import { isObject } from '../../../common/texts'
 import { AuthFailure, offline, RETRY_DEFAULT_MS } from './failure'
 
 /** A service that takes longer than this counts as away. */
@@ -43,8 +44,7 @@ export function parseBody(text: string): Body {
   }
 }
 
-export const recordOf = (value: unknown): Body =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Body) : {}
+export const recordOf = (value: unknown): Body => (isObject(value) ? (value as Body) : {})
 
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 

@@ -2,6 +2,7 @@
 // request is sent once, and what became of it is the result.
 
 import { createHash, randomUUID } from 'node:crypto'
+import { isObject } from '../../../common/texts'
 import { config } from '../../core/config'
 import { redact, withoutSecrets } from '../../core/process'
 import { type Failure, fail, ok, type Result } from '../../core/result'
@@ -174,7 +175,7 @@ function parseEnvelope(text: string): Envelope | null {
   if (!text) return {}
   try {
     const body = JSON.parse(text)
-    return isRecord(body) ? body : null
+    return isObject(body) ? body : null
   } catch {
     return null
   }
@@ -194,13 +195,10 @@ export function refusal(
   if (response.status === 401 && code === 'unauthorized') sessionEnded()
   if (code === 'taken_over') driveLost()
   const details = body?.data ?? body?.error?.data
-  return fail(code, message, isRecord(details) ? details : undefined)
+  return fail(code, message, isObject(details) ? details : undefined)
 }
 
 const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value ? value : fallback)
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Puts ids into a path, so that none can lead to another route. */
 export const path = (texts: TemplateStringsArray, ...parts: (string | number)[]): string =>

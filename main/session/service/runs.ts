@@ -1,5 +1,6 @@
 // Runs of the stages, and their logs.
 
+import { RUN_STATUSES } from '../../../common/runs'
 import { exact, redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import type {
@@ -16,15 +17,6 @@ import type {
 import { call, idempotent, path, send } from './client'
 import { inDrive } from './drive'
 import { nextCursor, readPages } from './pages'
-
-export const RUN_STATUSES = [
-  'queued',
-  'running',
-  'needs_review',
-  'done',
-  'failed',
-  'canceled',
-] as const satisfies RunStatus[]
 
 export const startRun = (
   projectId: string,

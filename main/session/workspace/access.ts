@@ -1,5 +1,6 @@
 // Which workspace the user works in: found at the start, created, listed and switched.
 
+import { isRole } from '../../../common/roles'
 import { fail, ok, type Result } from '../../core/result'
 import { describeWork, type WorkItem, workInFlight } from '../../core/work-guard'
 import type { MeRecord, WorkspaceSummary } from '../account-records'
@@ -14,7 +15,7 @@ import {
   selection,
 } from './active'
 import * as choices from './choices'
-import { isRole, noName } from './members'
+import { noName } from './members'
 import { readMe } from './membership'
 
 export type WorkspaceAccess =

@@ -1,16 +1,13 @@
 // The workspace's name, its members and their roles.
 
+import { isRole } from '../../../common/roles'
 import { exact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import type { WorkspaceMember, WorkspaceRecord, WorkspaceRole } from '../account-records'
 import { call, idempotent, path } from '../service/client'
 import { readPages } from '../service/pages'
 
-const ROLES = ['admin', 'product_builder', 'reviewer'] as const satisfies WorkspaceMember['role'][]
 const EMAIL = /^[^\s@,;]+@[^\s@,;]+\.[^\s@,;]+$/
-
-export const isRole = (value: unknown): value is WorkspaceMember['role'] =>
-  (ROLES as readonly unknown[]).includes(value)
 
 const invalid = (message: string) => fail('validation_failed', message)
 

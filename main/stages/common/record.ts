@@ -2,6 +2,7 @@
 // the pipeline service, the repository, and what this computer still has to do.
 
 import { stageOfKind } from '../../../common/stage-kinds'
+import { pad2 } from '../../../common/texts'
 import type { Work } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
 import type { Checkout, StageTarget } from '../../git'
@@ -88,4 +89,4 @@ export function targetOf({ project, stage, checkout }: StageRecord): StageTarget
   return { project, stage, checkout }
 }
 
-export const pad2 = (number: number): string => String(number).padStart(2, '0')
+export { pad2 }

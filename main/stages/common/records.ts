@@ -1,6 +1,8 @@
+import type { Severity } from '../../../common/runs'
+
 // What testing and validation find, as the pipeline service keeps it beside the run.
 
-export type Severity = 'critical' | 'high' | 'medium' | 'low' | 'info'
+export type { Severity }
 export type Resolution = 'open' | 'fixed' | 'dismissed'
 
 /** What a check reports. */

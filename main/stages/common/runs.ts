@@ -1,6 +1,7 @@
 // The ends of the runs that a stage's work is done in: a review, an automatic gate, a failure.
 
-import { closedRun, isClosedRun, isStageDone } from '../../pipeline'
+import { isClosedRun } from '../../../common/runs'
+import { closedRun, isStageDone } from '../../pipeline'
 import { patchRun, path } from '../../session'
 import type { ArtifactVersionRef, FeatureChoice, Run, StageKind } from '../../session/records'
 import { startNextStage, startReturnedStages } from '../starters'

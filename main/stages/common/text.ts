@@ -1,6 +1,7 @@
 // Small things that stages do with texts, above all with what agents write.
 
 import { createHash } from 'node:crypto'
+import { dashed, isObject } from '../../../common/texts'
 import type { Effort } from '../definition/features/records'
 
 /** One line of at most so many characters. */
@@ -20,14 +21,7 @@ export const visible = (text: string): string =>
 
 /** "Größe & Preis" is "grosse-preis". The fallback is for texts without a Latin letter or a digit. */
 export const slug = (text: string, longest: number, fallback: string): string =>
-  text
-    .replaceAll('ß', 'ss')
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .slice(0, longest)
-    .replace(/^-|-$/g, '') || fallback
+  dashed(text.replaceAll('ß', 'ss')).slice(0, longest).replace(/^-|-$/g, '') || fallback
 
 const LONGEST_ID = 48
 
@@ -72,8 +66,7 @@ export function parseJson(text: string): unknown {
   }
 }
 
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+export { isObject }
 
 const EFFORTS: Record<string, Effort> = {
   XS: 'S',

@@ -1,10 +1,10 @@
 // For the tests of the test deployment: what the stage remembers of a project with some deployments.
 
+import { ROUTE_STEPS } from '../../../common/deployments'
 import type { SshHost } from '../../connectors/ssh/host'
 import type { Deployment, DeployStep, DeployStepKey } from '../../deploy/records'
 import { testSetup } from '../../deploy/steps/for-tests'
 import type { DeployPlan } from '../../deploy/steps/records'
-import { ROUTE_STEPS } from '../../deploy/steps/table'
 import type { Run, Stage, StageStatus } from '../../session/records'
 import type { Stage08Memory } from './memory'
 import { blank } from './record/load'

@@ -1,6 +1,6 @@
 // The people of a workspace: who is there, and what they work on.
 
-import type { Role } from '../../../services/accounts/tables'
+import type { Role } from '../../../common/roles'
 import type { StageKind, StageStatus } from '../../session/records'
 
 export type PresenceStatus = 'active' | 'idle' | 'offline'

@@ -50,9 +50,6 @@ export async function readReleaseFile(
   return { body, context: { url, product, channel, platform, arch, kinds, allowUrl } }
 }
 
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 /** As a web server would name the file; empty when that can't be read. */
 export function lastSegment(address: string): string {
   try {

@@ -1,11 +1,12 @@
 // Reads "latest.json": one signed list of installers for all systems.
 
+import { isObject } from '../../../common/texts'
 import type { UpdateConfig } from '../config'
 import { UpdateFailure } from '../failures'
 import type { UpdateTransport } from '../http'
 import type { ArtifactKind, Release, ReleaseArtifact, ReleaseSource } from '../releases'
 import { isVersion, plainVersion } from '../versions'
-import { invalid, isObject, lastSegment, type ReleaseContext, readReleaseFile } from './context'
+import { invalid, lastSegment, type ReleaseContext, readReleaseFile } from './context'
 
 const LONGEST = { url: 2048, title: 200, summary: 4000 }
 

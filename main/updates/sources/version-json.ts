@@ -1,19 +1,13 @@
 // Reads "version.json": the names of the newest installers, and nothing that they could be verified with.
 
+import { isObject } from '../../../common/texts'
 import type { UpdateConfig } from '../config'
 import { UpdateFailure } from '../failures'
 import { head, type UpdateTransport } from '../http'
 import type { UpdateChannel } from '../records'
 import type { ArtifactKind, Release, ReleaseSource } from '../releases'
 import { isNewerVersion, isVersion } from '../versions'
-import {
-  invalid,
-  isObject,
-  lastSegment,
-  type ReleaseContext,
-  readReleaseFile,
-  requestOptions,
-} from './context'
+import { invalid, lastSegment, type ReleaseContext, readReleaseFile, requestOptions } from './context'
 
 type Section = Record<string, unknown>
 

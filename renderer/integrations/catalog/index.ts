@@ -17,8 +17,6 @@ export {
   isNeeded,
   LOCAL_CLI,
   MCP_TOOL,
-  NOTIFICATION_TOOLS,
-  needsAttention,
   STATUS_META,
   stagesCell,
   stagesProse,

@@ -1,6 +1,7 @@
 /** What is said about tools: their states, how they are reached, what is installed for them, which stages use them. */
 
 import { kindOf, traitsOf } from '../../../common/stage-kinds'
+import { isForNotices, needsAttention } from '../../../common/tools'
 import type {
   ConnectionType,
   IntegrationStatus,
@@ -91,12 +92,6 @@ export const MCP_TOOL: Partial<Record<string, McpToolCopy>> = {
   ollama: { product: 'Ollama', account: 'Ollama server' },
 }
 
-/** They report on every stage and hold none back. */
-export const NOTIFICATION_TOOLS: ReadonlySet<string> = new Set(['slack', 'discord', 'teams', 'email'])
-
-export const needsAttention = (status: IntegrationStatus) =>
-  status === 'token_expiring' || status === 'unreachable'
-
 export interface HeldTool {
   toolId: string
   status: IntegrationStatus
@@ -110,7 +105,7 @@ export function heldTool(
   if (traitsOf(kindOf(stage))?.worksWithoutTools) return null
   for (const toolId of stage.tools) {
     const status = statuses?.get(toolId)
-    if (status && needsAttention(status) && !NOTIFICATION_TOOLS.has(toolId)) return { toolId, status }
+    if (status && needsAttention(status) && !isForNotices(toolId)) return { toolId, status }
   }
   return null
 }

@@ -1,6 +1,7 @@
 /** How the agents behind the selected project’s stages did in a period, what that cost, and the reports made of it. */
 import { ChartColumn, Download, FileChartColumn, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
+import { METRICS_PERIODS } from '../../../common/metrics'
 import { NoProjectSelected } from '../../projects/pipeline/no-project/no-project-selected'
 import { NEEDS_CONNECTION, useApi, useConnectivity } from '../../ui/data'
 import { Page } from '../../ui/frame/page'
@@ -15,7 +16,7 @@ import { StageSuccess } from './cards/stage-success'
 import { emptyMetrics, useMetrics } from './metrics-data'
 import { useMetricsFiles } from './metrics-files'
 import styles from './metrics-screen.module.css'
-import { METRICS_PERIODS, usePeriod } from './period'
+import { usePeriod } from './period'
 import { AllReportsDialog } from './reports/all-reports-dialog'
 import { ReportsCard } from './reports/reports-card'
 

@@ -1,8 +1,7 @@
 /** The period that metrics are shown for: one for all projects, kept across restarts. */
 import { useState } from 'react'
+import { METRICS_PERIODS, USUAL_PERIOD } from '../../../common/metrics'
 import type { MetricsPeriod } from '../../../main/pipeline/records'
-
-export const METRICS_PERIODS = ['24h', '7d', '14d', '30d'] as const satisfies MetricsPeriod[]
 
 const KEY = 'plovin:metrics-period'
 
@@ -10,9 +9,9 @@ const KEY = 'plovin:metrics-period'
 function storedPeriod(): MetricsPeriod {
   try {
     const stored = localStorage.getItem(KEY)
-    return METRICS_PERIODS.find(period => period === stored) ?? '14d'
+    return METRICS_PERIODS.find(period => period === stored) ?? USUAL_PERIOD
   } catch {
-    return '14d'
+    return USUAL_PERIOD
   }
 }
 

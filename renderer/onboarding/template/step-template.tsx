@@ -1,8 +1,8 @@
 /** The welcome's step "template": which stages new projects go through. */
 import { Info } from 'lucide-react'
+import type { Role } from '../../../common/roles'
 import type { MeRecord } from '../../../main/session/account-records'
 import type { PipelineTemplate } from '../../../main/session/records'
-import type { Role } from '../../../services/accounts/tables'
 import { SwitchRow, SwitchRows } from '../../settings/switch-row'
 import { counted, OS } from '../../ui/format'
 import { Button, InlineAlert, Loading, Pill } from '../../ui/kit'

@@ -1,4 +1,5 @@
 /** How checks and findings stand, as their rows, cards and dialogs say it. */
+import { isClosedRun } from '../../../common/runs'
 import { isNoResult } from '../../../main/core/bridge/finding-rules'
 import type { CheckView, FindingView, Severity, Stage07View } from '../../../main/stages/checks/records'
 import type { Resolution } from '../../../main/stages/common/records'
@@ -12,11 +13,9 @@ export function canStart07({ working, elsewhere, phase, run }: Stage07View): boo
   return phase === 'not_started' || phase === 'review' || phase === 'ready'
 }
 
-const CLOSED: readonly unknown[] = ['done', 'failed', 'canceled']
-
 /** The run has ended for good: what is asked for now takes a new one. */
 export const isClosed = ({ working, run }: Pick<Stage07View, 'working' | 'run'>) =>
-  !working && CLOSED.includes(run?.status)
+  !working && isClosedRun(run)
 
 /** Nothing is left to decide, and yet the results can’t be approved: the checks have to run again. */
 export const needsRerun = ({ phase, openFindings }: Pick<Stage07View, 'phase' | 'openFindings'>) =>

@@ -1,6 +1,6 @@
 /** What has to be said over the steps: what couldn't be put back, a release at a time, how the last one went. */
 import { CalendarClock, RefreshCw, Rocket, X } from 'lucide-react'
-import { CONFIRM_WORD } from '../../../main/core/bridge/release'
+import { CONFIRM_WORD } from '../../../common/deployments'
 import type { PostValidation, Stage10View } from '../../../main/stages/release/records'
 import { OS, when } from '../../ui/format'
 import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'

@@ -1,6 +1,6 @@
 /** What can be done with stage 08 as a whole, in the top bar. */
 import { Check, Download, Play, Rocket, RotateCcw, Settings, Square, Undo2 } from 'lucide-react'
-import { deployRouteOf } from '../../../main/core/bridge/test-deploy'
+import { deployRouteOf } from '../../../common/deployments'
 import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage } from '../../../main/session/records'
 import { Button } from '../../ui/kit'

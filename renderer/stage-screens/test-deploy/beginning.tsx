@@ -1,6 +1,6 @@
 /** In the place of the steps while nothing can be deployed: what a deployment does, and the button that sets it up. */
 import { Server, Settings } from 'lucide-react'
-import { deployRouteOf } from '../../../main/core/bridge/test-deploy'
+import { deployRouteOf } from '../../../common/deployments'
 import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage } from '../../../main/session/records'
 import type { Stage08View } from '../../../main/stages/test-deploy/records'

@@ -1,7 +1,7 @@
 /** What has to be said over the panes of stage 08. */
 import { Activity, Plug } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import { deployRouteOf } from '../../../main/core/bridge/test-deploy'
+import { deployRouteOf } from '../../../common/deployments'
 import type { Stage } from '../../../main/session/records'
 import type { Stage08View } from '../../../main/stages/test-deploy/records'
 import { integrationPath } from '../../integrations/catalog'

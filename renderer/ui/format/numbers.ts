@@ -1,9 +1,10 @@
+import { pad2 } from '../../../common/texts'
+
 /** Counts, tokens, money and sizes in words. */
 
 type Amount = number | null | undefined
 
-/** 3 → "03", as stages are numbered in text. */
-export const pad2 = (number: number) => String(number).padStart(2, '0')
+export { pad2 }
 
 /** Made once: a long list has hundreds of counts, and they are told anew with every letter that is typed. */
 const grouped = new Intl.NumberFormat('en-US')

@@ -1,13 +1,13 @@
 /** What the pipeline says of the tools that a stage calls. */
+import { toolName } from '../../../common/tools'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import type { Stage } from '../../../main/session/records'
-import { catalogTool } from '../../integrations/catalog/tools'
 import type { HeldTool } from '../../integrations/catalog/wording'
 
 /** The tools that write code when a stage has no other agent for it. */
 export const CODING_AGENTS: readonly string[] = ['claude_code', 'opencode', 'gemini']
 
-export const toolName = (id: string) => catalogTool(id)?.name ?? id
+export { toolName }
 export const toolsLabel = (ids: readonly string[]) => ids.map(toolName).join(' + ')
 
 export const usable = (status: IntegrationStatus | null | undefined) =>

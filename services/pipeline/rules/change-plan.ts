@@ -1,6 +1,7 @@
 // What becomes of a project when its pipeline changes under the work that is in it. A stage with work keeps its number,
 // since its runs and artifacts hang on it.
 
+import { pad2 } from '../../../common/texts'
 import type {
   ChangeDetail,
   ChangePlan,
@@ -9,7 +10,7 @@ import type {
   TemplateStage,
 } from '../../../main/session/records'
 import { type Pipeline, pipelineOfProject } from './pipeline-form'
-import { type ProjectState, STARTED_OVER, type StageState, twoDigits } from './project-state'
+import { type ProjectState, STARTED_OVER, type StageState } from './project-state'
 
 /** A stage of the target and the stage of the project that becomes it. */
 interface Pair {
@@ -135,7 +136,7 @@ function removal(stage: StageState, count: number): PlannedChange {
 
 function reasonFor(stage: StageState | undefined): string {
   if (!stage) return 'This pipeline can’t change now.'
-  const name = `${twoDigits(stage.number)} · ${stage.name}`
+  const name = `${pad2(stage.number)} · ${stage.name}`
   return isBusy(stage)
     ? `${name} is under way. Wait for it or stop it first.`
     : `${name} has work in it and must keep its place.`
@@ -181,7 +182,7 @@ function loopChange(from: Pipeline, to: Pipeline): PlannedChange[] {
 /** Everything that a loop says, one sentence a rule, so that two loops differ in their sentences. */
 function sentencesOf(loop: ProjectLoop, { stages }: Pipeline): string[] {
   const label = (number: number | null) =>
-    number ? `${twoDigits(number)} · ${stages[number - 1]?.name ?? ''}` : 'an earlier stage'
+    number ? `${pad2(number)} · ${stages[number - 1]?.name ?? ''}` : 'an earlier stage'
   return [
     `The next iteration starts at ${label(loop.reentryStage)}.`,
     loop.trigger === 'manual'
@@ -191,7 +192,7 @@ function sentencesOf(loop: ProjectLoop, { stages }: Pipeline): string[] {
       ? `In the first iteration only: ${loop.firstIterationStages.map(label).join(', ')}.`
       : 'Every stage runs in every iteration.',
     ...loop.phases.map(({ name, stages: numbers, onFailure }) => {
-      const span = numbers.map(twoDigits).join(', ') || 'no stages'
+      const span = numbers.map(pad2).join(', ') || 'no stages'
       const rule = {
         return: `goes back to ${label(onFailure.returnToStage)}, up to ${onFailure.maxAttempts} times`,
         pause: 'pauses for review',

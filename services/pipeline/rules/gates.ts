@@ -1,7 +1,8 @@
 // What lets a stage pass: a person's approval, or a gate that opens by itself.
 
+import { pad2 } from '../../../common/texts'
 import type { StageKind } from '../../../main/session/records'
-import { type No, type ProjectState, type RunState, type StageState, twoDigits } from './project-state'
+import type { No, ProjectState, RunState, StageState } from './project-state'
 
 /** What later stages have found out about the product in one run. */
 export interface Evidence {
@@ -77,7 +78,7 @@ export function refusedApproval(project: ProjectState, stage: StageState, facts:
   }
   const no = (message: string): No => ({ code: 'gate_not_satisfied', message })
   const before = project.stages.find(({ number, status }) => number < stage.number && status !== 'done')
-  if (before) return no(`Approve stage ${twoDigits(before.number)} first.`)
+  if (before) return no(`Approve stage ${pad2(before.number)} first.`)
 
   // Its run may have ended with the application while the last phase was merged: the phases are what counts.
   const { merged, all } = facts.phases
@@ -88,12 +89,12 @@ export function refusedApproval(project: ProjectState, stage: StageState, facts:
   if (stage.status !== 'needs_review' && !redeployed) {
     return no(
       stage.status === 'done'
-        ? `Stage ${twoDigits(stage.number)} is already approved.`
-        : `Stage ${twoDigits(stage.number)} has nothing to approve yet.`,
+        ? `Stage ${pad2(stage.number)} is already approved.`
+        : `Stage ${pad2(stage.number)} has nothing to approve yet.`,
     )
   }
   if (stage.kind === 'validation' && stage.stale) {
-    return no(`What stage ${twoDigits(stage.number)} has validated has changed since: run it again.`)
+    return no(`What stage ${pad2(stage.number)} has validated has changed since: run it again.`)
   }
   if (stage.kind === 'testing' && facts.openFindings > 0) {
     const { openFindings: open } = facts

@@ -66,8 +66,6 @@ export interface No {
 
 export const outcome = (project: ProjectState, ...todo: Todo[]): Outcome => ({ project, todo })
 
-export const twoDigits = (stage: number) => String(stage).padStart(2, '0')
-
 export const stageOf = (project: ProjectState, number: number) =>
   project.stages.find(stage => stage.number === number)
 

@@ -1,5 +1,6 @@
 // In a loop, a stage that fails can send the work back to an earlier one.
 
+import { pad2 } from '../../../common/texts'
 import type { ReturnOrigin } from '../../../main/session/records'
 import {
   changeStage,
@@ -12,7 +13,6 @@ import {
   type StageState,
   stageOf,
   type Todo,
-  twoDigits,
 } from './project-state'
 
 /** Null when the work stays where it is: no such rule, no attempts left, or nothing may start now. */
@@ -45,7 +45,7 @@ export function sendBack(
   })
 
   const todo: Todo[] = [
-    { do: 'send run back', run: run.id, to: `stage ${twoDigits(target.number)} · ${target.name}` },
+    { do: 'send run back', run: run.id, to: `stage ${pad2(target.number)} · ${target.name}` },
     { do: 'cancel runs', stages: next.stages.filter(between).map(({ number }) => number) },
   ]
   if (target.kind === 'implementation') todo.push({ do: 'create fix tasks', run: run.id })

@@ -1,5 +1,6 @@
 // What a run's new status does to its stage.
 
+import { isClosedRun } from '../../../common/runs'
 import { makes, traitsOf } from '../../../common/stage-kinds'
 import type { RunStatus } from '../../../main/session/records'
 import { complete } from './completing'
@@ -18,16 +19,13 @@ import {
 } from './project-state'
 import { sendBack } from './returning'
 
-const CLOSED: readonly RunStatus[] = ['done', 'failed', 'canceled']
-export const isClosed = (status: RunStatus) => CLOSED.includes(status)
-
 /** How runs end whose work didn't fail: the application did, or a server wasn't ready for it. */
 const NOT_THE_WORK: readonly (string | null | undefined)[] = ['interrupted', 'deploy_blocked']
 
 /** Why a run can't take this status, or null. Taking the same one again is fine, but only one may claim a run. */
 export function refusedStatus(run: RunState, status: RunStatus): No | null {
   if (status === run.status && status !== 'running') return null
-  if (isClosed(run.status)) return { code: 'conflict', message: `Run #${run.number} has already ended.` }
+  if (isClosedRun(run)) return { code: 'conflict', message: `Run #${run.number} has already ended.` }
   if (status === run.status) return { code: 'conflict', message: `Run #${run.number} is already running.` }
   if (status === 'queued') return { code: 'conflict', message: `Run #${run.number} has already started.` }
   return null

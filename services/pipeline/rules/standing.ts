@@ -1,12 +1,13 @@
 // Where a project stands, in the words of the project list and the project's own page.
 
+import { pad2 } from '../../../common/texts'
 import type {
   Project,
   ProjectActivity,
   ProjectCard,
   ProjectState as ProjectWord,
 } from '../../../main/session/records'
-import { type ProjectState, type RunState, type StageState, twoDigits } from './project-state'
+import type { ProjectState, RunState, StageState } from './project-state'
 
 export const currentStage = (project: ProjectState): StageState => {
   const stage = project.stages.find(({ status }) => status !== 'done') ?? project.stages.at(-1)
@@ -29,7 +30,7 @@ export function nextUp(project: ProjectState): Project['nextUp'] {
     description: null,
     blockedBy: project.stages
       .filter(({ number, status }) => number < next.number && status !== 'done')
-      .map(({ number, name }) => `${twoDigits(number)} · ${name}`),
+      .map(({ number, name }) => `${pad2(number)} · ${name}`),
   }
 }
 

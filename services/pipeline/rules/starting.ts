@@ -1,6 +1,8 @@
 // When a stage may start, and what a new run makes of it.
 
 import { traitsOf } from '../../../common/stage-kinds'
+import { pad2 } from '../../../common/texts'
+import { attentionMessage } from '../../../common/tools'
 import {
   changeStage,
   isDeployment,
@@ -9,7 +11,6 @@ import {
   type ProjectState,
   type RunState,
   type StageState,
-  twoDigits,
 } from './project-state'
 
 export interface ToolTrouble {
@@ -35,26 +36,19 @@ export function refusedStart(
   // Somebody may have begun, or stopped, the stage since the application has looked: it may have slept.
   const { afterRunId = stage.last_run_id } = asked.teammate ?? {}
   if (asked.teammate && (stage.status !== 'not_started' || afterRunId !== stage.last_run_id)) {
-    return { code: 'conflict', message: `Stage ${twoDigits(stage.number)} has gone on meanwhile.` }
+    return { code: 'conflict', message: `Stage ${pad2(stage.number)} has gone on meanwhile.` }
   }
   const before = project.stages.find(
     earlier => earlier.number < stage.number && earlier.status !== 'done' && !isReopened(earlier),
   )
   if (before) {
-    return { code: 'invalid_state', message: `Approve stage ${twoDigits(before.number)} first.` }
+    return { code: 'invalid_state', message: `Approve stage ${pad2(before.number)} first.` }
   }
   if (asked.troubles.length && !traitsOf(stage.kind)?.worksWithoutTools) {
-    const what = asked.troubles.map(({ name, status }) =>
-      status === 'unreachable' ? `${name} is unreachable` : `${name}’s token is expiring`,
-    )
-    const rotate = asked.troubles.some(({ status }) => status === 'token_expiring')
-    return {
-      code: 'integration_unreachable',
-      message: `${what.join(' and ')}. Test its connection ${rotate ? '(or rotate its token) ' : ''}in Integrations, then start the stage again.`,
-    }
+    return { code: 'integration_unreachable', message: attentionMessage(asked.troubles) }
   }
   if (asked.trigger === 'auto' && asked.busy) {
-    return { code: 'conflict', message: `Stage ${twoDigits(stage.number)} is already under way.` }
+    return { code: 'conflict', message: `Stage ${pad2(stage.number)} is already under way.` }
   }
   return null
 }

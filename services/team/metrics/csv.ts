@@ -1,5 +1,6 @@
 // A report as comma-separated values.
 
+import { csvCell } from '../../../common/metrics'
 import type { Cell, ReportContent } from './report-content'
 
 export function csvOf({ title, facts, tables }: ReportContent): string {
@@ -12,13 +13,5 @@ export function csvOf({ title, facts, tables }: ReportContent): string {
       ...(body.length ? body : [[empty]]),
     )
   }
-  return rows.map(row => `${row.map(cellOf).join(',')}\r\n`).join('')
-}
-
-function cellOf(cell: Cell): string {
-  if (cell === null) return ''
-  if (typeof cell === 'number') return String(cell)
-  // Spreadsheets calculate what begins like this, and some of these texts come from outside.
-  const text = /^[=+\-@\t\r]/.test(cell) ? `'${cell}` : cell
-  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
+  return rows.map(row => `${row.map(csvCell).join(',')}\r\n`).join('')
 }

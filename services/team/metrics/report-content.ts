@@ -1,7 +1,8 @@
 // What a report says: a few facts on top, then tables. How it looks on paper or in a spreadsheet is not decided here.
 
+import { pad2 } from '../../../common/texts'
+import { isTool, TOOL_NAMES } from '../../../common/tools'
 import type { AgentMetrics, Kpi, ReportKind } from '../../../main/pipeline/records'
-import { TOOL_NAMES } from '../tools'
 import type { Recorded } from './figures'
 import type { Figures } from './metrics'
 
@@ -46,24 +47,24 @@ const TABLES: Record<ReportKind, (figures: Figures) => Table[]> = {
   interventions: figures => [interventionTable(figures)],
 }
 
-const pad = (value: number) => String(value).padStart(2, '0')
 /** On this computer's calendar, like the days that the figures are counted by. */
 const day = (time: string) => {
   const date = new Date(time)
-  return `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`
+  return `${date.getFullYear()}-${pad2(date.getMonth() + 1)}-${pad2(date.getDate())}`
 }
 const moment = (time: string) => {
   const date = new Date(time)
-  return `${day(time)} ${pad(date.getHours())}:${pad(date.getMinutes())}`
+  return `${day(time)} ${pad2(date.getHours())}:${pad2(date.getMinutes())}`
 }
 const rounded = (value: number | null, digits = 0) =>
   value === null ? null : Math.round(value * 10 ** digits) / 10 ** digits
 const percent = (share: number | null) => (share === null ? null : rounded(share * 100, 1))
 const seconds = (ms: number | null) => (ms === null ? null : rounded(ms / 1000))
 const stageName = (number: number, stages: AgentMetrics['stages']) =>
-  `${pad(number)} · ${stages.find(stage => stage.stageNumber === number)?.name ?? 'Stage'}`
+  `${pad2(number)} · ${stages.find(stage => stage.stageNumber === number)?.name ?? 'Stage'}`
 const agentName = (agent: string, known: { agent: string; name: string | null }[]) =>
-  known.find(each => each.agent === agent)?.name ?? TOOL_NAMES[agent] ?? agent.replaceAll('_', ' ')
+  known.find(each => each.agent === agent)?.name ??
+  (isTool(agent) ? TOOL_NAMES[agent] : agent.replaceAll('_', ' '))
 
 function kpiTable(kpis: AgentMetrics['kpis']): Table {
   const row = (name: string, kpi: Kpi, shown: (value: number | null) => number | null): Cell[] => [

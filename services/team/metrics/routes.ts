@@ -2,6 +2,8 @@
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
+import { METRICS_PERIODS, REPORT_FORMATS, REPORT_KINDS, USUAL_PERIOD } from '../../../common/metrics'
+import { slug } from '../../../common/texts'
 import type { MetricsReport } from '../../../main/pipeline/records'
 import { type House, newId } from '../../house'
 import { answer } from '../../http/answers'
@@ -18,10 +20,10 @@ import { contentOf, TITLES } from './report-content'
 
 const REPORTS_WITH_METRICS = 10
 
-const Period = z.enum(['24h', '7d', '14d', '30d']).catch('14d')
+const Period = z.enum(METRICS_PERIODS).catch(USUAL_PERIOD)
 const NewReport = z.object({
-  kind: z.enum(['performance', 'cost_by_agent', 'failures', 'interventions']),
-  format: z.enum(['pdf', 'csv']),
+  kind: z.enum(REPORT_KINDS),
+  format: z.enum(REPORT_FORMATS),
   period: Period,
   agent: z.string().max(80).nullish(),
 })
@@ -65,7 +67,7 @@ export function metricsRoutes(app: App, house: House): void {
         title: TITLES[kind],
         from_at: figures.from,
         to_at: figures.to,
-        file_name: `${slug(of.name)}-${kind.replaceAll('_', '-')}-${at.slice(0, 10)}.${format}`,
+        file_name: `${slug(of.name, 'project')}-${kind.replaceAll('_', '-')}-${at.slice(0, 10)}.${format}`,
         content: FORMATS[format].write(contentOf(kind, of.name, figures)),
         created_at: at,
       })
@@ -110,15 +112,6 @@ async function reportsOf(db: Db, projectId: string, limit: number): Promise<Metr
     .execute()
   return rows.map(reportRecord)
 }
-
-const slug = (name: string) =>
-  name
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, 48) || 'project'
 
 const reportRecord = (
   row: Omit<Selectable<TeamTables['reports']>, 'content' | 'serial' | 'project_id'>,

@@ -2,6 +2,7 @@
 
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isObject } from '../../../../common/texts'
 import { shell } from '../../../core/shell'
 import { type SupportErrorCode, type SupportTool, SupportToolError } from '../tool'
 import { argString } from './arguments'
@@ -19,11 +20,7 @@ interface AllowedFile {
   show?: (content: unknown) => unknown
 }
 
-const recordOf = (value: unknown) =>
-  (typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}) as Record<
-    string,
-    unknown
-  >
+const recordOf = (value: unknown) => (isObject(value) ? value : {}) as Record<string, unknown>
 
 const only =
   (...keys: string[]) =>

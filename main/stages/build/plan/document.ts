@@ -1,5 +1,6 @@
 // Writes Build-plan.md, the build plan for people.
 
+import { pad2 } from '../../../../common/texts'
 import { plural } from '../../common/text'
 import { nameOf } from './curate'
 import type { CuratedPhase, CuratedPlan, ScopeFeature, StageEstimate } from './records'
@@ -124,7 +125,7 @@ function featureLine(id: string, features: readonly ScopeFeature[]): string {
 function estimatesSection(estimates: readonly StageEstimate[], stages: PlanDocument['stages']): string {
   const rows = estimates.map(({ stageNumber, hours, basis }) => {
     const name = stages.find(({ number }) => number === stageNumber)?.name ?? `Stage ${stageNumber}`
-    return [`${String(stageNumber).padStart(2, '0')} · ${name}`, hours, basis ?? '—']
+    return [`${pad2(stageNumber)} · ${name}`, hours, basis ?? '—']
   })
   const all = estimates.reduce((sum, { hours }) => sum + hours, 0)
   return [

@@ -1,5 +1,6 @@
 // How the results of a run are counted and worded for who reads them outside the application.
 
+import { pad2 } from '../../../../common/texts'
 import type { Run, Stage } from '../../../session/records'
 import type { Resolution } from '../../common/records'
 import { isSettled } from '../gate'
@@ -30,7 +31,7 @@ export function duration(ms: number | null): string {
   if (ms < 1000) return '<1 s'
   const seconds = Math.round(ms / 1000)
   if (seconds < 60) return `${seconds} s`
-  return `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, '0')}s`
+  return `${Math.floor(seconds / 60)}m ${pad2(seconds % 60)}s`
 }
 
 export const shortSha = (sha: string): string => sha.slice(0, 7)

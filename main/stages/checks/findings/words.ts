@@ -1,9 +1,8 @@
 // How findings and outputs are counted, shortened and worded, the same in every check.
 
-import type { NewFinding, Severity } from '../records'
+import { SEVERITIES } from '../../../../common/runs'
+import type { NewFinding } from '../records'
 
-/** The most severe first. */
-export const SEVERITIES: readonly Severity[] = ['critical', 'high', 'medium', 'low', 'info']
 export const rankOf = ({ severity }: Pick<NewFinding, 'severity'>): number => SEVERITIES.indexOf(severity)
 
 export const clip = (text: string, longest: number): string =>

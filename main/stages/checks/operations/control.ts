@@ -1,11 +1,12 @@
 // What the user has the checks do: begin, go on, run again, stop.
 
+import { isClosedRun } from '../../../../common/runs'
 import type { StartOptions } from '../../../core/bridge/testing'
 import type { TestingOverrides } from '../../../core/bridge/testing-policy'
 import { OS } from '../../../core/platform'
 import { fail, type Result } from '../../../core/result'
 import { codeNow } from '../../../git'
-import { closedRun, isClosedRun } from '../../../pipeline'
+import { closedRun } from '../../../pipeline'
 import { patchRun, path } from '../../../session'
 import type { Run } from '../../../session/records'
 import { rerunCheck } from '../../build'

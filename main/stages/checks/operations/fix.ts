@@ -1,8 +1,8 @@
 // Hands findings to the coding agent. The pass that is under way, or a new one, takes them up.
 
+import { isClosedRun } from '../../../../common/runs'
 import { OS } from '../../../core/platform'
 import { fail } from '../../../core/result'
-import { isClosedRun } from '../../../pipeline'
 import { path } from '../../../session'
 import type { Run } from '../../../session/records'
 import { createFixTask } from '../../build'

@@ -1,7 +1,7 @@
 // The run that a pass works in: the newest one, as long as it can go on, or a new one with the whole suite.
 
 import { isDeepStrictEqual } from 'node:util'
-import { isClosedRun } from '../../../pipeline'
+import { isClosedRun } from '../../../../common/runs'
 import { patchRun } from '../../../session'
 import type { Run } from '../../../session/records'
 import { claim, type Drive } from '../../common/drive'

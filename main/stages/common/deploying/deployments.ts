@@ -1,8 +1,8 @@
 // What can be told of an environment's deployments without knowing which environment it is.
 
-import { deployRouteOf } from '../../../core/bridge/test-deploy'
+import { deployRouteOf, ROUTE_STEPS } from '../../../../common/deployments'
 import type { Deployment, DeployRoute, DeployStepKey } from '../../../deploy/records'
-import { ROUTE_STEPS, STEP_META } from '../../../deploy/steps/table'
+import { STEP_META } from '../../../deploy/steps/table'
 import type { StageRecord } from '../record'
 
 /** The way that the stage takes now. An older deployment may have taken another one. */

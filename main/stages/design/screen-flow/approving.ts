@@ -1,8 +1,9 @@
 // The approval of the screens: what the design tool shows now, if it is what people have seen, goes onto the base branch.
 
+import { isClosedRun } from '../../../../common/runs'
 import { fail, ok, type Result } from '../../../core/result'
 import { commitFiles } from '../../../git'
-import { isClosedRun, ownVersions, type ShownApproval } from '../../../pipeline'
+import { ownVersions, type ShownApproval } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import { approve as approveStage } from '../../common/approval'
 import { newestRun, pad2, targetOf } from '../../common/record'

@@ -1,10 +1,10 @@
 // Which release is worked on: a new one, the one that has failed, or one that brings an earlier version back.
 
-import { CONFIRM_WORD, ROLLBACK_DAYS } from '../../../core/bridge/release'
+import { CONFIRM_WORD, ROUTE_STEPS } from '../../../../common/deployments'
+import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Result } from '../../../core/result'
 import type { Deployment, DeployRoute, DeployStepKey, ReleaseOptions } from '../../../deploy/records'
 import { createDeployment, finishDeployment, retryDeployment, rollback } from '../../../deploy/service'
-import { ROUTE_STEPS } from '../../../deploy/steps/table'
 import { stageRoute } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'

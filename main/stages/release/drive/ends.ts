@@ -2,7 +2,7 @@
 // between knows what is left to do.
 
 import { isDeepStrictEqual } from 'node:util'
-import { CONFIRM_WORD } from '../../../core/bridge/release'
+import { CONFIRM_WORD } from '../../../../common/deployments'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
 import { isStageDone } from '../../../pipeline'

@@ -1,6 +1,7 @@
 // What the user does with production: release a version, release it anew, go on after a failure, go back, stop.
 
-import { CONFIRM_WORD, ROLLBACK_DAYS } from '../../../core/bridge/release'
+import { CONFIRM_WORD } from '../../../../common/deployments'
+import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
 import type { Deployment, ReleaseOptions } from '../../../deploy/records'

@@ -1,6 +1,6 @@
 // Stage 10, as the screens and the rest of the application ask it.
 
-import { CONFIRM_WORD } from '../../../core/bridge/release'
+import { CONFIRM_WORD } from '../../../../common/deployments'
 import { fail, type Result } from '../../../core/result'
 import type { StageDriver } from '../../../pipeline'
 import { draftNotes, maybeDraft, saveNotes } from '../notes'

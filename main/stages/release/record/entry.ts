@@ -3,6 +3,7 @@
 // its kind isn't read at all.
 
 import { z } from 'zod'
+import { DEPLOY_ROUTES } from '../../../../common/deployments'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Change } from '../../../deploy/way-back/records'
 import { ExtraHosts, Place, Port } from '../../common/deploying/forms'
@@ -54,7 +55,7 @@ const CHANGES = {
 const AnyChange: z.ZodType<Change> = z.union(Object.values(CHANGES))
 
 const Plan = z.object({
-  ...{ deploymentId: Name, route: z.enum(['docker', 'vercel', 'github_actions']) },
+  ...{ deploymentId: Name, route: z.enum(DEPLOY_ROUTES) },
   ...{ sha: Commit.nullable(), version: Name, image: Image, platform: File.or(NoName) },
   ...{ container: Name.or(NoName), hostname: Place.or(NoName) },
   ...{ containerPort: Port.or(z.literal(0)), hostPort: Port.nullable(), forwardHost: Place.or(NoName) },

@@ -1,8 +1,8 @@
 // For the tests of releases: versions that are ready to go out as far as the services know, without having gone all the way.
 
+import { ROUTE_STEPS } from '../../../../common/deployments'
 import type { DeployRoute } from '../../../deploy/records'
 import { createDeployment, finishDeployment, updateStep } from '../../../deploy/service'
-import { ROUTE_STEPS } from '../../../deploy/steps/table'
 import { approveStage, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 

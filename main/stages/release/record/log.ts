@@ -2,6 +2,7 @@
 // release, also when that belongs to an earlier iteration.
 
 import { z } from 'zod'
+import { STEP_STATUSES } from '../../../../common/deployments'
 import { withoutSecrets } from '../../../core/process'
 import type { DeployStepKey } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
@@ -39,7 +40,7 @@ const EVENTS = {
   }),
   step: z.object({
     ...{ type: z.literal('step'), deploymentId, key: Key, detail: z.string().nullable() },
-    status: z.enum(['pending', 'running', 'succeeded', 'skipped', 'failed']),
+    status: z.enum(STEP_STATUSES),
   }),
   canceled: z.object({ type: z.literal('canceled'), deploymentId }),
   sign: z.object({

@@ -1,8 +1,8 @@
 // Everything that is known of a failed step, gathered before the agent begins.
 
+import { ROUTE_STEPS } from '../../../../common/deployments'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
-import { ROUTE_STEPS } from '../../../deploy/steps/table'
 import { wholeCommit } from '../../common/deploying/deployments'
 import { viewSetup } from '../../common/deploying/setup/fields'
 import type { Stage08Memory } from '../memory'

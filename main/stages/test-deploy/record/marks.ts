@@ -1,9 +1,9 @@
 // Notices which parts of the setup have changed since a deployment was planned: what depends on them is done again.
 
+import { ROUTE_STEPS } from '../../../../common/deployments'
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import type { SetupMarks } from '../../../deploy/steps/records'
-import { ROUTE_STEPS } from '../../../deploy/steps/table'
 import { markOf } from '../../common/deploying/setup/fields'
 import { isHosted } from './deployments'
 

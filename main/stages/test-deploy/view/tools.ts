@@ -1,5 +1,6 @@
 // How the tools stand that the stage relies on.
 
+import { isForNotices, needsAttention } from '../../../../common/tools'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { IntegrationRecord } from '../../../integrations/records'
 import type { Stage08Memory } from '../memory'
@@ -8,8 +9,6 @@ import type { Stage08View } from '../records'
 import { andList, sinceText } from './words'
 
 const NAMES = new Map(Object.values(STEP_META).map(({ toolId, tool }) => [toolId, tool]))
-
-const NOTIFICATIONS = ['slack', 'discord', 'teams', 'email']
 
 export const integration = (r: Stage08Memory, toolId: string): IntegrationRecord | null =>
   r.integrations.find(each => each.toolId === toolId) ?? null
@@ -38,9 +37,9 @@ export const toolsOf = (r: Stage08Memory): Stage08View['tools'] =>
 export function heldTool(r: Stage08Memory): IntegrationRecord | null {
   const tools = r.stage.tools.length ? r.stage.tools : routeTools(r)
   const held = tools
-    .filter(toolId => !NOTIFICATIONS.includes(toolId))
+    .filter(toolId => !isForNotices(toolId))
     .map(toolId => integration(r, toolId))
-    .find(known => known?.status === 'unreachable' || known?.status === 'token_expiring')
+    .find(known => known && needsAttention(known.status))
   return held ?? null
 }
 

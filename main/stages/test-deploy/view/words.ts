@@ -1,3 +1,5 @@
+import { pad2 } from '../../../../common/texts'
+
 // Short texts that the view is made of.
 
 const LONGEST = 80
@@ -20,10 +22,8 @@ export function namesText(names: readonly string[]): string {
   return names.slice(0, MOST_NAMES).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
-const two = (number: number) => String(number).padStart(2, '0')
-
 /** "14:03" */
-const clock = (at: Date): string => `${two(at.getHours())}:${two(at.getMinutes())}`
+const clock = (at: Date): string => `${pad2(at.getHours())}:${pad2(at.getMinutes())}`
 
 const day = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' })
 

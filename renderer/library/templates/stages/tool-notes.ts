@@ -1,4 +1,5 @@
 /** What the tools of a stage will do there, and which of them it will leave alone. Whether they are connected plays no part. */
+import { type DeployRoute, deployRouteOf } from '../../../../common/deployments'
 import { type KindsThatMake, makes } from '../../../../common/stage-kinds'
 import type { StageKind, TemplateStage } from '../../../../main/session/records'
 
@@ -9,12 +10,6 @@ export interface ToolNote {
 
 export const info = (text: string): ToolNote => ({ text, tone: 'info' })
 export const warn = (text: string): ToolNote => ({ text, tone: 'warn' })
-
-type Route = 'github_actions' | 'vercel' | 'docker'
-
-/** Where a stage deploys, which its tools decide. */
-export const deployRouteOf = (tools: readonly string[]): Route =>
-  (['github_actions', 'vercel'] as const).find(route => tools.includes(route)) ?? 'docker'
 
 /** Said in any case, or one thing with a tool and perhaps another without it. */
 type Rule = ToolNote | { tool: string; listed?: ToolNote; missing?: ToolNote }
@@ -32,7 +27,7 @@ const ACTIONS_WINS = only('vercel', warn('Vercel isn’t used: GitHub Actions on
 const proxyUnused = (route: string) =>
   only('nginx_proxy_manager', warn(`Nginx Proxy Manager isn’t used on the ${route} route.`))
 
-const DEPLOYMENT: Partial<Record<StageKind, Record<Route, Rule[]>>> = {
+const DEPLOYMENT: Partial<Record<StageKind, Record<DeployRoute, Rule[]>>> = {
   deploy_test: {
     github_actions: [
       info(

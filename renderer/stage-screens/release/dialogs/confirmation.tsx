@@ -3,7 +3,7 @@
  * that changes, the word is gone and has to be typed again. It is kept nowhere.
  */
 import { useState } from 'react'
-import { CONFIRM_WORD } from '../../../../main/core/bridge/release'
+import { CONFIRM_WORD } from '../../../../common/deployments'
 import type { Failure } from '../../../../main/core/result'
 import { Field, InlineAlert, Input, reveal } from '../../../ui/kit'
 import styles from './dialogs.module.css'

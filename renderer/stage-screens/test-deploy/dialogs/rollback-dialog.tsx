@@ -1,6 +1,6 @@
 /** Brings back the version that passed before the live one, as a new deployment. */
 import { Undo2 } from 'lucide-react'
-import { deployRouteOf } from '../../../../main/core/bridge/test-deploy'
+import { deployRouteOf } from '../../../../common/deployments'
 import { formatWhen } from '../../../ui/format'
 import { ActionDialog } from '../../common'
 import type { LoadedStage08 } from '../use-stage08'

@@ -1,5 +1,5 @@
 /** Where the product answers and what it is given, for whichever way the stage deploys. */
-import { deployRouteOf } from '../../../../main/core/bridge/test-deploy'
+import { deployRouteOf } from '../../../../common/deployments'
 import { ActionsSetupDialog } from './actions-dialog'
 import { DockerSetupDialog } from './docker-dialog'
 import type { SetupDialogProps } from './setup-frame'

@@ -1,7 +1,7 @@
 // Reads what the reviewer has answered. Its words are a model's: whatever isn't plainly an answer isn't one.
 
+import { SEVERITIES } from '../../../../../common/runs'
 import { isObject, oneLine } from '../../../common/text'
-import { SEVERITIES } from '../../findings/words'
 import type { Severity } from '../../records'
 
 type Fields = Record<string, unknown>

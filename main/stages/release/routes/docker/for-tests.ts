@@ -1,12 +1,12 @@
 // For the tests of releases onto a host: versions that are released and brought back.
 
 import { beforeEach } from 'vitest'
+import { ROUTE_STEPS } from '../../../../../common/deployments'
 import type { DeployHost } from '../../../../../test/deploy-host'
 import { ENDS, passedImage } from '../../../../deploy/host/for-tests'
 import { published } from '../../../../deploy/publish/for-tests'
 import type { DeployStepKey } from '../../../../deploy/records'
 import { testSetup } from '../../../../deploy/steps/for-tests'
-import { ROUTE_STEPS } from '../../../../deploy/steps/table'
 import { keepChanges } from '../../../../deploy/way-back/undo'
 import { type GitProject, gitProject } from '../../../../git/for-tests'
 import { entryBack, setupOf } from '../../drive/plan'

@@ -1,0 +1,21 @@
+// The ways onto a server, and the steps of each.
+
+export const DEPLOY_ROUTES = ['docker', 'vercel', 'github_actions'] as const
+export type DeployRoute = (typeof DEPLOY_ROUTES)[number]
+
+const STEPS = {
+  docker: ['build_image', 'push', 'start_container', 'configure_proxy', 'create_dns', 'smoke_test'],
+  vercel: ['vercel_project', 'vercel_deploy', 'create_dns', 'vercel_domain', 'smoke_test'],
+  github_actions: ['github_actions_workflow', 'github_actions_run', 'create_dns', 'smoke_test'],
+} as const satisfies Record<DeployRoute, readonly string[]>
+export type DeployStepKey = (typeof STEPS)[DeployRoute][number]
+export const ROUTE_STEPS: Record<DeployRoute, readonly DeployStepKey[]> = STEPS
+
+export const STEP_STATUSES = ['pending', 'running', 'succeeded', 'skipped', 'failed'] as const
+
+/** The way that a stage takes, by its tools. */
+export const deployRouteOf = (tools: readonly string[]): DeployRoute =>
+  (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'
+
+/** What is typed to release something. */
+export const CONFIRM_WORD = 'DEPLOY'

@@ -1,0 +1,15 @@
+// How runs, their checks and their findings can stand.
+
+export const RUN_STATUSES = ['queued', 'running', 'needs_review', 'done', 'failed', 'canceled'] as const
+export type RunStatus = (typeof RUN_STATUSES)[number]
+
+const CLOSED: readonly (RunStatus | undefined)[] = ['done', 'failed', 'canceled']
+/** It has ended for good: what is asked for now takes a new one. */
+export const isClosedRun = (run: { status: RunStatus } | null | undefined): boolean =>
+  CLOSED.includes(run?.status)
+
+export const CHECK_STATUSES = ['queued', 'running', 'passed', 'needs_review', 'failed'] as const
+
+/** The most severe first. */
+export const SEVERITIES = ['critical', 'high', 'medium', 'low', 'info'] as const
+export type Severity = (typeof SEVERITIES)[number]
