@@ -8,3 +8,6 @@ export const BACKLOG_KINDS = ['feature', 'feedback', 'incident'] as const
 export type BacklogKind = (typeof BACKLOG_KINDS)[number]
 
 export const BACKLOG_STATUSES = ['open', 'scheduled', 'done', 'dismissed'] as const
+
+/** Where a window keeps which project is selected; with ":" and the workspace behind it. */
+export const SELECTED_PROJECT = 'plovin:selected-project'

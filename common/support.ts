@@ -23,3 +23,13 @@ export function normalizeCode(typed: unknown): string | null {
 
 /** Only the SHA-256 of this leaves the user's computer, and the helper's server makes the same. */
 export const hashedForm = (code: string): string => `${SUBPROTOCOL}:${code}`
+
+export type SupportGroup = 'diagnostics' | 'pipeline' | 'screenshot' | 'code'
+
+/** How a session starts. Project files are only ever shared once the user has agreed. */
+export const DEFAULT_SUPPORT_GROUPS: Readonly<Record<SupportGroup, boolean>> = {
+  diagnostics: true,
+  pipeline: true,
+  screenshot: true,
+  code: false,
+}

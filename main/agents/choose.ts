@@ -1,10 +1,11 @@
 // Which agent runs a turn: the one that the conversation belongs to, the one that the stage asks for, or the one that the
 // user has; and who stands in while a subscription is over its limit.
 
+import { TOOL_NAMES } from '../../common/tools'
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
 import { type Env, OS } from '../core/platform'
 import { which } from '../core/process'
-import { cleanEnv, PROVIDER_NAME } from '../integrations'
+import { cleanEnv } from '../integrations'
 import { connectedTools } from './connected-tools'
 import { geminiAvailable } from './gemini/run'
 import { formatHarnessLimitUntil, isHarnessLimited } from './limits/memory'
@@ -64,7 +65,7 @@ async function resolveDefault(env: Env, connected: ReadonlySet<string> | null): 
   const primary = primaryProvider()
   const onOpenCode = (why: string): AgentChoice => ({
     engine: 'opencode',
-    reason: `${why} — using OpenCode on ${PROVIDER_NAME[primary]} models.`,
+    reason: `${why} — using OpenCode on ${TOOL_NAMES[primary]} models.`,
   })
   if (connected ? connected.has('claude_code') : claude) {
     return isHarnessLimited('claude_code')

@@ -1,6 +1,7 @@
 // How the coding agents and the models behind them are called.
 
-import { type ModelProvider, PROVIDER_NAME } from '../integrations'
+import { TOOL_NAMES } from '../../common/tools'
+import type { ModelProvider } from '../integrations'
 import type { AgentChoice, AgentEngine } from './turn'
 
 export const AGENT_NAME: Readonly<Record<AgentEngine, string>> = {
@@ -40,6 +41,6 @@ export const isGeminiModel = (model: string | null | undefined): boolean =>
 
 /** "OpenCode on Ollama models" */
 export function runsOn({ engine, plovin }: AgentChoice, primary: ModelProvider): string {
-  if (engine === 'opencode') return `OpenCode on ${PROVIDER_NAME[primary]} models`
+  if (engine === 'opencode') return `OpenCode on ${TOOL_NAMES[primary]} models`
   return AGENT_PRODUCT[engine] + (plovin ? ' on Plovin Platform models' : '')
 }

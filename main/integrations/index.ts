@@ -74,7 +74,6 @@ export {
   geminiFolder,
   readGeminiAuth,
 } from './tools/gemini-auth'
-export { PROVIDER_NAME } from './tools/opencode'
 export { type EnsuredBrowser, ensureBrowser } from './tools/playwright/download'
 export {
   type BrowserChannel,

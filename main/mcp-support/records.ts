@@ -1,3 +1,4 @@
+import type { SupportGroup } from '../../common/support'
 // What the screens are told of the ways into the application from outside. Times are ISO 8601 in UTC.
 
 // A remote support session.
@@ -14,7 +15,7 @@ export type SupportPhase =
   | 'unavailable'
 
 /** What the support staff's tools may look at. */
-export type SupportGroup = 'diagnostics' | 'pipeline' | 'screenshot' | 'code'
+export type { SupportGroup }
 
 export interface RemoteSupportStatus {
   phase: SupportPhase

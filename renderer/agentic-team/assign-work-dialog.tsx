@@ -1,6 +1,7 @@
 /** Gives an AI teammate a stage of a project. */
 import { ListPlus } from 'lucide-react'
 import { useState } from 'react'
+import { LONGEST } from '../../common/limits'
 import type { Project } from '../../main/session/records'
 import type { AssignmentInput, Teammate } from '../../main/team/records'
 import { stageLabel } from '../team/common'
@@ -129,7 +130,7 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
         <Field label="Note" hint="Optional">
           <Input
             placeholder="What they should pick up"
-            maxLength={500}
+            maxLength={LONGEST.assignment}
             value={note}
             onChange={event => setNote(event.target.value)}
           />

@@ -1,6 +1,7 @@
 // Turns the token and the workspace header of a request into the person who asks and their place in the workspace.
 
 import type { MiddlewareHandler } from 'hono'
+import { ACCESS_DENIED } from '../../common/refusals'
 import type { House } from '../house'
 import type { DriveMark, Vars } from '../http/caller'
 import { Refusal } from '../http/refusal'
@@ -10,7 +11,7 @@ import { readToken } from './tokens'
 export const signedOut = () => new Refusal('unauthorized', 'Your session has ended. Sign in again.')
 
 export const notAMember = () =>
-  new Refusal('workspace_access_denied', 'You are not a member of this workspace.', {
+  new Refusal(ACCESS_DENIED, 'You are not a member of this workspace.', {
     reason: 'not_a_member',
   })
 

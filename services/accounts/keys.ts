@@ -3,6 +3,7 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { KEY_LOST } from '../../common/refusals'
 import type { KeyStore } from '../../main/shell/types'
 import { hashOf } from '../house'
 import { Refusal } from '../http/refusal'
@@ -33,9 +34,6 @@ export interface GatewaySecret {
   beginAnew(): Promise<void>
 }
 
-/** The only refusal after which the user can begin anew. */
-export const SEALED_ELSEWHERE = 'key_sealed_elsewhere'
-
 /**
  * What every person's gateway key is made from. The vault's secrets are sealed under those keys, so this one lies in
  * a file of its own, closed by the system's key store where there is one.
@@ -64,7 +62,7 @@ export function gatewaySecret(folder: string, keyStore?: () => KeyStore): Gatewa
     }
     const message =
       'It was sealed with a key that this system’s key store doesn’t have: the store was reset, or the data came from elsewhere. Begin anew in the secrets vault; your secrets then need their values again.'
-    throw new Refusal(SEALED_ELSEWHERE, message)
+    throw new Refusal(KEY_LOST, message)
   }
 
   let known: Promise<string> | null = null
@@ -80,7 +78,7 @@ export function gatewaySecret(folder: string, keyStore?: () => KeyStore): Gatewa
     try {
       await read()
     } catch (error) {
-      if (!(error instanceof Refusal) || error.code !== SEALED_ELSEWHERE) throw error
+      if (!(error instanceof Refusal) || error.code !== KEY_LOST) throw error
       renameSync(file, join(folder, `gateway-key-until-${new Date().toISOString().replace(/\D/g, '')}.json`))
       await read()
     }

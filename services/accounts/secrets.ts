@@ -1,6 +1,7 @@
 // The workspace's secrets. They arrive sealed and leave sealed: nothing here can open them.
 
 import { z } from 'zod'
+import { MOST_SECRET_STAGES } from '../../common/limits'
 import type { SecretRecord } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
@@ -22,7 +23,7 @@ const Envelope = z.object({
   wrapTag: z.string(),
   wrappedKey: z.string(),
 })
-const Stages = z.array(z.int().min(1).max(10))
+const Stages = z.array(z.int().min(1).max(MOST_SECRET_STAGES))
 const NewSecret = z.object({
   name: z.string().trim().min(1).max(200),
   scope: z.enum(['workspace', 'project']),

@@ -1,6 +1,7 @@
 // Where a project runs, what is written about its release, and who went back to an earlier one.
 
 import { z } from 'zod'
+import { LONGEST } from '../../common/limits'
 import type { ReleaseNotes } from '../../main/deploy/records'
 import type { House } from '../house'
 import { answer } from '../http/answers'
@@ -23,10 +24,10 @@ const Change = z.object({
   health: z.enum(['unknown', 'healthy', 'degraded']).optional(),
 })
 const Notes = z.object({
-  version: z.string().max(40).nullish(),
-  body: z.string().max(10_000),
+  version: z.string().max(LONGEST.releaseVersion).nullish(),
+  body: z.string().max(LONGEST.releaseNotes),
   /** When the notes were written that these take the place of; null: there were none. Without it, whatever is there goes. */
-  replaces: z.string().max(40).nullable().optional(),
+  replaces: z.string().max(LONGEST.releaseVersion).nullable().optional(),
 })
 
 export function environmentRoutes(app: App, house: House): void {

@@ -1,3 +1,5 @@
+import { ACCESS_DENIED } from '../../common/refusals'
+
 // Every "no" of the services: a code that clients decide by, and a sentence that the user reads as it stands.
 
 const STATUS = {
@@ -5,7 +7,7 @@ const STATUS = {
   invalid_email: 422,
   unauthorized: 401,
   forbidden: 403,
-  workspace_access_denied: 403,
+  [ACCESS_DENIED]: 403,
   workspace_invitation_required: 403,
   two_factor_required: 403,
   account_disabled: 403,

@@ -1,6 +1,7 @@
 // The rounds of a loop project and the backlog that it collects for them.
 
 import { z } from 'zod'
+import { LONGEST } from '../../common/limits'
 import { BACKLOG_KINDS, BACKLOG_STATUSES } from '../../common/projects'
 import type { Iteration, ShippedFeature } from '../../main/session/records'
 import { type House, newId } from '../house'
@@ -20,7 +21,7 @@ import { inProject, projectFor, saveProject } from './store'
 
 const Start = z.object({ force: z.boolean().default(false) })
 const IterationChange = z.object({ targetDate: Time.nullable().default(null) })
-const Title = z.string().trim().min(1, 'Give the item a title.').max(200)
+const Title = z.string().trim().min(1, 'Give the item a title.').max(LONGEST.backlogTitle)
 const Kind = z.enum(BACKLOG_KINDS)
 const NewItem = z.object({ kind: Kind.default('feature'), title: Title, description: z.string().nullish() })
 const ItemChange = z.object({

@@ -2,6 +2,7 @@
 // its repository. Each is shown before it is done, and refused when what was shown isn't true any more.
 
 import { z } from 'zod'
+import { PIPELINE_FILE_PATH } from '../../common/pipelines'
 import type { ChangePlan, FileCheck, PipelineFileSync, TemplatePlan } from '../../main/session/records'
 import type { House } from '../house'
 import { answer } from '../http/answers'
@@ -9,7 +10,7 @@ import { readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Db, Tx } from '../storage/database'
-import { PIPELINE_FILE_PATH, type ReadPipeline, readPipelineFile, writePipelineFile } from './pipeline-yaml'
+import { type ReadPipeline, readPipelineFile, writePipelineFile } from './pipeline-yaml'
 import { fullRecord } from './project-answers'
 import type { Row } from './rows'
 import { applyChange, planChange } from './rules/change-plan'

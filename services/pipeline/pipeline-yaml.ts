@@ -2,6 +2,7 @@
 // warning; a part that can't be meant as written is an issue, named with its line.
 
 import { isScalar, LineCounter, parseDocument, stringify, visit } from 'yaml'
+import { LARGEST } from '../../common/limits'
 import { isObject } from '../../common/texts'
 import { isTool } from '../../common/tools'
 import type { FileIssue, TemplateInput } from '../../main/session/records'
@@ -10,9 +11,7 @@ import { type Pipeline, templateLoopOf } from './rules/pipeline-form'
 import { Template } from './template-form'
 import { STANDARD } from './template-store'
 
-export const PIPELINE_FILE_PATH = '.vask/pipeline.yaml'
 const VERSION = 'plovin/v1'
-const FILE_LENGTH = 256 * 1024
 /** A short text can repeat itself into an endless one. */
 const ALIASES = 50
 /** Nobody reads more of them, and each costs a search through the file. */
@@ -45,7 +44,8 @@ const LOOP_FIELDS = ['reentryStageId', 'trigger', 'carryOver', 'firstIterationSt
 
 /** Refuses a file that isn't a pipeline, with every issue in it. */
 export function readPipelineFile(text: string): ReadPipeline {
-  if (text.length > FILE_LENGTH) throw unreadable([{ field: 'file', issue: 'is too long', line: null }])
+  if (text.length > LARGEST.pipelineFile)
+    throw unreadable([{ field: 'file', issue: 'is too long', line: null }])
   const lines = new LineCounter()
   const document = parseDocument(text, {
     lineCounter: lines,

@@ -1,6 +1,7 @@
 // Loads projects for the rules and stores how they went on. Changes of one project run one after the other.
 
 import { sql } from 'kysely'
+import { TAKEN_OVER } from '../../common/refusals'
 import type { House } from '../house'
 import type { Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
@@ -84,7 +85,7 @@ export async function mustStillDrive(db: Db, { drive }: Caller): Promise<void> {
     .$if(db.isTransaction && engineOf(db) === 'postgres', rows => rows.forNoKeyUpdate())
     .executeTakeFirst()
   if (run?.drive !== drive.number) {
-    throw new Refusal('taken_over', 'This run was stopped, or goes on on another computer.')
+    throw new Refusal(TAKEN_OVER, 'This run was stopped, or goes on on another computer.')
   }
 }
 

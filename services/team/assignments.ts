@@ -1,6 +1,7 @@
 // Which AI teammate is on which stage.
 
 import { z } from 'zod'
+import { LONGEST } from '../../common/limits'
 import type { Assignment } from '../../main/team/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
@@ -17,7 +18,7 @@ const New = z.object({
   teammateId: z.string(),
   projectId: z.string(),
   stageNumber: z.int(),
-  title: z.string().trim().max(500).nullish(),
+  title: z.string().trim().max(LONGEST.assignment).nullish(),
   status: Status.default('queued'),
   trigger: z.enum(['user', 'auto']).default('user'),
   afterRunId: z.string().nullish(),

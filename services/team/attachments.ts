@@ -1,13 +1,14 @@
 // What a message carries: an artifact, a stage, or a file of the sender's.
 
 import { z } from 'zod'
+import { LONGEST } from '../../common/limits'
 import type { MessageAttachment, TeamMessage } from '../../main/team/records'
 import { Refusal } from '../http/refusal'
 import { takeOverContent } from '../storage/contents'
 import type { Db, Tx } from '../storage/database'
 
 const Id = z.string().min(1).max(80)
-const Note = z.string().max(200).nullish()
+const Note = z.string().max(LONGEST.attachmentNote).nullish()
 export const SentAttachment = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('artifact'),
@@ -16,7 +17,7 @@ export const SentAttachment = z.discriminatedUnion('kind', [
     note: Note,
   }),
   z.object({ kind: z.literal('stage'), projectId: Id, stageNumber: z.int().min(1), note: Note }),
-  z.object({ kind: z.literal('file'), fileId: Id, name: z.string().min(1).max(200) }),
+  z.object({ kind: z.literal('file'), fileId: Id, name: z.string().min(1).max(LONGEST.fileName) }),
 ])
 type Sent<Kind> = Extract<z.infer<typeof SentAttachment>, { kind: Kind }>
 

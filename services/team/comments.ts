@@ -2,6 +2,7 @@
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
+import { LONGEST } from '../../common/limits'
 import type { Comment } from '../../main/pipeline/records'
 import { type House, newId } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
@@ -15,12 +16,12 @@ import type { Db } from '../storage/database'
 import type { TeamTables } from './tables'
 
 const NewComment = z.object({
-  text: z.string().trim().min(1, 'Write the comment first.').max(8000),
+  text: z.string().trim().min(1, 'Write the comment first.').max(LONGEST.comment),
   anchor: z
     .object({
-      section: z.string().max(200).nullish(),
+      section: z.string().max(LONGEST.section).nullish(),
       line: z.int().nullish(),
-      quote: z.string().max(2000).nullish(),
+      quote: z.string().max(LONGEST.quote).nullish(),
     })
     .nullish(),
   parentId: z.string().nullish(),

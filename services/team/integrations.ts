@@ -2,6 +2,7 @@
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
+import { LONGEST } from '../../common/limits'
 import { INTEGRATION_STATUSES, isForNotices, isTool, needsAttention, toolName } from '../../common/tools'
 import type {
   ConnectionCheck,
@@ -26,13 +27,13 @@ const Registration = z.object({
   connectionType: z.enum(['terminal', 'cli', 'mcp', 'api', 'ssh', 'smtp']),
   status: Status,
   tokenExpiry: Time.nullish(),
-  config: z.record(z.string().max(200), z.string().max(2000)).default({}),
+  config: z.record(z.string().max(200), z.string().max(LONGEST.toolFact)).default({}),
 })
 const Change = z.object({ status: Status.optional(), lastUsedAt: Time.optional() })
 const Check = z.object({
   ok: z.boolean(),
   latencyMs: z.number().min(0).max(1e9).transform(Math.round).nullish(),
-  message: z.string().max(4000).default(''),
+  message: z.string().max(LONGEST.toolAnswer).default(''),
 })
 
 export function integrationRoutes(app: App, house: House): void {

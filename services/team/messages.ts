@@ -2,6 +2,7 @@
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
+import { LARGEST, LONGEST, MOST_ATTACHMENTS } from '../../common/limits'
 import type { TeamMessage } from '../../main/team/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
@@ -16,19 +17,18 @@ import { attach, SentAttachment, withCurrentStages } from './attachments'
 import { conversationFor } from './conversations'
 import type { TeamTables } from './tables'
 
-const FILE_BYTES = 20 * 1024 * 1024
 const TYPING_MS = 6000
 
 const Sent = z
   .object({
-    text: z.string().trim().max(4000).default(''),
-    attachments: z.array(SentAttachment).max(5).default([]),
+    text: z.string().trim().max(LONGEST.message).default(''),
+    attachments: z.array(SentAttachment).max(MOST_ATTACHMENTS).default([]),
     clientId: z.string().min(1).max(64).optional(),
   })
   .refine(message => message.text || message.attachments.length, 'Write a message or attach something.')
 
 const File = z.object({
-  fileName: z.string().trim().min(1).max(200),
+  fileName: z.string().trim().min(1).max(LONGEST.fileName),
   contentType: z.string().regex(/^[\w.+-]+\/[\w.+-]+(; ?[\w.+-]+=[\w.+-]+)*$/),
   sizeBytes: z.int().min(1),
 })
@@ -68,7 +68,7 @@ export function messageRoutes(app: App, house: House): void {
 
   app.post('/team/uploads', async c => {
     const file = await readBody(c, File)
-    if (file.sizeBytes > FILE_BYTES) {
+    if (file.sizeBytes > LARGEST.messageFile) {
       throw new Refusal('payload_too_large', `${file.fileName} is larger than 20 MB.`)
     }
     const { blobId, ...ticket } = await offerUpload(house, {

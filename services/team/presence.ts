@@ -1,6 +1,7 @@
 // Where members say that they are at their machine, and what they are on.
 
 import { z } from 'zod'
+import { LONGEST } from '../../common/limits'
 import type { House } from '../house'
 import { readBody } from '../http/body'
 import type { App } from '../http/caller'
@@ -9,7 +10,7 @@ const Report = z.object({
   state: z.enum(['active', 'idle', 'offline']),
   projectId: z.string().max(80).nullish(),
   stageNumber: z.int().min(1).max(50).nullish(),
-  activity: z.string().max(160).nullish(),
+  activity: z.string().max(LONGEST.activity).nullish(),
 })
 
 export function presenceRoutes(app: App, house: House): void {

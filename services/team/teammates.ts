@@ -2,6 +2,7 @@
 
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
+import { LONGEST } from '../../common/limits'
 import type { Teammate } from '../../main/team/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
@@ -13,12 +14,12 @@ import { agenticTeam } from './agentic-team'
 import { PRESETS } from './presets'
 import type { TeamTables } from './tables'
 
-const Name = z.string().trim().min(1).max(80)
+const Name = z.string().trim().min(1).max(LONGEST.teammateName)
 const Change = z
   .object({
     name: Name,
     roleTitle: Name,
-    prompt: z.string().trim().max(8000),
+    prompt: z.string().trim().max(LONGEST.teammatePrompt),
     skills: z
       .array(z.object({ name: z.string().trim().min(1).max(200), body: z.string().trim().max(8000) }))
       .max(50),

@@ -1,8 +1,9 @@
 // The configuration of one OpenCode turn: the stage's rules for Claude Code, and the models that it runs on. Keys to those
 // are named here and stand in the environment.
 
+import { TOOL_NAMES } from '../../../common/tools'
 import { OS } from '../../core/platform'
-import { type ModelProvider, PROVIDER_NAME } from '../../integrations'
+import type { ModelProvider } from '../../integrations'
 import type { ModelPricing } from '../../session'
 import { gatewayUrl } from '../../session'
 import type { OllamaTarget } from '../neighbours'
@@ -144,7 +145,7 @@ export function providerBlock(spec: ModelSpec): object {
   return {
     [PROVIDER_KEY[provider]]: {
       npm: '@ai-sdk/openai-compatible',
-      name: PROVIDER_NAME[provider],
+      name: TOOL_NAMES[provider],
       options,
       models: { [model]: offered },
     },

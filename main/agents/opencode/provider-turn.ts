@@ -3,12 +3,13 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { TOOL_NAMES } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import { remember } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { inTemporaryFolder } from '../../core/temporary-folder'
-import { ensureOpenCodeCommands, type ModelProvider, PROVIDER_NAME } from '../../integrations'
+import { ensureOpenCodeCommands, type ModelProvider } from '../../integrations'
 import { effectiveModel, forgetGatewayKey, gatewayKey, modelPricing } from '../../session'
 import { neighbours } from '../neighbours'
 import { openCodeModel } from '../products'
@@ -61,7 +62,7 @@ export async function specFor(options: TurnOptions, provider: ModelProvider): Pr
 }
 
 const toolNote = (provider: ModelProvider) =>
-  `You run as OpenCode on ${PROVIDER_NAME[provider]} models, headless: nobody answers questions or approves anything. Where these instructions name Claude Code tools, use yours: Read → read, Write → write, Edit → edit, Glob → glob, Grep → grep, Bash → bash, WebFetch → webfetch, TodoWrite / TaskCreate / TaskUpdate → todowrite (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → <server>_<tool>. WebSearch isn’t available. A tool or command that is denied stays denied: work without it.`
+  `You run as OpenCode on ${TOOL_NAMES[provider]} models, headless: nobody answers questions or approves anything. Where these instructions name Claude Code tools, use yours: Read → read, Write → write, Edit → edit, Glob → glob, Grep → grep, Bash → bash, WebFetch → webfetch, TodoWrite / TaskCreate / TaskUpdate → todowrite (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → <server>_<tool>. WebSearch isn’t available. A tool or command that is denied stays denied: work without it.`
 
 interface Prompt {
   command: string | null

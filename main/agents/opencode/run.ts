@@ -1,10 +1,11 @@
 // One turn of OpenCode, on the models of the Plovin Platform or of the user's Ollama. Where the first provider can't run it,
 // the next one takes over.
 
+import { TOOL_NAMES } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import { OS } from '../../core/platform'
 import { which } from '../../core/process'
-import { type ModelProvider, PROVIDER_NAME } from '../../integrations'
+import type { ModelProvider } from '../../integrations'
 import { neighbours } from '../neighbours'
 import { showNotes } from '../notes'
 import { refusedInstructions } from '../program/instructions'
@@ -35,7 +36,7 @@ export async function runOpenCodeTurn(options: TurnOptions): Promise<TurnResult>
     const handsOver = !result.ok && providerFailure && !options.signal?.aborted && result.error !== STOPPED
     if (!handsOver || !next) return first && !result.ok ? bothFailed(first, result, provider) : result
     first ??= result
-    const line = `${PROVIDER_NAME[provider]} couldn’t run this turn (${result.error}) — continuing on ${PROVIDER_NAME[next]}.`
+    const line = `${TOOL_NAMES[provider]} couldn’t run this turn (${result.error}) — continuing on ${TOOL_NAMES[next]}.`
     console.log(`[plovin] ${line}`)
     showNotes([line], options)
   }
@@ -47,6 +48,6 @@ const bothFailed = (first: TurnResult, last: TurnResult, provider: ModelProvider
   error:
     last.error === STOPPED
       ? STOPPED
-      : `${first.error} — ${PROVIDER_NAME[provider]} couldn’t take over: ${last.error}`,
+      : `${first.error} — ${TOOL_NAMES[provider]} couldn’t take over: ${last.error}`,
   durationMs: first.durationMs + last.durationMs,
 })

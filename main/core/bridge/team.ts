@@ -33,13 +33,6 @@ export const TeamChannels = {
   viewing: 'team:viewing',
 } as const
 
-/** Characters of a message. */
-export const MAX_TEXT = 4000
-/** Characters of what is said about an attachment. */
-export const MAX_NOTE = 200
-export const MAX_ATTACHMENTS = 5
-export const MAX_FILE_BYTES = 20 * 1024 * 1024
-
 const IMAGE_NAME = /\.(avif|bmp|gif|heic|heif|jpe?g|png|svg|webp)$/i
 
 /** Whether a file is shown as a picture. */

@@ -3,6 +3,7 @@
 
 import { mkdirSync, rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { TAKEN_OVER } from '../../../common/refusals'
 import type { Run } from '../../session/records'
 import { device } from '../device'
 import {
@@ -227,7 +228,7 @@ async function closeRun(
       // Whoever takes the run over in this moment keeps it.
       found.drive ? { 'x-drive': `${found.id}:${found.drive.number}` } : {},
     )
-    return closed.ok || ['conflict', 'taken_over'].includes(closed.error.code) ? 'closed' : 'open'
+    return closed.ok || ['conflict', TAKEN_OVER].includes(closed.error.code) ? 'closed' : 'open'
   })
 }
 

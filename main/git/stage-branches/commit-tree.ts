@@ -1,9 +1,9 @@
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { add } from '../commands/add'
 import { commit } from '../commands/commit'
 import { type CheckoutHandle, git, must } from '../commands/git'
 
 /** Where a project's pipeline stands in its repository. */
-export const PIPELINE_FILE_PATH = '.vask/pipeline.yaml'
 
 export interface TreeOptions {
   /** Only what is below these paths; everything without them. */

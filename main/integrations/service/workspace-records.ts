@@ -1,5 +1,6 @@
 // What the workspace has noted down about tools, and noting down that they were used.
 
+import { LONGEST } from '../../../common/limits'
 import { shortened } from '../../core/process'
 import type { Result } from '../../core/result'
 import { call, path } from '../../session'
@@ -9,8 +10,6 @@ const MIRROR_MS = 10 * 60_000
 const LONGEST_MESSAGE = 500
 
 /** The service refuses longer ones. A list of twenty servers gets there. */
-const LONGEST_CHECK = 4000
-const LONGEST_VALUE = 2000
 
 export const recordPath = (toolId: string): string => path`/integrations/${toolId}`
 
@@ -28,14 +27,14 @@ async function connected(toolId: string): Promise<IntegrationRecord | null> {
 export const check = (toolId: string, outcome: { ok: boolean; latencyMs: number | null; message: string }) =>
   call('POST', `${recordPath(toolId)}/connection-checks`, {
     ...outcome,
-    message: shortened(outcome.message, LONGEST_CHECK),
+    message: shortened(outcome.message, LONGEST.toolAnswer),
   })
 
 export const put = (
   toolId: string,
   { config, ...record }: Pick<IntegrationRecord, 'connectionType' | 'status' | 'tokenExpiry' | 'config'>,
 ) => {
-  const rows = Object.entries(config).map(([label, value]) => [label, shortened(value, LONGEST_VALUE)])
+  const rows = Object.entries(config).map(([label, value]) => [label, shortened(value, LONGEST.toolFact)])
   return call<IntegrationRecord>('PUT', recordPath(toolId), { ...record, config: Object.fromEntries(rows) })
 }
 

@@ -1,9 +1,10 @@
 // OpenCode: has no account of its own. It runs on the models of the Plovin Platform or of an Ollama server, so its
 // second step shows which, and whether they answer.
 
+import { TOOL_NAMES } from '../../../common/tools'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { effectiveModel, gatewayKey } from '../../session'
-import { laterAreas, type ModelProvider } from '../later-areas'
+import { laterAreas } from '../later-areas'
 import { askVersion, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
 import { programRows, toolStatus } from '../programs/status'
@@ -20,11 +21,6 @@ const INSTALL: InstallSpec = {
 }
 
 const MARKERS = { npm: PACKAGE, standalone: ['/.opencode/bin/'] }
-
-export const PROVIDER_NAME: Readonly<Record<ModelProvider, string>> = {
-  plovin_platform: 'Plovin Platform',
-  ollama: 'Ollama',
-}
 
 const findVersion = askVersion(output => /^v?(\d+\.\d+\.\d+)/m.exec(output)?.[1])
 
@@ -66,8 +62,8 @@ export const opencode: ToolAdapter = {
       (status.auth.state === 'signed_in' &&
         /^(Plovin Platform|Ollama) · (.+)$/.exec(status.auth.label ?? '')) ||
       []
-    const provider = named ?? PROVIDER_NAME[primary]
-    const other = Object.values(PROVIDER_NAME).find(name => name !== provider)
+    const provider = named ?? TOOL_NAMES[primary]
+    const other = [TOOL_NAMES.plovin_platform, TOOL_NAMES.ollama].find(name => name !== provider)
     return {
       ...programRows(status),
       provider: fallback ? `${provider} (fallback: ${other})` : provider,

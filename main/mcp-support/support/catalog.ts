@@ -7,7 +7,7 @@ import { localSettingsTools } from './tools/local-settings'
 import { pipelineTools, preparePipeline } from './tools/pipeline'
 import { screenshotTools } from './tools/screenshot'
 
-export { DEFAULT_SUPPORT_GROUPS, defaultGroups } from './groups'
+export { defaultGroups } from './groups'
 
 /** Made anew each time: the tools of the pipeline are there only once they are prepared. */
 export const supportTools = (): SupportTool[] => [

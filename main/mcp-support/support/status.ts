@@ -1,9 +1,10 @@
 // What the user is told of remote support. Every window asks for it, so nothing else of a session is loaded with it.
 
+import { DEFAULT_SUPPORT_GROUPS } from '../../../common/support'
 import { listeners } from '../../session'
 import type { RemoteSupportStatus } from '../records'
 import { listSupportActivity } from './activity'
-import { DEFAULT_SUPPORT_GROUPS, defaultGroups } from './groups'
+import { defaultGroups } from './groups'
 
 type State = Omit<RemoteSupportStatus, 'activity'>
 

@@ -1,11 +1,8 @@
 // What the screens may say about an artifact. Everything is checked here before any of it is sent.
 
+import { LONGEST } from '../../../common/limits'
 import { fail, ok, type Result } from '../../core/result'
 import type { CommentAnchor } from '../records'
-
-const MAX_TEXT = 8000
-const MAX_QUOTE = 2000
-const MAX_SECTION = 200
 
 export interface NewComment {
   text: string
@@ -35,7 +32,7 @@ export const isId = (value: unknown): value is string =>
 export function cleanComment(input: Sent<NewComment>): Result<NewComment> {
   const text = typeof input?.text === 'string' ? input.text.trim() : ''
   if (!text) return refused('Write the comment first.')
-  if (text.length > MAX_TEXT) return refused(`Keep the comment under ${MAX_TEXT} characters.`)
+  if (text.length > LONGEST.comment) return refused(`Keep the comment under ${LONGEST.comment} characters.`)
   const parentId = input?.parentId ?? null
   if (parentId !== null && !isId(parentId)) return refused('Unknown comment to reply to.')
   const anchor = cleanAnchor(input?.anchor as Sent<CommentAnchor>)
@@ -49,9 +46,9 @@ export function cleanComment(input: Sent<NewComment>): Result<NewComment> {
 }
 
 function cleanAnchor(anchor: Sent<CommentAnchor>): CommentAnchor | null {
-  const section = shortText(anchor?.section, MAX_SECTION)
+  const section = shortText(anchor?.section, LONGEST.section)
   const line = wholeNumber(anchor?.line)
-  const quote = shortText(anchor?.quote, MAX_QUOTE)
+  const quote = shortText(anchor?.quote, LONGEST.quote)
   return section !== null || line !== null || quote !== null ? { section, line, quote } : null
 }
 

@@ -4,6 +4,7 @@ import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
+import { LONGEST } from '../../../common/limits'
 import { pad2 } from '../../../common/texts'
 import { pickedFiles } from '../../core/picked-files'
 import { fail, ok, type Result } from '../../core/result'
@@ -17,7 +18,6 @@ import { safeName } from './names'
 
 const MAX_UPLOAD = 20 * 1024 * 1024
 const MAX_INLINE = 512 * 1024
-const MAX_NOTE = 200
 
 /** Names a file without giving the screens its place: they can upload only what the user has picked. */
 export interface ArtifactUploadPick {
@@ -100,7 +100,7 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   if (!content.ok) return content
   const note = String(input.note ?? '')
     .trim()
-    .slice(0, MAX_NOTE)
+    .slice(0, LONGEST.attachmentNote)
   const version = { producedByRunId: null, note: note || 'Uploaded by hand', replaces, ...content.data }
   const updated = await callOnce<Artifact>('POST', path`/artifacts/${id}/versions`, version)
   if (!updated.ok) {

@@ -3,6 +3,7 @@
 
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { fail, ok, type Result } from '../../core/result'
 import {
   type Checkout,
@@ -11,7 +12,6 @@ import {
   GITHUB_HOST,
   GitError,
   lockedGit,
-  PIPELINE_FILE_PATH,
   plumbing,
 } from '../../git'
 import type { Project } from '../../session/records'

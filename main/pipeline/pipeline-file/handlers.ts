@@ -1,10 +1,11 @@
 // Answers the screens about the pipeline file of a project's repository.
 
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { handle } from '../../core/bridge/handlers'
 import { ProjectChannels } from '../../core/bridge/pipeline'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
-import { findCheckout, PIPELINE_FILE_PATH } from '../../git'
+import { findCheckout } from '../../git'
 import { applyPipelineFile, getProject } from '../../session'
 import type { Project } from '../../session/records'
 import { onPipelineChange } from '../pipeline-changes'

@@ -1,7 +1,8 @@
 // Reads the pipeline that a repository on GitHub brings along, for a project that doesn't exist yet.
 
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { fail, ok, type Result } from '../../core/result'
-import { github, PIPELINE_FILE_PATH } from '../../git'
+import { github } from '../../git'
 import { importYaml } from '../templates/import'
 import { issuesOf } from '../templates/issues'
 import type { RepositoryPipelineFile } from './records'

@@ -1,8 +1,8 @@
 // What was last found out about each project's pipeline file. The screens hear of every change.
 
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { push } from '../../core/bridge/handlers'
 import { ProjectChannels } from '../../core/bridge/pipeline'
-import { PIPELINE_FILE_PATH } from '../../git'
 import type { PipelineFileState } from './records'
 
 const states = new Map<string, PipelineFileState>()

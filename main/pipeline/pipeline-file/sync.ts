@@ -1,7 +1,8 @@
 // One comparison of a project with the pipeline file in its repository. The file follows the project by itself; what
 // somebody has written into the file waits for the user.
 
-import { type Checkout, findCheckout, isReadOnly, PIPELINE_FILE_PATH } from '../../git'
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
+import { type Checkout, findCheckout, isReadOnly } from '../../git'
 import { activeWorkspaceId, checkPipelineFile, getProject, pipelineFileWritten } from '../../session'
 import type { FileCheck, Project } from '../../session/records'
 import { issuesOf } from '../templates/issues'

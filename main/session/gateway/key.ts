@@ -1,13 +1,11 @@
 // The signed-in user's key to the model gateway. The secrets of their vault are sealed under it, too.
 
+import { KEY_LOST } from '../../../common/refusals'
 import { config } from '../../core/config'
 import { redact, remember } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { getIdToken, onSessionChange } from '../id-token'
 import { exchange } from '../service/client'
-
-/** What it was made from lies sealed on this computer, and the key store has another key by now. */
-export const KEY_LOST = 'key_sealed_elsewhere'
 
 /** The account has none, and gets none by asking again. */
 export const NO_KEY = 'no_gateway_key'

@@ -2,6 +2,7 @@
 // request is sent once, and what became of it is the result.
 
 import { createHash, randomUUID } from 'node:crypto'
+import { ACCESS_DENIED, TAKEN_OVER } from '../../../common/refusals'
 import { isObject } from '../../../common/texts'
 import { config } from '../../core/config'
 import { redact, withoutSecrets } from '../../core/process'
@@ -191,9 +192,9 @@ export function refusal(
   const body = parseEnvelope(redact(text))
   const code = textOr(body?.error?.code, otherwiseCode)
   const message = textOr(body?.error?.message, otherwise)
-  if (response.status === 403 && code === 'workspace_access_denied') accessDenied(workspaceId)
+  if (response.status === 403 && code === ACCESS_DENIED) accessDenied(workspaceId)
   if (response.status === 401 && code === 'unauthorized') sessionEnded()
-  if (code === 'taken_over') driveLost()
+  if (code === TAKEN_OVER) driveLost()
   const details = body?.data ?? body?.error?.data
   return fail(code, message, isObject(details) ? details : undefined)
 }

@@ -1,5 +1,6 @@
 // What a secret may be called, who may read it and how long it may be.
 
+import { MOST_SECRET_STAGES } from '../../../common/limits'
 import { MIN_SECRET_LENGTH } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import type { Identity } from './envelope'
@@ -14,7 +15,6 @@ export interface NewSecret extends Identity {
 export type NewValue = Pick<NewSecret, 'value'> & Partial<Pick<NewSecret, 'stages'>>
 
 const MAX_BYTES = 32 * 1024
-const STAGES = 10
 const NAME = /^[A-Z][A-Z0-9_]{1,127}$/
 /** What the stages' tools themselves depend on. */
 const RESERVED =
@@ -56,7 +56,7 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 function stagesOf(given: unknown): number[] {
   const numbers = Array.isArray(given) ? given.filter(stage => Number.isInteger(stage)) : []
   return [...new Set(numbers)]
-    .filter(stage => stage >= 1 && stage <= STAGES)
+    .filter(stage => stage >= 1 && stage <= MOST_SECRET_STAGES)
     .sort((one, other) => one - other)
 }
 

@@ -1,9 +1,10 @@
 // The vault's secrets as the pipeline service keeps them: sealed, so that it never learns a value.
 
+import { KEY_LOST } from '../../../common/refusals'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
 import type { SecretRecord } from '../account-records'
-import { gatewayKey, KEY_LOST } from '../gateway/key'
+import { gatewayKey } from '../gateway/key'
 import { call } from '../service/client'
 import { keyIdOf } from './envelope'
 

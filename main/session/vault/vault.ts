@@ -1,10 +1,11 @@
 // The secrets screen's side of the vault: values go in, and never come out again.
 
+import { KEY_LOST } from '../../../common/refusals'
 import { handle } from '../../core/bridge/handlers'
 import { VaultChannels } from '../../core/bridge/vault'
 import { fail, ok, type Result } from '../../core/result'
 import type { MeRecord, SecretEnvelope, SecretRecord } from '../account-records'
-import { KEY_LOST, newGatewayKey } from '../gateway/key'
+import { newGatewayKey } from '../gateway/key'
 import { call, path } from '../service/client'
 import { type Identity, open, seal } from './envelope'
 import { hide } from './hide'

@@ -1,5 +1,6 @@
 // Which workspace the user works in: found at the start, created, listed and switched.
 
+import { ACCESS_DENIED } from '../../../common/refusals'
 import { isRole } from '../../../common/roles'
 import { fail, ok, type Result } from '../../core/result'
 import { describeWork, type WorkItem, workInFlight } from '../../core/work-guard'
@@ -22,8 +23,6 @@ export type WorkspaceAccess =
   | { status: 'ready' | 'setup_required'; me: MeRecord }
   /** With the workspaces that are there but can't be opened, when there are any. */
   | { status: 'invitation_required'; workspaces?: WorkspaceSummary[] }
-
-const DENIED = 'workspace_access_denied'
 
 /** Leaves the workspace that is still in effect, and gives what returns to it. */
 type Leave = () => Promise<() => void>
@@ -73,13 +72,13 @@ async function selectNow(workspaceId: unknown): Promise<Result<WorkspaceAccess>>
     const me = await inWorkspace(workspaceId, readNormal)
     if (me.ok && me.data.workspace?.id === workspaceId) return toAccess(ok(hold(me.data)))
     comeBack()
-    if (!me.ok && me.error.code !== DENIED) return me
+    if (!me.ok && me.error.code !== ACCESS_DENIED) return me
     const details = me.ok ? undefined : me.error.data
     const message =
       details?.reason === 'not_a_member'
         ? 'You’re no longer a member of this workspace.'
         : 'This workspace can’t be opened right now.'
-    return fail(DENIED, message, details)
+    return fail(ACCESS_DENIED, message, details)
   })
 }
 
@@ -105,7 +104,7 @@ async function withLastChoice(me: MeRecord): Promise<MeRecord> {
   if (!me.workspaces.some(({ id, available }) => id === choice && available)) return me
   const chosen = await inWorkspace(choice, readNormal)
   if (chosen.ok && chosen.data.workspace?.id === choice) return chosen.data
-  if (!chosen.ok && chosen.error.code === DENIED) choices.clear(userId, choice)
+  if (!chosen.ok && chosen.error.code === ACCESS_DENIED) choices.clear(userId, choice)
   return me
 }
 

@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
-import { MAX_ATTACHMENTS, MAX_FILE_BYTES } from '../../core/bridge/team'
+import { LARGEST, LONGEST, MOST_ATTACHMENTS } from '../../../common/limits'
 import { redactBytes } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
@@ -17,7 +17,6 @@ import { typeOf } from './file-types'
 import { keepPreview } from './previews'
 
 const PICK_TTL_MS = 30 * 60_000
-const LONGEST_NAME = 200
 
 /** By token. */
 const picked = new Map<string, { path: string; at: number }>()
@@ -30,7 +29,7 @@ export async function pickFiles(over: ShellWindow | null): Promise<PickedFile[]>
   for (const [token, { at }] of picked) if (now - at > PICK_TTL_MS) picked.delete(token)
 
   const files: PickedFile[] = []
-  for (const path of paths.slice(0, MAX_ATTACHMENTS)) {
+  for (const path of paths.slice(0, MOST_ATTACHMENTS)) {
     const file = await stat(path).catch(() => null)
     if (!file?.isFile()) continue
     const token = randomUUID()
@@ -61,12 +60,12 @@ export async function upload(token: string): Promise<Result<FileAttachment>> {
 
 async function readPicked(path: string, name: string): Promise<Result<Uint8Array>> {
   const tooLarge = () =>
-    fail('payload_too_large', `${name} is larger than ${Math.round(MAX_FILE_BYTES / 1024 / 1024)} MB.`)
+    fail('payload_too_large', `${name} is larger than ${Math.round(LARGEST.messageFile / 1024 / 1024)} MB.`)
   try {
     // It may have grown since it was picked: not everything fits into memory.
-    if ((await stat(path)).size > MAX_FILE_BYTES) return tooLarge()
+    if ((await stat(path)).size > LARGEST.messageFile) return tooLarge()
     const bytes = await readFile(path)
-    if (bytes.length > MAX_FILE_BYTES) return tooLarge()
+    if (bytes.length > LARGEST.messageFile) return tooLarge()
     return bytes.length ? ok(bytes) : fail('validation_failed', `${name} is empty.`)
   } catch {
     return fail('file_unreadable', `Couldn’t read ${name}. It may have been moved or deleted.`)
@@ -75,8 +74,8 @@ async function readPicked(path: string, name: string): Promise<Result<Uint8Array
 
 /** The service takes no longer names; the ending tells what the file is. */
 function shortened(name: string): string {
-  const ending = extname(name).slice(0, LONGEST_NAME / 2)
-  return name.length > LONGEST_NAME ? name.slice(0, LONGEST_NAME - ending.length) + ending : name
+  const ending = extname(name).slice(0, LONGEST.fileName / 2)
+  return name.length > LONGEST.fileName ? name.slice(0, LONGEST.fileName - ending.length) + ending : name
 }
 
 export async function saveFile(
@@ -98,6 +97,6 @@ export async function saveFile(
  */
 export function safeName(name: unknown): string {
   const own = typeof name === 'string' ? basename(name) : ''
-  const safe = own.replace(/[\\/:*?"<>|\p{Cc}\u202A-\u202E\u2066-\u2069]/gu, '_').slice(0, LONGEST_NAME)
+  const safe = own.replace(/[\\/:*?"<>|\p{Cc}\u202A-\u202E\u2066-\u2069]/gu, '_').slice(0, LONGEST.fileName)
   return /^[.\s]*$/.test(safe) ? 'file' : safe
 }

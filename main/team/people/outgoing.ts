@@ -3,13 +3,12 @@
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import { LONGEST, MOST_ATTACHMENTS } from '../../../common/limits'
 import { MOST_STAGES } from '../../../common/pipelines'
-import { MAX_ATTACHMENTS, MAX_NOTE, MAX_TEXT } from '../../core/bridge/team'
 import { fail, ok, type Result } from '../../core/result'
 import { ID } from '../ids'
 import type { NewMessage } from '../records'
 
-const LONGEST_NAME = 200
 const LONGEST_TYPE = 100
 
 const upTo = (length: number) =>
@@ -20,7 +19,7 @@ const upTo = (length: number) =>
     .transform(text => text.slice(0, length))
 const Id = z.string().regex(ID)
 const Positive = z.int().positive()
-const note = upTo(MAX_NOTE).optional().catch(undefined)
+const note = upTo(LONGEST.attachmentNote).optional().catch(undefined)
 
 const Attachment = z.discriminatedUnion('kind', [
   z.object({
@@ -33,7 +32,7 @@ const Attachment = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('file'),
     fileId: Id,
-    name: upTo(LONGEST_NAME),
+    name: upTo(LONGEST.fileName),
     contentType: upTo(LONGEST_TYPE),
     sizeBytes: Positive,
   }),
@@ -44,12 +43,12 @@ const invalid = (message: string) => fail('validation_failed', message)
 export function cleanMessage(input: unknown): Result<NewMessage> {
   const sent = (input ?? {}) as Record<keyof NewMessage, unknown>
   const text = typeof sent.text === 'string' ? sent.text.trim() : ''
-  if (text.length > MAX_TEXT) {
-    return invalid(`Keep the message under ${MAX_TEXT.toLocaleString('en-US')} characters.`)
+  if (text.length > LONGEST.message) {
+    return invalid(`Keep the message under ${LONGEST.message.toLocaleString('en-US')} characters.`)
   }
   const attached = Array.isArray(sent.attachments) ? sent.attachments : []
-  if (attached.length > MAX_ATTACHMENTS) {
-    return invalid(`Attach at most ${MAX_ATTACHMENTS} items to a message.`)
+  if (attached.length > MOST_ATTACHMENTS) {
+    return invalid(`Attach at most ${MOST_ATTACHMENTS} items to a message.`)
   }
   const attachments = z.array(Attachment).safeParse(attached)
   if (!attachments.success) {

@@ -2,6 +2,7 @@
 // same again every minute, so that who went without a word is known to have gone.
 
 import { setTimeout as delay } from 'node:timers/promises'
+import { LONGEST } from '../../../common/limits'
 import { MOST_STAGES } from '../../../common/pipelines'
 import { shell } from '../../core/shell'
 import { call, isMissingRoute } from '../../session'
@@ -12,7 +13,6 @@ const HEARTBEAT_MS = 60_000
 /** The service doesn't know of presence: it is asked again much later. */
 const UNSUPPORTED_BACKOFF_MS = 30 * 60_000
 const LONGEST_WAIT_MS = 1500
-const MAX_ACTIVITY = 160
 
 const NOWHERE: PresenceReport = { projectId: null, stageNumber: null, activity: null }
 
@@ -100,7 +100,7 @@ export function cleanReport(seen: unknown): PresenceReport {
     stageNumber: stage >= 1 && stage <= MOST_STAGES ? stage : null,
     activity:
       typeof activity === 'string'
-        ? activity.replace(/\s+/g, ' ').trim().slice(0, MAX_ACTIVITY) || null
+        ? activity.replace(/\s+/g, ' ').trim().slice(0, LONGEST.activity) || null
         : null,
   }
 }

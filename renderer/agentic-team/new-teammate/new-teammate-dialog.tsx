@@ -1,6 +1,7 @@
 /** Adds an AI teammate, made from a preset. */
 import { Bot } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { LONGEST } from '../../../common/limits'
 import type { WorkspaceMember } from '../../../main/session/account-records'
 import type { TeammateInput, TeammatePreset } from '../../../main/team/records'
 import { useAction, useApi } from '../../ui/data'
@@ -9,9 +10,6 @@ import styles from './new-teammate.module.css'
 import { OwnsField } from './owns-field'
 import { NO_SKILL, SkillsField, withDraft } from './skills-field'
 import { ToolsField } from './tools-field'
-
-const MAX_PROMPT = 8000
-const MAX_NAME = 80
 
 const BLANK: TeammateInput = {
   preset: 'orchestrator',
@@ -117,7 +115,7 @@ export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDi
           <Field label="Role title">
             <Input
               placeholder="Orchestrator"
-              maxLength={MAX_NAME}
+              maxLength={LONGEST.teammateName}
               value={form.roleTitle}
               onChange={event => change({ roleTitle: event.target.value })}
             />
@@ -125,16 +123,16 @@ export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDi
           <Field label="Name">
             <Input
               placeholder="Atlas"
-              maxLength={MAX_NAME}
+              maxLength={LONGEST.teammateName}
               value={form.name}
               onChange={event => change({ name: event.target.value })}
             />
           </Field>
         </div>
-        <Field label="Prompt" hint={`${form.prompt.length}/${MAX_PROMPT}`}>
+        <Field label="Prompt" hint={`${form.prompt.length}/${LONGEST.teammatePrompt}`}>
           <Textarea
             rows={6}
-            maxLength={MAX_PROMPT}
+            maxLength={LONGEST.teammatePrompt}
             value={form.prompt}
             onChange={event => change({ prompt: event.target.value })}
           />

@@ -1,6 +1,7 @@
 /** Replaces an artifact with a copy that the user has edited elsewhere. */
 import { FileUp } from 'lucide-react'
 import { useId, useState } from 'react'
+import { LONGEST } from '../../../common/limits'
 import type { ArtifactUploadPick } from '../../../main/pipeline/files/upload'
 import type { Artifact, Stage } from '../../../main/session/records'
 import { extOf } from '../../projects/pipeline/artifacts/files'
@@ -8,8 +9,6 @@ import { useAction } from '../../ui/data'
 import { formatBytes, pad2 } from '../../ui/format'
 import { Button, cx, Dialog, Field, InlineAlert, Input, Select } from '../../ui/kit'
 import styles from './upload.module.css'
-
-const MAX_NOTE = 200
 
 export interface UploadVersionDialogProps {
   /** At least one. */
@@ -128,7 +127,7 @@ export function UploadVersionDialog({
         </fieldset>
         <Field label="What changed" hint="Optional">
           <Input
-            maxLength={MAX_NOTE}
+            maxLength={LONGEST.attachmentNote}
             disabled={uploading}
             placeholder="Fixed the persona list"
             value={note}

@@ -1,8 +1,8 @@
 /** The two ways out when the pipeline file and the project differ: follow the file, or overwrite it. */
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
 import type { Project } from '../../../main/session/records'
 import { useAction } from '../../ui/data'
-import { PIPELINE_FILE_PATH } from './words'
 
 /** What was reviewed isn't what is there now. */
 const STALE_FILE_CODES: ReadonlySet<string> = new Set([

@@ -1,6 +1,7 @@
 /** In a project's rail: what is happening to its pipeline file, and what the user has to decide about it. */
 import { FileDiff, FileWarning, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
 import type { Project } from '../../../main/session/records'
 import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
@@ -10,7 +11,7 @@ import { NoticeCard, NoticeHint } from '../changes'
 import { useFileActions } from './actions'
 import { PipelineFileDialog } from './file-dialog'
 import { IssueList } from './issue-list'
-import { type FileNotice, fileNotice, PIPELINE_FILE_PATH, planLine } from './words'
+import { type FileNotice, fileNotice, planLine } from './words'
 
 export interface PipelineFileCardProps {
   project: Project

@@ -1,5 +1,6 @@
 /** What applying the pipeline file would change in the project, before it does. */
 import { FileWarning } from 'lucide-react'
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
 import type { ChangePlan, Project } from '../../../main/session/records'
 import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
@@ -8,7 +9,7 @@ import { StageActionsGuard } from '../../ui/session'
 import { BlockedAlert, effectNote, StageChanges } from '../changes'
 import type { FileActions } from './actions'
 import styles from './pipeline-file.module.css'
-import { applyDisabledReason, applyLabel, detachNote, PIPELINE_FILE_PATH, reviewSubtitle } from './words'
+import { applyDisabledReason, applyLabel, detachNote, reviewSubtitle } from './words'
 
 export interface PipelineFileDialogProps {
   project: Project

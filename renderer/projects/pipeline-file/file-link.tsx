@@ -1,8 +1,8 @@
 /** The pipeline file where a project's facts name it. */
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
 import { SkeletonBar, SkeletonBlock } from '../../ui/kit'
 import styles from './pipeline-file.module.css'
-import { PIPELINE_FILE_PATH } from './words'
 
 export interface FileLinkProps {
   state: PipelineFileState | null

@@ -8,7 +8,6 @@ export {
   fallbackNote,
   fromFile,
   isVersioned,
-  PIPELINE_FILE_PATH,
   repositoryFileSummary,
   versionedTitle,
 } from './words'

@@ -1,11 +1,11 @@
 /** The pipeline file of a repository that no project is made from yet. */
 import { useEffect, useState } from 'react'
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { RepositoryPipelineFile } from '../../../main/pipeline/pipeline-file/records'
 import { ask } from '../../ui/data'
 import { InlineAlert } from '../../ui/kit'
 import { IssueList } from './issue-list'
 import styles from './pipeline-file.module.css'
-import { PIPELINE_FILE_PATH } from './words'
 
 /** Who goes through a list of repositories doesn't have every one of them read. */
 const REPOSITORY_FILE_DELAY_MS = 300

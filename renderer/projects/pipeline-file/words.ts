@@ -1,11 +1,11 @@
 /** What is said about the pipeline file of a repository, in a project and before there is one. */
+import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState, RepositoryPipelineFile } from '../../../main/pipeline/pipeline-file/records'
 import type { ChangePlan, FileIssue, Project } from '../../../main/session/records'
 import { NEEDS_CONNECTION } from '../../ui/data/connectivity'
 import { counted } from '../../ui/format/numbers'
 import { restartNumbers, stageCounts, stageRange, visibleChanges } from '../changes/words'
 
-export const PIPELINE_FILE_PATH = '.vask/pipeline.yaml'
 export const FROM_REPOSITORY_TITLE = `From the repository (${PIPELINE_FILE_PATH})`
 
 const where = ({ base }: Pick<PipelineFileState, 'base'>) => PIPELINE_FILE_PATH + (base ? ` on ${base}` : '')

@@ -1,12 +1,8 @@
 /** What OpenCode runs on just now, in the words that the page begins with. */
+import { TOOL_NAMES } from '../../../common/tools'
 import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
 import type { PlovinModels } from '../../../main/integrations/answers'
 import type { ModelProvider } from '../../../main/integrations/later-areas'
-
-export const PROVIDER_LABEL: Readonly<Record<ModelProvider, string>> = {
-  plovin_platform: 'Plovin Platform',
-  ollama: 'Ollama',
-}
 
 export const inProse = (provider: ModelProvider) =>
   provider === 'plovin_platform' ? 'the Plovin Platform' : 'Ollama'
@@ -38,12 +34,12 @@ export function opencodeSummary(
 ): OpencodeSummary {
   const plan = planOf(ollama)
   const other = otherThan(plan.primary)
-  const fallback = plan.fallback ? `Falls back to ${PROVIDER_LABEL[other]}` : 'No fallback'
+  const fallback = plan.fallback ? `Falls back to ${TOOL_NAMES[other]}` : 'No fallback'
   const reason = reasonAgainst(plan.primary, platform, ollama)
   const { provider, model } = platform?.opencode ?? resolve(plan, platform, ollama)
   if (!model) {
     const way = plan.fallback
-      ? `${PROVIDER_LABEL[other]} can’t stand in either.`
+      ? `${TOOL_NAMES[other]} can’t stand in either.`
       : `Turn on the fallback to ${inProse(other)} to keep stages running.`
     return {
       ...{ provider: null, model: null, credits: null, standIn: false, fallback },
@@ -59,7 +55,7 @@ export function opencodeSummary(
     model: model.replace(/^ollama\//, ''),
     title: `OpenCode runs on ${inProse(provider)}`,
     detail: standIn
-      ? `${PROVIDER_LABEL[plan.primary]} can’t take turns now${because}, so they run on ${inProse(provider)} until it can. ${where}`
+      ? `${TOOL_NAMES[plan.primary]} can’t take turns now${because}, so they run on ${inProse(provider)} until it can. ${where}`
       : where,
     credits: provider === 'plovin_platform' ? 'plovin' : ollama?.local ? 'none' : 'unknown',
     fallback,

@@ -1,12 +1,12 @@
 /** The head of a provider's card: how the workspace knows it, and the way to all that can be set up of it. */
 import { ExternalLink } from 'lucide-react'
 import { useNavigate } from 'react-router'
+import { TOOL_NAMES } from '../../../common/tools'
 import type { ModelProvider } from '../../../main/integrations/later-areas'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import { integrationPath, STATUS_META } from '../../integrations/catalog'
 import { Button, Icon, type KitIcon, StatusDot } from '../../ui/kit'
 import styles from './models.module.css'
-import { PROVIDER_LABEL } from './opencode-summary'
 
 export interface ProviderHeaderProps {
   provider: ModelProvider
@@ -18,7 +18,7 @@ export interface ProviderHeaderProps {
 export function ProviderHeader({ provider, icon, status, detail }: ProviderHeaderProps) {
   const navigate = useNavigate()
   const { tone, label } = STATUS_META[status]
-  const name = PROVIDER_LABEL[provider]
+  const name = TOOL_NAMES[provider]
   return (
     <header className={styles.provider}>
       <span className={styles.tile}>

@@ -1,10 +1,11 @@
 /** What both dialogs ask for: a value that isn't shown, and the stages that read it. */
 import type { KeyboardEvent } from 'react'
+import { MOST_SECRET_STAGES } from '../../../common/limits'
 import { pad2 } from '../../ui/format'
 import { Checkbox, Field, Textarea } from '../../ui/kit'
 import styles from './secrets.module.css'
 
-const STAGES = Array.from({ length: 10 }, (_, index) => index + 1)
+const STAGES = Array.from({ length: MOST_SECRET_STAGES }, (_, index) => index + 1)
 
 export interface ValueFieldProps {
   label: string

@@ -1,4 +1,5 @@
 /** How the build plan is worded and counted, and what moving a feature in it means. */
+import { PRIORITY_LABELS } from '../../../common/features'
 import type {
   CuratedPhase,
   CuratedPlan,
@@ -41,8 +42,6 @@ export const inputsOf = ({ product, featuresDoc, design, spec }: Inputs): string
 
 export const inputNames = (view: Inputs) => inputsOf(view).join(' and ') || 'the approved inputs'
 
-const PRIORITIES = ['Must', 'Should', 'Could', 'Won’t']
-
 /** The features that have a phase, by priority: "5 (3 Must · 1 Could)" */
 export function featureTally({
   phases,
@@ -58,7 +57,7 @@ export function featureTally({
     if (priority) counts.set(priority, (counts.get(priority) ?? 0) + 1)
   }
   const parts = [...counts]
-    .toSorted(([a], [b]) => PRIORITIES.indexOf(a) - PRIORITIES.indexOf(b))
+    .toSorted(([a], [b]) => PRIORITY_LABELS.indexOf(a) - PRIORITY_LABELS.indexOf(b))
     .map(([priority, count]) => `${count}\u00a0${priority}`)
   return parts.length ? `${planned.length} (${parts.join(' · ')})` : String(planned.length)
 }

@@ -21,7 +21,6 @@ export { InviteLinkProvider, useInviteLink } from './invite-link'
 export { type Projects, ProjectsProvider, useProjects } from './projects'
 export {
   createRemoteSupportStore,
-  DEFAULT_SUPPORT_GROUPS,
   OFF_STATUS,
   type RemoteSupport,
   remoteSupport,

@@ -1,20 +1,14 @@
 /** The remote support session of this window: its status as the main process has it, and what can be done about it. */
 import { useSyncExternalStore } from 'react'
+import { DEFAULT_SUPPORT_GROUPS } from '../../../common/support'
 import type { Result } from '../../../main/core/result'
-import type { CodeCandidate, RemoteSupportStatus, SupportGroup } from '../../../main/mcp-support/records'
+import type { CodeCandidate, RemoteSupportStatus } from '../../../main/mcp-support/records'
 import { follow, sharedValue } from './shared-value'
 
 export const SUPPORT_ROUTE = '/settings/support'
 
 export const UPDATE_NEEDED =
   'Restart Plovin to finish updating: Remote support needs the new version of the app.'
-
-export const DEFAULT_SUPPORT_GROUPS: Record<SupportGroup, boolean> = {
-  diagnostics: true,
-  pipeline: true,
-  screenshot: true,
-  code: false,
-}
 
 export const OFF_STATUS: RemoteSupportStatus = {
   phase: 'off',

@@ -1,5 +1,6 @@
 /** The project whose screens are open, remembered for each workspace. */
 import { createContext, type ReactNode, useContext, useMemo, useState } from 'react'
+import { SELECTED_PROJECT } from '../../../common/projects'
 import { useWorkspace } from './workspace'
 
 export interface SelectedProject {
@@ -9,8 +10,8 @@ export interface SelectedProject {
   repo: string
 }
 
-const KEY = 'plovin:selected-project'
-const keyOf = (workspaceId: string | null | undefined) => (workspaceId ? `${KEY}:${workspaceId}` : KEY)
+const keyOf = (workspaceId: string | null | undefined) =>
+  workspaceId ? `${SELECTED_PROJECT}:${workspaceId}` : SELECTED_PROJECT
 
 /**
  * The window's address has it, too: that is there again after a failure of the browser, which takes the last seconds of
@@ -45,10 +46,10 @@ function write(key: string, project: SelectedProject | null) {
 
 /** An earlier version kept one selection for all workspaces: it goes to the one that is opened first. */
 function load(workspaceId: string | null | undefined) {
-  const earlier = workspaceId ? read(KEY) : null
+  const earlier = workspaceId ? read(SELECTED_PROJECT) : null
   if (!earlier) return read(keyOf(workspaceId))
   write(keyOf(workspaceId), earlier)
-  write(KEY, null)
+  write(SELECTED_PROJECT, null)
   return earlier
 }
 
@@ -56,7 +57,7 @@ function load(workspaceId: string | null | undefined) {
 export const rememberSelectedProject = (project: SelectedProject, workspaceId: string | null) =>
   write(keyOf(workspaceId), project)
 
-const isOurs = (key: string) => key === KEY || key.startsWith(`${KEY}:`)
+const isOurs = (key: string) => key === SELECTED_PROJECT || key.startsWith(`${SELECTED_PROJECT}:`)
 
 /** In any workspace, since somebody signed in here. */
 export function hasOpenedProject(): boolean {

@@ -3,6 +3,7 @@
  * moves the cache of answers to the right user and workspace before a screen can read from it.
  */
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
+import { ACCESS_DENIED } from '../../../common/refusals'
 import type { Result } from '../../../main/core/result'
 import type { MeRecord, WorkspaceSummary } from '../../../main/session/account-records'
 import type { WorkspaceAccess } from '../../../main/session/workspace/access'
@@ -38,7 +39,7 @@ const NO_ANSWER = 'The Pipeline API didn’t answer.'
 const CHECK_AGAIN: ReadonlySet<string> = new Set(['conflict', 'forbidden', 'workspace_invitation_required'])
 
 /** These close a workspace that was open; any other failure only says that nobody could tell. */
-const REFUSED: ReadonlySet<string> = new Set(['workspace_access_denied', 'forbidden'])
+const REFUSED: ReadonlySet<string> = new Set([ACCESS_DENIED, 'forbidden'])
 
 async function ask<T>(
   request: (bridge: WorkspaceBridge) => Promise<Result<T>>,

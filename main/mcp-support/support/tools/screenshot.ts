@@ -1,6 +1,7 @@
 // A picture of the window for support. The screen is looked at before and after, so that none is sent of a moment in which it
 // showed something that nobody else may see.
 
+import { SELECTED_PROJECT } from '../../../../common/projects'
 import { shell } from '../../../core/shell'
 import { onboardingOf } from '../../../pipeline'
 import { activeWorkspaceId, signedInUser } from '../../../session'
@@ -83,8 +84,6 @@ function wizardShown(): boolean {
   return user !== null && !onboardingOf(user)?.finishedAt
 }
 
-const SELECTED = 'plovin:selected-project'
-
 /** As the screens find their project: the address has the latest word. */
 const probeScript = (keys: string[]) => `(() => {
   const projectIn = key => {
@@ -104,7 +103,7 @@ const probeScript = (keys: string[]) => `(() => {
 
 async function probe(window: ShellWindow): Promise<{ modalOpen: boolean; projectId: string | null }> {
   const workspaceId = activeWorkspaceId()
-  const keys = [...(workspaceId ? [`${SELECTED}:${workspaceId}`] : []), SELECTED]
+  const keys = [...(workspaceId ? [`${SELECTED_PROJECT}:${workspaceId}`] : []), SELECTED_PROJECT]
   const answer = await window.evaluate(probeScript(keys), PROBE_TIMEOUT_MS).catch(() => null)
   if (typeof answer !== 'object' || answer === null)
     throw off('The app window didn’t answer, so it isn’t captured; try again in a moment.')

@@ -1,6 +1,7 @@
 // The user's approval of a phase: it is merged, recorded, and the next one begins. What a cut-off left half done behind the
 // merge is done when the stage is loaded again.
 
+import { LONGEST } from '../../../../common/limits'
 import { exact } from '../../../core/process'
 import { fail, type Result } from '../../../core/result'
 import { github, lockedGit, phaseUnpushed, plumbing } from '../../../git'
@@ -22,8 +23,6 @@ import { type Merged, mergePhase } from '../pull-request/merge'
 import { phaseTarget } from '../pull-request/open'
 import { monitor, WATCH_BUSY_MS } from '../pull-request/refresh'
 import { taskLabel } from '../tasks/ids'
-
-const LONGEST_NOTE = 2000
 
 export const approvePhase = (
   projectId: string,
@@ -51,7 +50,7 @@ export const approvePhase = (
   })
 
 const noteOf = (value: unknown): string | null =>
-  (typeof value === 'string' && value.trim().slice(0, LONGEST_NOTE)) || null
+  (typeof value === 'string' && value.trim().slice(0, LONGEST.approvalNote)) || null
 
 function refuse(r: Stage06Memory, row: PhaseRow | null, phase: unknown): Result<never> | null {
   const no = (message: string) => fail('invalid_state', message)

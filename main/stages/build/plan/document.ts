@@ -1,5 +1,6 @@
 // Writes Build-plan.md, the build plan for people.
 
+import { PRIORITY_LABELS } from '../../../../common/features'
 import { pad2 } from '../../../../common/texts'
 import { plural } from '../../common/text'
 import { nameOf } from './curate'
@@ -73,8 +74,6 @@ function factsOf(
   )
 }
 
-const PRIORITIES = ['Must', 'Should', 'Could', 'Won’t']
-
 /** "7 (3 Must · 2 Should · 1 Could)" */
 export function featureTally(ids: readonly string[], features: readonly ScopeFeature[]): string {
   const counts = new Map<string, number>()
@@ -82,7 +81,9 @@ export function featureTally(ids: readonly string[], features: readonly ScopeFea
     const priority = features.find(feature => feature.id === id)?.priority
     if (priority) counts.set(priority, (counts.get(priority) ?? 0) + 1)
   }
-  const inOrder = [...counts].sort(([one], [other]) => PRIORITIES.indexOf(one) - PRIORITIES.indexOf(other))
+  const inOrder = [...counts].sort(
+    ([one], [other]) => PRIORITY_LABELS.indexOf(one) - PRIORITY_LABELS.indexOf(other),
+  )
   const shown = inOrder.map(([priority, count]) => `${count} ${priority}`).join(' · ')
   return shown ? `${ids.length} (${shown})` : String(ids.length)
 }

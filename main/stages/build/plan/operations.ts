@@ -1,5 +1,6 @@
 // What the user, or somebody for them, can ask of stage 05.
 
+import { LONGEST } from '../../../../common/limits'
 import { fail, ok, type Result } from '../../../core/result'
 import { commitFiles } from '../../../git'
 import { assertToolsReady } from '../../../integrations'
@@ -21,13 +22,12 @@ import { DOCUMENT, featuresDoc, featuresOf, phaseOf, planOf, type Stage05Memory,
 import { handOn, tooLate } from './phases'
 import type { CuratedPlan, PlanDecision, Stage05View } from './records'
 
-const LONGEST_INPUT = 4000
-
 type Answer = Promise<Result<Stage05View>>
 
 const NO_PLAN = fail('invalid_state', 'This stage has no plan yet.')
 
-const textOf = (value: unknown) => (typeof value === 'string' && value.trim().slice(0, LONGEST_INPUT)) || null
+const textOf = (value: unknown) =>
+  (typeof value === 'string' && value.trim().slice(0, LONGEST.feedback)) || null
 
 // ── Planning ─────────────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -1,6 +1,7 @@
 // The user's approval of a run's results. What is merged then is the code that was checked, and nothing that the checks have
 // written.
 
+import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { commitCode, findCheckout } from '../../../git'
@@ -16,8 +17,6 @@ import { BUILD_RESULT, store } from '../store'
 import { startTestDeployment } from '../test-deployment'
 import { type Answer, no, refuse } from './control'
 
-const LONGEST_NOTE = 2000
-
 export const approve = (projectId: string, given: string | null, mark: unknown): Answer =>
   store.use(projectId, async r => {
     if (isBusy(r)) return fail('busy', 'Wait for the checks and fixes to finish.')
@@ -26,7 +25,7 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
     const reasons = gateReasons(r)
     const run = newestRun(r)
     if (reasons.length || !run) return fail('gate_not_satisfied', reasons.join(' '))
-    const note = (typeof given === 'string' && given.trim().slice(0, LONGEST_NOTE)) || null
+    const note = (typeof given === 'string' && given.trim().slice(0, LONGEST.approvalNote)) || null
     let isWritten = false
     const approved = await approveShown(store, r, mark, {
       shown: workOn(`Approving ${BUILD_RESULT}…`),

@@ -1,5 +1,6 @@
 // People decide that something isn't worth mending. It counts at once, also while the checks go on.
 
+import { LONGEST } from '../../../../common/limits'
 import { fail, type Result } from '../../../core/result'
 import { path } from '../../../session'
 import { dismissFinding } from '../../build'
@@ -12,12 +13,11 @@ import { dropFix } from '../run/queue'
 import { log, store } from '../store'
 import { type Answer, refuse } from './control'
 
-const LONGEST_REASON = 500
 const LONGEST_TASK_REASON = 300
 const MOST_PICKED = 1000
 
 const reasonOf = (value: unknown): string =>
-  typeof value === 'string' ? value.trim().slice(0, LONGEST_REASON) : ''
+  typeof value === 'string' ? value.trim().slice(0, LONGEST.dismissal) : ''
 
 /** Null: nothing was picked, which stands for all. */
 export function picked(ids: unknown): ReadonlySet<string> | null {

@@ -3,8 +3,6 @@
 import { effortOf, idOf, isObject, oneLine, parseJson, uniqueId } from '../../common/text'
 import type { Feature, FeatureDecision, FeatureFields, Priority } from './records'
 
-export const PRIORITIES = ['must', 'should', 'could', 'wont'] as const satisfies Priority[]
-
 const MAX_FEATURES = 40
 const MAX_ITEMS = 12
 const MAX_PHASE = 20

@@ -1,20 +1,13 @@
 // Writes the features document, which people read and later stages take the scope from: they look for its headings, the
 // priority lines and the table, so these keep their form.
 
+import { PRIORITIES, PRIORITY_LABEL } from '../../../../common/features'
 import { featuresDocName } from '../../../git'
 import type { Artifact, Stage } from '../../../session/records'
 import { current } from '../../common/documents'
 import { plural } from '../../common/text'
-import { PRIORITIES } from './fields'
 import { deltaOf } from './list'
-import type { DecidedFeature, Priority, ShippedFeature, Stage02Inputs } from './records'
-
-const PRIORITY_LABEL: Record<Priority, string> = {
-  must: 'Must',
-  should: 'Should',
-  could: 'Could',
-  wont: 'Won’t',
-}
+import type { DecidedFeature, ShippedFeature, Stage02Inputs } from './records'
 
 /** A document that is older than the name in the template keeps its own. */
 export function featuresDocument(artifacts: readonly Artifact[], stage: Stage): Artifact | null {

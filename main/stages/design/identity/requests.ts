@@ -1,5 +1,6 @@
 // What stage 03 can be asked to make: a new identity, the rest of one that was stopped, or the first one without anybody there.
 
+import { LONGEST } from '../../../../common/limits'
 import { identityTask } from '../../../core/bridge/brand'
 import { fail, ok, type Result } from '../../../core/result'
 import { firstPendingBefore } from '../../../pipeline'
@@ -35,8 +36,6 @@ import { newMark } from './paid-for'
 import type { BrandKit, KitInput, Stage03View, Stage03Working } from './records'
 import { store } from './store'
 
-const LONGEST_FEEDBACK = 4000
-
 type Answer = Promise<Result<Stage03View>>
 
 type Worker = Pick<EngineChoice, 'engine' | 'note'>
@@ -68,7 +67,7 @@ function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
   const cleaned = cleanKit(given, r.asked?.kit ?? null)
   if (!cleaned.ok) return cleaned
   const { kit, uploads } = cleaned.data
-  const feedback = (typeof said === 'string' && said.trim().slice(0, LONGEST_FEEDBACK)) || null
+  const feedback = (typeof said === 'string' && said.trim().slice(0, LONGEST.feedback)) || null
   const task = identityTask(kit, feedback !== null)
   const selected = scope === 'selected' && task === 'directions' ? selectedOf(r) : null
   if (selected && seen && seen !== selected)

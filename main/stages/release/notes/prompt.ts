@@ -1,12 +1,11 @@
 // What the agent that drafts the release notes is told, and what is taken of its answer.
 
+import { LONGEST } from '../../../../common/limits'
 import { fence, isObject, parseJson, visible } from '../../common/text'
 
 const MARK = 'as the release-notes writer of stage 10 (Deploy to production)'
 const LONGEST_TEXT = 20_000
 const MOST_NOTES = 12
-const LONGEST_VERSION = 40
-const LONGEST_BODY = 10_000
 
 export const notesProtocol = (previous: string): string =>
   [
@@ -54,11 +53,11 @@ export function parseNotes(text: string): { version: string | null; body: string
     if (!notes.length) continue
     const version = typeof answer.version === 'string' ? answer.version.trim() : ''
     return {
-      version: /^v?\d+\.\d+\.\d+/.test(version) ? version.slice(0, LONGEST_VERSION) : null,
+      version: /^v?\d+\.\d+\.\d+/.test(version) ? version.slice(0, LONGEST.releaseVersion) : null,
       body: notes
         .map(note => `- ${note.replace(/^[-*]\s+/, '')}`)
         .join('\n')
-        .slice(0, LONGEST_BODY),
+        .slice(0, LONGEST.releaseNotes),
     }
   }
   return null

@@ -1,5 +1,6 @@
 // The release notes as the user has written them.
 
+import { LONGEST } from '../../../../common/limits'
 import type { NotesInput } from '../../../core/bridge/release'
 import { fail, type Result } from '../../../core/result'
 import type { ReleaseNotes } from '../../../deploy/records'
@@ -8,9 +9,6 @@ import type { Stage10View } from '../records'
 import { store } from '../store'
 import { notesPath, readNotes } from './file'
 
-const LONGEST_BODY = 10_000
-const LONGEST_VERSION = 40
-
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
 export function saveNotes(projectId: string, input: NotesInput): Promise<Result<Stage10View>> {
@@ -18,9 +16,9 @@ export function saveNotes(projectId: string, input: NotesInput): Promise<Result<
   const version = textOf(input?.version) || null
   return store.use(projectId, async r => {
     if (!body) return fail('validation_failed', 'Write at least one line of release notes.')
-    if (body.length > LONGEST_BODY)
+    if (body.length > LONGEST.releaseNotes)
       return fail('validation_failed', 'Keep the release notes under 10,000 characters.')
-    if (version && version.length > LONGEST_VERSION)
+    if (version && version.length > LONGEST.releaseVersion)
       return fail('validation_failed', 'The version is too long.')
     const saved = await call<ReleaseNotes>('PUT', notesPath(projectId), { version, body })
     if (!saved.ok) return saved

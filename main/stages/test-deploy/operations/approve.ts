@@ -1,5 +1,6 @@
 // The user's approval of what answers at the test address. There is nothing to merge; the validation follows.
 
+import { LONGEST } from '../../../../common/limits'
 import { kindOf } from '../../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../../core/result'
 import { isStageDone } from '../../../pipeline'
@@ -15,8 +16,6 @@ import { gateReasons } from '../record/standing'
 import { store } from '../store'
 import type { Answer } from './control'
 
-const LONGEST_NOTE = 2000
-
 export const approve = (projectId: string, given: string | null, mark: unknown): Answer =>
   store.use(
     projectId,
@@ -30,7 +29,7 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
         store.emit(r)
         return fail('gate_not_satisfied', reasons.join(' '))
       }
-      const comment = (typeof given === 'string' && given.trim().slice(0, LONGEST_NOTE)) || null
+      const comment = (typeof given === 'string' && given.trim().slice(0, LONGEST.approvalNote)) || null
       const approved = await approveShown(store, r, mark, {
         body: async () => ok({ comment }),
         merge: null,

@@ -1,5 +1,6 @@
 // What the reviewer adds: which failures they ignore, and the account that the browser signs in with.
 
+import { LONGEST } from '../../../../common/limits'
 import type { WaiverTarget } from '../../../core/bridge/validation'
 import { fail, ok, type Result } from '../../../core/result'
 import { messageOf } from '../../common/work'
@@ -11,15 +12,13 @@ import { store } from '../store'
 import { requirementProblem, scenarioProblem } from '../verdict/waivers'
 import { type Answer, no, refuse, refuseRun } from './refuse'
 
-const LONGEST_NOTE = 500
-
 /** Null takes the waiver back. */
 export const ignore = (projectId: string, target: WaiverTarget, given: string | null): Answer =>
   store.use(projectId, r => {
     const refused = refuse(r)
     if (refused) return refused
     const id = typeof target?.id === 'string' ? target.id : ''
-    const note = typeof given === 'string' ? given.trim().slice(0, LONGEST_NOTE) : ''
+    const note = typeof given === 'string' ? given.trim().slice(0, LONGEST.dismissal) : ''
     if (given !== null && !note)
       return fail('validation_failed', 'Say why it’s ignored: the approval keeps the note.')
     const found = failureOf(r, target?.kind, id, given !== null)

@@ -1,4 +1,5 @@
 /** Where new templates come from: the default one's stages, or a file. */
+import { LARGEST } from '../../../../common/limits'
 import type { PipelineTemplate } from '../../../../main/session/records'
 import {
   defaultLoopFor,
@@ -31,7 +32,6 @@ export const copyOf = (draft: TemplateDraft) =>
 
 export const TEMPLATE_FILES =
   '.yaml,.yml,.json,application/yaml,application/x-yaml,text/yaml,application/json'
-const MOST_KB = 256
 
 interface Imported {
   /** None when the file couldn't be read. */
@@ -44,8 +44,10 @@ export async function importTemplate(file: File, taken: readonly string[]): Prom
     draft: null,
     notice: { tone: 'danger', text: `Couldn’t import ${file.name}: ${why}` },
   })
-  if (file.size > MOST_KB * 1024) {
-    return refused(`The file is larger than ${MOST_KB} KB. A template file is much smaller than that.`)
+  if (file.size > LARGEST.pipelineFile) {
+    return refused(
+      `The file is larger than ${LARGEST.pipelineFile / 1024} KB. A template file is much smaller than that.`,
+    )
   }
   const text = await file.text().catch(() => '')
 

@@ -1,6 +1,7 @@
 /** What the next iterations are to take up: to look through, to settle, and to add to. */
 import { Check, List, type LucideIcon, Plus, Trash2, X } from 'lucide-react'
 import { type ComponentProps, type FormEvent, useState } from 'react'
+import { LONGEST } from '../../../../common/limits'
 import type { Result } from '../../../../main/core/result'
 import type { BacklogItem, BacklogKind } from '../../../../main/session/records'
 import { NEEDS_CONNECTION, useAction } from '../../../ui/data'
@@ -42,8 +43,6 @@ const SOURCE_NOTE: Partial<Record<BacklogItem['source']['type'], string>> = {
   finding: 'From a finding',
   comment: 'From a comment',
 }
-
-const TITLE_MAX = 200
 
 export function backlogCounts(items: readonly Pick<BacklogItem, 'status'>[]) {
   const count = (wanted: BacklogItem['status']) => items.filter(({ status }) => status === wanted).length
@@ -223,7 +222,7 @@ function AddForm({ online, busy, onAdd }: AddFormProps) {
         <Field label="Title">
           <Input
             value={title}
-            maxLength={TITLE_MAX}
+            maxLength={LONGEST.backlogTitle}
             placeholder="What goes into the next iteration"
             onChange={event => setTitle(event.target.value)}
           />

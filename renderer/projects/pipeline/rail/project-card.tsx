@@ -1,5 +1,6 @@
 /** Which project this is, and where its pipeline comes from. */
 import { ArrowLeftRight } from 'lucide-react'
+import { PIPELINE_FILE_PATH } from '../../../../common/pipelines'
 import type { Project, TemplatePlan } from '../../../../main/session/records'
 import { NEEDS_CONNECTION, useConnectivity } from '../../../ui/data'
 import { formatDate, shortRepo } from '../../../ui/format'
@@ -10,7 +11,6 @@ import {
   FileLinkSkeleton,
   fromFile,
   isVersioned,
-  PIPELINE_FILE_PATH,
   type PipelineFile,
   versionedTitle,
 } from '../../pipeline-file'

@@ -1,5 +1,6 @@
 /** Beside the phases: the facts of Build-plan.md, what the plan takes for granted, and what the next run should change. */
 import type { RefObject } from 'react'
+import { LONGEST } from '../../../../common/limits'
 import type { CuratedPlan, Stage05View } from '../../../../main/stages/build/plan/records'
 import { counted } from '../../../ui/format'
 import { Button, Checkbox, type KVItem, KVList, PaneSection, Pill, Textarea } from '../../../ui/kit'
@@ -7,8 +8,6 @@ import { Pane, PaneBody } from '../../common'
 import { featureTally } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
 import styles from './plan-rail.module.css'
-
-const LONGEST_TEXT = 4000
 
 export interface PlanRailProps {
   s: LoadedStage05
@@ -82,7 +81,7 @@ export function PlanRail({
               ref={feedbackField}
               id="plan-feedback"
               rows={4}
-              maxLength={LONGEST_TEXT}
+              maxLength={LONGEST.feedback}
               placeholder={exampleOf(plan, state.features)}
               disabled={state.working !== null}
               value={feedback}

@@ -1,6 +1,7 @@
 /** The approval of a plan that takes something for granted which the user hasn’t confirmed. */
 import { Check, TriangleAlert, X } from 'lucide-react'
 import { useState } from 'react'
+import { LONGEST } from '../../../../common/limits'
 import type { Stage } from '../../../../main/session/records'
 import { useDraft } from '../../../ui/data'
 import { counted, pad2 } from '../../../ui/format'
@@ -9,8 +10,6 @@ import { useApprove } from '../../common'
 import { openAssumptions } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
 import styles from './dialogs.module.css'
-
-const LONGEST_NOTE = 4000
 
 export interface ApproveDialogProps {
   s: LoadedStage05
@@ -66,7 +65,7 @@ export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
         <Field label="Approval note" hint="Optional">
           <Textarea
             rows={3}
-            maxLength={LONGEST_NOTE}
+            maxLength={LONGEST.feedback}
             placeholder="e.g. Staff overview can wait for the multi-tenant decision; build the rest of phase 3 first."
             value={note}
             onChange={event => setNote(event.target.value)}

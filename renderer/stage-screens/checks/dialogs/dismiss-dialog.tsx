@@ -1,5 +1,6 @@
 /** Asks why findings need no fix. The reason is kept with them. */
 import { useRef, useState } from 'react'
+import { LONGEST } from '../../../../common/limits'
 import type { FindingView } from '../../../../main/stages/checks/records'
 import { Button, Field, Textarea } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
@@ -15,7 +16,6 @@ const REASONS = [
   'Handled elsewhere',
   'Won’t fix in this release',
 ]
-const LONGEST_REASON = 500
 
 export interface DismissDialogProps {
   s: LoadedStage07
@@ -90,7 +90,7 @@ export function DismissDialog({ s, findings, onClose }: DismissDialogProps) {
           ref={field}
           autoFocus
           rows={3}
-          maxLength={LONGEST_REASON}
+          maxLength={LONGEST.dismissal}
           placeholder="Why this doesn’t need a fix (e.g. the key is a public test key)"
           value={reason}
           onChange={event => setReason(event.target.value)}

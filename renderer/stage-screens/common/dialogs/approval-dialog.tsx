@@ -1,12 +1,11 @@
 /** Approves what the stage shows, with a note. */
 import { useState } from 'react'
+import { LONGEST } from '../../../../common/limits'
 import type { Failure } from '../../../../main/core/result'
 import { Field, Textarea } from '../../../ui/kit'
 import type { StageHandle } from '../frame/stage-view'
 import { ActionDialog, type ActionDialogProps } from './action-dialog'
 import styles from './dialogs.module.css'
-
-const LONGEST_NOTE = 2000
 
 export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run'> {
   s: Pick<StageHandle, 'markShown'>
@@ -25,7 +24,7 @@ export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }:
         <Textarea
           autoFocus
           rows={3}
-          maxLength={LONGEST_NOTE}
+          maxLength={LONGEST.approvalNote}
           placeholder={placeholder}
           className={styles.note}
           value={note}

@@ -1,8 +1,7 @@
 /** What the user says of a result that is to be made anew. */
+import { LONGEST } from '../../../../common/limits'
 import { Field, Textarea } from '../../../ui/kit'
 import styles from './dialogs.module.css'
-
-const LONGEST = 4000
 
 export interface FeedbackFieldProps {
   value: string
@@ -17,7 +16,7 @@ export const FeedbackField = ({ value, onChange, optional, example }: FeedbackFi
     <Textarea
       autoFocus
       rows={4}
-      maxLength={LONGEST}
+      maxLength={LONGEST.feedback}
       placeholder={`e.g. ${example}`}
       className={styles.fixed}
       value={value}

@@ -1,6 +1,7 @@
 /** One feature in full, to be read, or while the list is in review to be changed. */
 import { Check, Plus, X } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { PRIORITIES, PRIORITY_LABEL } from '../../../../common/features'
 import type { Failure } from '../../../../main/core/result'
 import type {
   DecidedFeature,
@@ -19,7 +20,7 @@ import {
   Select,
   Textarea,
 } from '../../../ui/kit'
-import { dependencyNames, EFFORTS, PRIORITIES, PRIORITY_LABEL } from '../list/features'
+import { dependencyNames, EFFORTS } from '../list/features'
 import styles from './feature-dialog.module.css'
 import { changes, type FeatureForm, fieldsOf, formOf, isInList } from './feature-form'
 

@@ -2,6 +2,7 @@
 import { ArrowUpRight, FileCheck, FileClock } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useNavigate } from 'react-router'
+import { LONGEST } from '../../../../common/limits'
 import type { BacklogItem } from '../../../../main/session/records'
 import type { Stage02Inputs, Stage02View } from '../../../../main/stages/definition/features/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
@@ -12,7 +13,6 @@ import styles from './inputs-panel.module.css'
 import { ShippedList } from './shipped-list'
 
 const LONGEST_RELEASE = 80
-const LONGEST_TEXT = 4000
 
 const BACKLOG_TONE: Partial<Record<BacklogItem['kind'], 'accent' | 'neutral' | 'danger'>> = {
   feature: 'accent',
@@ -104,7 +104,7 @@ export function InputsPanel({
         <Field label="Instructions for this run">
           <Textarea
             rows={4}
-            maxLength={LONGEST_TEXT}
+            maxLength={LONGEST.feedback}
             placeholder={editable ? hint : 'None'}
             disabled={!editable}
             value={draft.instructions}
@@ -117,7 +117,7 @@ export function InputsPanel({
               <Textarea
                 ref={feedbackField}
                 rows={4}
-                maxLength={LONGEST_TEXT}
+                maxLength={LONGEST.feedback}
                 placeholder="e.g. Merge “Email open tracking” into the engagement score."
                 disabled={!editable}
                 value={feedback}

@@ -1,5 +1,6 @@
 /** The proposed features, each of which the user puts into the release or into the backlog. */
 import { Archive, ArchiveRestore, Pencil, Trash2 } from 'lucide-react'
+import { PRIORITIES, PRIORITY_LABEL } from '../../../../common/features'
 import type { DecidedFeature } from '../../../../main/stages/definition/features/records'
 import {
   Checkbox,
@@ -17,7 +18,7 @@ import {
 } from '../../../ui/kit'
 import type { LoadedStage02 } from '../use-stage02'
 import styles from './feature-table.module.css'
-import { countIncluded, dependencyNames, PRIORITIES, PRIORITY_LABEL } from './features'
+import { countIncluded, dependencyNames } from './features'
 
 const TONE = { must: 'danger', should: 'warning', could: 'neutral', wont: 'neutral' } as const
 

@@ -1,20 +1,12 @@
 /** How features are ordered, worded and counted. */
+import { PRIORITIES } from '../../../../common/features'
 import type {
   DecidedFeature,
   Effort,
-  Priority,
   ShippedFeature,
 } from '../../../../main/stages/definition/features/records'
 
-export const PRIORITIES: Priority[] = ['must', 'should', 'could', 'wont']
 export const EFFORTS: Effort[] = ['S', 'M', 'L', 'XL']
-
-export const PRIORITY_LABEL: Record<Priority, string> = {
-  must: 'Must',
-  should: 'Should',
-  could: 'Could',
-  wont: 'Won’t',
-}
 
 /** The most important first, then the earliest phase; what has none comes last. Else the order stays. */
 export const byPriority = (rows: readonly DecidedFeature[]) =>

@@ -1,6 +1,7 @@
 /** Answers the question that the agent has stopped on. What is typed stays until it is sent. */
 import { Reply } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
+import { LONGEST } from '../../../../common/limits'
 import type { ValidationFixView } from '../../../../main/stages/validation/records'
 import { useDraft } from '../../../ui/data'
 import { OS } from '../../../ui/format'
@@ -9,8 +10,6 @@ import { Markdown } from '../../../ui/markdown'
 import { ActionDialog, useStageAgent } from '../../common'
 import type { LoadedStage09 } from '../use-stage09'
 import styles from './dialogs.module.css'
-
-const LONGEST_ANSWER = 4000
 
 export interface AnswerDialogProps {
   s: LoadedStage09
@@ -56,7 +55,7 @@ export function AnswerDialog({ s, question, onClose }: AnswerDialogProps) {
         <Textarea
           autoFocus
           rows={4}
-          maxLength={LONGEST_ANSWER}
+          maxLength={LONGEST.feedback}
           placeholder={`Tell ${product} what to do…`}
           value={answer}
           onChange={event => setAnswer(event.target.value)}

@@ -1,12 +1,12 @@
 /** Asks why a failure doesn’t matter. The approval keeps the note. */
 import { useState } from 'react'
+import { LONGEST } from '../../../../common/limits'
 import type { WaiverTarget } from '../../../../main/core/bridge/validation'
 import { Field, Textarea } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import type { LoadedStage09 } from '../use-stage09'
 import styles from './dialogs.module.css'
 
-const LONGEST_NOTE = 500
 const EXAMPLE: Record<WaiverTarget['kind'], string> = {
   scenario: 'The test account has no book being imported.',
   requirement: 'No step can show the lock screen media controls.',
@@ -45,7 +45,7 @@ export function IgnoreDialog({ s, target: { kind, id, title, detail }, onClose }
         <Textarea
           autoFocus
           rows={3}
-          maxLength={LONGEST_NOTE}
+          maxLength={LONGEST.dismissal}
           placeholder={EXAMPLE[kind]}
           value={note}
           onChange={event => setNote(event.target.value)}

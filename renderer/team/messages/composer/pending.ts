@@ -1,5 +1,5 @@
 /** What waits to go along with the next message of a conversation. Files are uploaded as soon as they are picked. */
-import { MAX_ATTACHMENTS, MAX_FILE_BYTES } from '../../../../main/core/bridge/team'
+import { LARGEST, MOST_ATTACHMENTS } from '../../../../common/limits'
 import type { MessageAttachment, PickedFile } from '../../../../main/team/records'
 import { ask } from '../../../ui/data'
 import { sizeLabel } from '../../../ui/format'
@@ -22,11 +22,11 @@ export const pendingOf = keptLists<PendingItem>('team.attached', items =>
 )
 
 /** Said to the user when more were picked than a message can bring along: then none is taken. */
-export const TOO_MANY = `Attach at most ${MAX_ATTACHMENTS} items to a message.`
+export const TOO_MANY = `Attach at most ${MOST_ATTACHMENTS} items to a message.`
 
 function add(conversationId: string, more: PendingItem[]): boolean {
   const list = pendingOf(conversationId)
-  if (list.get().length + more.length > MAX_ATTACHMENTS) return false
+  if (list.get().length + more.length > MOST_ATTACHMENTS) return false
   list.change(items => [...items, ...more])
   return true
 }
@@ -37,13 +37,13 @@ export const addItem = (conversationId: string, item: ComposerItem, label: strin
 export function addFiles(conversationId: string, files: readonly PickedFile[]): boolean {
   const picked = files.map(file => {
     const { name, sizeBytes } = file
-    const tooLarge = sizeBytes > MAX_FILE_BYTES
+    const tooLarge = sizeBytes > LARGEST.messageFile
     const item: PendingItem = {
       key: newClientId(),
       kind: 'file',
       label: name,
       state: tooLarge ? 'error' : 'uploading',
-      error: tooLarge ? `${name} is larger than ${sizeLabel(MAX_FILE_BYTES)}.` : undefined,
+      error: tooLarge ? `${name} is larger than ${sizeLabel(LARGEST.messageFile)}.` : undefined,
     }
     return { file, item }
   })
