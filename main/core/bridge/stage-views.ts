@@ -1,7 +1,7 @@
 // What the screens are shown of each stage: a part that all stages have, and a type of its own for each that is built.
 
 import type { FailureKind } from '../../pipeline'
-import type { Run, Stage } from '../../session/records'
+import type { Run, Stage, StageKind } from '../../session/records'
 import type { Stage06View } from '../../stages/build/phases/records'
 import type { Stage05View } from '../../stages/build/plan/records'
 import type { Stage07View } from '../../stages/checks/records'
@@ -60,7 +60,7 @@ export interface AuthoredView extends StageView {
   missingRepository: string | null
 }
 
-export interface StageViews {
+export interface StageViews extends Record<StageKind, StageView> {
   premise: Stage01View
   features: Stage02View
   visual_identity: Stage03View
