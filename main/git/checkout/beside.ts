@@ -1,10 +1,9 @@
 // A small work tree of the same repository, for git jobs that go on while somebody works in the checkout's folder. Its
 // only files are those that tell git how to treat all others, so that it costs next to nothing in large repositories too.
 
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
-import { originOf } from '../commands/origin-of'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
 
@@ -29,13 +28,13 @@ async function makeBeside(handle: CheckoutHandle): Promise<CheckoutHandle> {
     // They expect the repository's files around them.
     'core.hooksPath': '/dev/null',
   }
-  const origin = await originOf(handle.dir, handle.env)
+  const { origin } = await handle.settings()
   // A remote's relative address counts from the work tree.
   if (origin && isRelative(origin)) settings[`url.${resolve(handle.dir, origin)}.insteadOf`] = origin
   const env = withSettings(handle.env, settings)
   const aside = { ...handle, env }
   await must(aside, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', dir, 'HEAD'])
-  const gitDir = (await must({ ...aside, dir }, ['rev-parse', '--absolute-git-dir'])).trim()
+  const gitDir = resolve(dir, (await readFile(join(dir, '.git'), 'utf8')).replace(/^gitdir: /, '').trim())
   await mkdir(join(gitDir, 'info'), { recursive: true })
   await writeFile(join(gitDir, 'info', 'sparse-checkout'), '.gitattributes\n')
   await must({ ...aside, dir }, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })

@@ -1,6 +1,7 @@
 import type { ChildRunResult } from '../../core/process'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { identity } from '../commands/identity'
+import { sha } from '../commands/sha'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { beforeMerge } from './before-merge'
 import { carryChanges } from './carry'
@@ -23,7 +24,7 @@ export async function mergeHere(
   const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', ...options, ...text, revision]
   const wording = { doing: `merging ${name}`, done: `Merged ${name}` }
   return carryChanges(handle, wording, async () => {
-    const before = (await must(handle, ['rev-parse', 'HEAD'])).trim()
+    const before = (await sha(handle, 'HEAD')) ?? ''
     const result = await orGiveUp(handle, 'merge', args)
     const conflicts = result.code === 0 ? await mixedDesigns(handle, before) : []
     if (!conflicts.length) return result
@@ -37,8 +38,8 @@ export async function mergeHere(
  * neither what was drawn nor always readable.
  */
 async function mixedDesigns(handle: CheckoutHandle, before: string): Promise<string[]> {
-  const after = (await must(handle, ['rev-parse', 'HEAD'])).trim()
-  if (after === before) return []
+  const after = await sha(handle, 'HEAD')
+  if (!after || after === before) return []
   const args = ['diff-tree', '-r', '-c', '--no-commit-id', '--name-only', '-z', after]
   return (await must(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
 }

@@ -1,15 +1,15 @@
 // Opens a checkout for one job: the git program, and an environment in which it reaches the remote, never asks anybody
 // anything and can't end up in another repository.
 
-import { stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv, run, which } from '../../core/process'
 import { type Checkout, repositories } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
-import { originOf } from '../commands/origin-of'
 import { localRef, remoteRef } from '../commands/refs'
+import { settingsIn } from '../commands/settings'
 import { exists } from '../exists'
 import { patternOf } from '../stage-branches/names'
 import { withSettings } from '../token-env'
@@ -51,37 +51,28 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
   const env = safeEnv(own, path)
   const gitDir = await findGitDir(bin, path, env)
   if (!gitDir) throw new GitError(`There is no repository in ${display} anymore: it was moved or deleted.`)
-  const origin = await knownOrigin(path, gitDir, env).catch(error => {
+  const shared = await readFile(join(gitDir, 'commondir'), 'utf8').catch(() => '')
+  const commonDir = resolve(gitDir, shared.trim())
+  const settings = () => settingsIn({ bin, dir: path, gitDir, commonDir, env })
+  const { origin, values } = await settings().catch(error => {
     throw new GitError(`git can’t work in ${display}: ${messageOf(error)}`)
   })
-  const reaching = origin && OVER_SSH.test(origin) ? await withOwnSsh(bin, path, env) : env
+  const ssh = origin && OVER_SSH.test(origin) && !env.GIT_SSH_COMMAND && values.get('core.sshcommand')?.at(-1)
+  // The user may have a key of their own for this repository.
+  const reaching = ssh ? { ...env, GIT_SSH_COMMAND: `${ssh} -o BatchMode=yes` } : env
   const wide = origin ? withSettings(reaching, await stageBranches()) : reaching
   return {
     bin,
     dir: path,
     display,
     gitDir,
+    commonDir,
+    settings,
     sparse: await exists(join(gitDir, 'info', 'sparse-checkout')),
     env: await repositories().remoteEnv(origin ?? '', wide),
     remote: await repositories().remoteSettings(origin ?? ''),
     github: origin && repositories().githubRepo(origin),
   }
-}
-
-/** Jobs come in dozens. Another remote counts at once, a rewritten address in the user's own settings soon. */
-const KNOWN_MS = 10_000
-const origins = new Map<string, { from: string; at: number; origin: string | null }>()
-
-async function knownOrigin(path: string, gitDir: string, env: Env): Promise<string | null> {
-  const config = await stat(join(gitDir, 'config'), { bigint: true }).catch(() => null)
-  if (!config) return originOf(path, env)
-  const settings = Object.entries(env).filter(([name]) => name.startsWith('GIT_CONFIG_') || name === 'HOME')
-  const from = [config.ino, config.mtimeNs, config.size, ...settings].join()
-  const last = origins.get(path)
-  if (last?.from === from && performance.now() - last.at < KNOWN_MS) return last.origin
-  const origin = await originOf(path, env)
-  origins.set(path, { from, at: performance.now(), origin })
-  return origin
 }
 
 /** "owner/name" of a repository on GitHub. */
@@ -99,14 +90,6 @@ export function safeEnv(env: Env, path: string): Env {
 async function stageBranches(): Promise<Record<string, string>> {
   const [start = ''] = (await patternOf()).split('{', 1)
   return { 'remote.origin.fetch': `+${localRef(start)}*:${remoteRef(start)}*` }
-}
-
-/** The user may have a key of their own for this repository. */
-async function withOwnSsh(bin: string, path: string, env: Env): Promise<Env> {
-  if (env.GIT_SSH_COMMAND) return env
-  const { stdout } = await run(bin, ['-C', path, 'config', 'core.sshCommand'], { env, windowsHide: true })
-  const command = stdout.trim()
-  return command ? { ...env, GIT_SSH_COMMAND: `${command} -o BatchMode=yes` } : env
 }
 
 async function findGitDir(bin: string, path: string, env: Env): Promise<string | null> {

@@ -10,6 +10,7 @@ const ELSEWHERE = '.invalid'
 export async function currentBranch(handle: CheckoutHandle): Promise<string | null> {
   // Asked before nearly everything, and reading a line takes a hundredth of the time that git needs to start.
   const head = await readFile(join(handle.gitDir, 'HEAD'), 'utf8').catch(() => '')
+  if (/^[\da-f]{40}/.test(head)) return null
   const branch = branchIn(/^ref: (.+)/.exec(head)?.[1])
   if (branch && branch !== ELSEWHERE) return branch
   return branchIn((await ask(handle, ['symbolic-ref', '--quiet', 'HEAD']))?.trim())

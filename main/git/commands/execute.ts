@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, run } from '../../core/process'
 import { removeDeadLock } from './dead-lock'
+import type { Settings } from './settings'
 import { lockIn } from './why'
 
 /** An opened checkout. Made anew for each job, so that a change of remote, account or key counts at once. */
@@ -15,12 +16,16 @@ export interface CheckoutHandle {
   display: string
   /** The repository's own folder: ".git", or wherever that points to. */
   gitDir: string
+  /** The same, but for a work tree that shares another one's branches and settings: theirs. */
+  commonDir: string
   /** Without a secret: hooks and filters of the repository read it. */
   env: Env
   /** Git's settings for the commands that talk to the remote, the user's token among them. */
   remote: Record<string, string>
   /** "owner/name" of a repository on GitHub. */
   github: string | null
+  /** As they are now. */
+  settings: () => Promise<Settings>
   /** Only some of the repository's files are in the work tree. */
   sparse?: boolean
 }

@@ -1,4 +1,5 @@
-import { ask, type CheckoutHandle } from './git'
+import type { CheckoutHandle } from './git'
+import { sha } from './sha'
 
 export const hasRef = async (handle: CheckoutHandle, ref: string): Promise<boolean> =>
-  (await ask(handle, ['show-ref', '--verify', '--quiet', ref])) !== null
+  (await sha(handle, ref)) !== null

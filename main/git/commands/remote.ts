@@ -43,9 +43,7 @@ export async function executeWithRemote(
 }
 
 async function tellingSetting(handle: CheckoutHandle): Promise<string | null> {
-  const { stdout } = await execute(handle, ['config', '--list', '--show-scope', '--name-only', '-z'])
-  const fields = stdout.split('\0')
-  const own = fields.filter((_, at) => at % 2 === 1 && /^(?:local|worktree)$/.test(fields[at - 1] ?? ''))
+  const { own } = await handle.settings()
   return own.find(name => TELLING.test(name)) ?? null
 }
 
@@ -54,19 +52,9 @@ async function tellingSetting(handle: CheckoutHandle): Promise<string | null> {
 /** Sending them may take as long as the files are large. */
 const LARGE_TIMEOUT_MS = 30 * 60_000
 
-const filters = new WeakMap<CheckoutHandle, Promise<boolean>>()
-
-/** Whether git-lfs is set up here. Asked once in a job, so it can be asked early. */
-export function canHaveLargeFiles(handle: CheckoutHandle): Promise<boolean> {
-  const asked =
-    filters.get(handle) ?? execute(handle, ['config', 'filter.lfs.clean']).then(it => it.code === 0)
-  filters.set(handle, asked)
-  return asked
-}
-
 /** Of a repository that keeps them beside git, with git-lfs. */
 async function hasLargeFiles(handle: CheckoutHandle, revision: string): Promise<boolean> {
-  if (!(await canHaveLargeFiles(handle))) return false
+  if (!(await handle.settings()).values.has('filter.lfs.clean')) return false
   const files = ['--', ':(top,glob)**/.gitattributes']
   return (await execute(handle, ['grep', '--quiet', 'filter=lfs', revision, ...files])).code === 0
 }

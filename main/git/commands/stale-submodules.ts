@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { exists } from '../exists'
 import { type CheckoutHandle, git } from './git'
-import { isAncestor } from './is-ancestor'
 
 /**
  * Submodules that aren't ahead of what the branch records. Git leaves their folders as they are when it switches
@@ -13,8 +12,9 @@ export async function staleSubmodules(handle: CheckoutHandle): Promise<string[]>
   const moved = [...stdout.matchAll(/:160000 160000 (\S+) \S+ M\0([^\0]+)/g)]
   const stale = await Promise.all(
     moved.map(async ([, recorded = '', path = '']) => {
-      const ahead = await isAncestor({ ...handle, dir: join(handle.dir, path) }, recorded, 'HEAD')
-      return ahead ? [] : [path]
+      const own = { ...handle, dir: join(handle.dir, path) }
+      const ahead = await git(own, ['merge-base', '--is-ancestor', recorded, 'HEAD'])
+      return ahead.code === 0 ? [] : [path]
     }),
   )
   return stale.flat()

@@ -8,7 +8,6 @@ import { open } from '../checkout/open'
 import { serialized } from '../checkout/queue'
 import { type EnsureCheckoutOptions, type EnsuredCheckout, GITHUB_HOST } from '../checkout-types'
 import { messageOf } from '../commands/git-error'
-import { originOf } from '../commands/origin-of'
 import { sha } from '../commands/sha'
 import { githubRepo, repoFolderName, sameRemote } from './addresses'
 import { findCheckout, rememberCheckout } from './checkouts'
@@ -83,7 +82,7 @@ async function holds(folder: string, { url, env }: CloneRequest): Promise<boolea
   if (!existsSync(join(folder, '.git'))) return false
   try {
     const handle = await open({ path: folder, display: tildify(folder) }, env)
-    const origin = await originOf(folder, handle.env)
+    const { origin } = await handle.settings()
     return origin !== null && sameRemote(origin, url) && (await sha(handle, 'HEAD')) !== null
   } catch {
     return false

@@ -43,7 +43,7 @@ export async function commitTree(
   return commit(handle, text, others.length || changed.length === kept.length ? [] : changed)
 }
 
-const isBelow = (folders: readonly string[]) => (file: string) =>
+export const isBelow = (folders: readonly string[]) => (file: string) =>
   folders.some(path => file === path || file.startsWith(`${path}/`))
 
 async function override(handle: CheckoutHandle, path: string, content: string): Promise<void> {

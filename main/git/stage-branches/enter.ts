@@ -11,7 +11,6 @@ import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
-import { canHaveLargeFiles } from '../commands/remote'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { approved } from './approved'
@@ -78,7 +77,6 @@ export async function enterLocked(
   const [files, fetched] = await Promise.allSettled([
     paths.length ? changedFiles(handle, paths) : [],
     fetch(handle),
-    canHaveLargeFiles(handle),
   ])
   const [unfinished, offline] = [outcomeOf(files), outcomeOf(fetched)]
   // Without such files, switching finds the conflicts itself.

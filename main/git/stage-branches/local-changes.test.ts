@@ -279,7 +279,7 @@ test('conflicts that a stash has left are not committed', async () => {
 
 test('a branch that can’t be read isn’t taken for one that isn’t there', async () => {
   const shop = gitProject()
-  await enterStage(shop.stage(1))
+  const branch = await enterStage(shop.stage(1))
   shop.commit('.vask/specs/SPEC.md', 'never pushed\n')
   shop.git('switch', '--quiet', 'main')
   const bin = join(shop.folder, 'bin')
@@ -287,7 +287,11 @@ test('a branch that can’t be read isn’t taken for one that isn’t there', a
   const broken = '#!/bin/sh\ncase "$*" in *for-each-ref*) echo "fatal: disk error" >&2; exit 128 ;; esac\n'
   writeFileSync(join(bin, 'git'), `${broken}PATH="\${PATH#*:}" exec git "$@"\n`, { mode: 0o755 })
   const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+  const file = join(shop.path, '.git/refs/heads', branch)
+  const tip = readFileSync(file)
+  writeFileSync(file, '')
   await expect(enterStage(shop.stage(1), { env })).rejects.toThrow('disk error')
+  writeFileSync(file, tip)
   await enterStage(shop.stage(1))
   expect(shop.read('.vask/specs/SPEC.md')).toBe('never pushed\n')
 })

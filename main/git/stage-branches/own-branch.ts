@@ -1,7 +1,7 @@
 import { resolveBase } from '../checkout/base-branch'
-import { tipsOf } from '../commands/branch-tips'
+import { type BranchTips, branchTips, tipsOf } from '../commands/branch-tips'
+import { commitInFile } from '../commands/commit-in-file'
 import { type CheckoutHandle, must } from '../commands/git'
-import { localRef, remoteRef } from '../commands/refs'
 import type { GitProject } from './records'
 
 const KEY = 'Plovin-Project'
@@ -17,23 +17,18 @@ export async function ownBranch(
   name: string,
 ): Promise<string> {
   const own = `${name}-${id.replace(/[^a-z\d]/gi, '').slice(-SUFFIX_LENGTH)}`
-  const refs = [name, own, facts.branch].flatMap(branch => [localRef(branch), remoteRef(branch)])
-  const format = `%(refname) %(objectname) %(contents:trailers:key=${KEY},valueonly,separator=%2C)`
-  const list = await must(handle, ['for-each-ref', `--format=${format}`, ...refs])
-  const found = new Map(list.split('\n').map(line => [line.split(' ', 1)[0], line.split(' ')] as const))
-  const tipsIn = (branch: string) =>
-    [localRef(branch), remoteRef(branch)].flatMap(ref => found.get(ref)?.[1] ?? [])
-  if (tipsIn(own).length) return own
-  const [, tip, owner] = found.get(localRef(name)) ?? found.get(remoteRef(name)) ?? []
-  const base = tipsIn(facts.branch)
-  if (!tip || owner === id || base.includes(tip)) return name
-  const merged = base.length ? base : await tipsOfBase(handle, facts.branch)
+  const [itself, others, base] = (await branchTips(handle, [name, own, facts.branch])).map(tipsIn)
+  if (others?.length) return own
+  const tip = itself?.[0]
+  if (!tip || base?.includes(tip)) return name
+  if ((await commitInFile(handle, tip))?.includes(`${KEY}: ${id}`)) return name
+  const merged = base?.length ? base : await tipsOfBase(handle, facts.branch)
   const last = ['log', '-1', `--grep=^${KEY}: `, `--format=%(trailers:key=${KEY},valueonly)`]
   const newest = (await must(handle, [...last, tip, '--not', ...merged])).trim().split('\n').at(-1)
   return newest && newest !== id ? own : name
 }
 
-async function tipsOfBase(handle: CheckoutHandle, wanted: string): Promise<string[]> {
-  const { local, remote } = await tipsOf(handle, await resolveBase(handle, wanted))
-  return [local, remote].filter(commit => commit !== null)
-}
+const tipsIn = ({ local, remote }: BranchTips) => [local, remote].filter(commit => commit !== null)
+
+const tipsOfBase = async (handle: CheckoutHandle, wanted: string): Promise<string[]> =>
+  tipsIn(await tipsOf(handle, await resolveBase(handle, wanted)))

@@ -4,8 +4,8 @@
 import { pushBase, resolveBase, syncBase } from '../checkout/base-branch'
 import { goTo, switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
+import { changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
-import { dirty } from '../commands/dirty'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
@@ -15,7 +15,7 @@ import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { validBranch } from '../commands/valid-branch'
 import { approved, isReadOnly } from './approved'
-import { commitTree } from './commit-tree'
+import { commitTree, isBelow } from './commit-tree'
 import { joinRemote } from './join-remote'
 import { isSettled, wasMerged } from './landed'
 import { mergeInto } from './merge-into'
@@ -81,6 +81,12 @@ async function findUnsettled(
   if (!earlier.length) return []
   const branches = await Promise.all(earlier.map(target => branchOf(handle, target)))
   const tips = await branchTips(handle, branches)
+  // A stage may have run before there were stage branches: then its files wait in the checkout.
+  const documents = await Promise.all(
+    earlier.map(({ stage }, at) => (tips[at]?.local || tips[at]?.remote ? [] : pathsOf(handle, stage))),
+  )
+  const paths = documents.flat()
+  const changed = paths.length ? (await changedFiles(handle, paths)).map(({ path }) => path) : []
   const works = earlier.map(async (target, at): Promise<Unsettled[]> => {
     const branch = branches[at] ?? ''
     const found = tips[at]
@@ -88,10 +94,7 @@ async function findUnsettled(
       const settled = await isSettled(handle, target, found, base)
       return settled ? [] : [{ target, branch, found: found.local ? 'local' : 'remote' }]
     }
-    // The stage may have run before there were stage branches: then its files wait in the checkout.
-    const paths = await pathsOf(handle, target.stage)
-    const isNew = paths.length > 0 && !(await wasMerged(handle, target, base))
-    const waits = isNew && (await dirty(handle, paths))
+    const waits = changed.some(isBelow(documents[at] ?? [])) && !(await wasMerged(handle, target, base))
     return waits ? [{ target, branch, found: 'uncommitted' }] : []
   })
   return (await Promise.all(works)).flat()

@@ -54,8 +54,8 @@ export async function readBaseFile(project: FileProject, checkout: Checkout): Pr
 }
 
 async function readFile(handle: CheckoutHandle, wanted: string): Promise<Result<BaseFile>> {
-  const origin = await git(handle, ['remote', 'get-url', 'origin'])
-  if (origin.code !== 0) return fail('no_remote', `${handle.display} has no remote (origin).`)
+  const { origin } = await handle.settings()
+  if (!origin) return fail('no_remote', `${handle.display} has no remote (origin).`)
   const offline = await plumbing.fetch(handle)
   if (offline) return fail('git_failed', `Couldn’t reach the remote: ${offline}`)
   const base = await plumbing.resolveBase(handle, wanted)
