@@ -291,7 +291,7 @@ test('with its teammate the building of a phase pauses between two tasks, and go
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { wait: 3000 },
     { write: 'src/a.ts', content: 'a\n' },
-    { say: 'Done.' },
+    { say: 'COMMIT: feat: a' },
   ])
   await ines.ask('agentic-team:assign', { teammateId: forge.id, projectId: t.id, stageNumber: 6 })
   await look(ines)

@@ -55,6 +55,8 @@ const TURNS = [
     /^(?:You finished|Earlier in this build phase, VASK task) /,
     () => [{ say: 'It is in the code as you see it.' }],
   ],
+  // It has said all that it had to say.
+  [/^Your last message doesn’t say how your work has ended/, () => []],
   [/^Fix pull request #(\d+) \(/, ([, number]) => fix(`pull request ${number}`)],
   [/^Fix this finding in “/, () => fix('the finding')],
   [/as the fixer of stage 09/, () => fix('the scenario')],

@@ -1,4 +1,4 @@
-// The turn in which an agent answers the user about a task that it has finished, or changes it once more.
+// The turn in which an agent answers the user about a task, or changes a finished one once more.
 
 import { fence } from '../../common/text'
 import { taskLabel, taskName } from '../tasks/ids'
@@ -7,7 +7,7 @@ import { messageBlock, type UserMessage } from './messages'
 import { NO_GIT, NO_LEFTOVERS, NO_SECRETS, sections } from './sections'
 
 export const TALK_PROTOCOL = [
-  'You are running headless inside Plovin Arbenza. You finished a vask task earlier in this build phase, and Plovin committed it; the user now writes to you about that task.',
+  'You are running headless inside Plovin Arbenza. You worked on a vask task earlier in this build phase; the user now writes to you about that task.',
   `- ${NO_GIT} Plovin commits and pushes.`,
   `- Don’t edit .vask/specs/, .vask/features/ or .vask/design/. ${NO_LEFTOVERS}`,
   `- ${NO_SECRETS}`,
@@ -26,6 +26,8 @@ export interface TalkRequest {
   change: string | null
   /** The agent still has the task's session. */
   resumed: boolean
+  /** The task isn't finished, and waits for more than these messages. */
+  unfinished?: boolean
 }
 
 /** Whether the agent is to change files. */
@@ -40,13 +42,15 @@ const beginningOf = (change: string) =>
     ? `${change.slice(0, LONGEST_CHANGE)}\n(The rest is left out: read the files.)`
     : change
 
-export function talkPrompt({ task, messages, commit, change, resumed }: TalkRequest): string {
+export function talkPrompt({ task, messages, commit, change, resumed, unfinished }: TalkRequest): string {
   const name = taskName(task)
   const sha = commit?.slice(0, 7)
   const shown = isRework(messages) ? ` (git show ${sha} shows it)` : change ? ' (it stands below)' : ''
-  const opening = resumed
-    ? `You finished ${name}${sha ? ` (Plovin committed it as ${sha})` : ''}. The user wrote to you about it:`
-    : `Earlier in this build phase, VASK task ${name}${task.file && ` (${task.file})`} was implemented${sha ? ` in commit ${sha}${shown}` : ''}. Read the task file and that change first. The user wrote about it:`
+  const opening = unfinished
+    ? `Earlier in this build phase, VASK task ${name}${task.file && ` (${task.file})`} was begun. It stands still now, and isn’t to be gone on with yet. The user wrote about it:`
+    : resumed
+      ? `You finished ${name}${sha ? ` (Plovin committed it as ${sha})` : ''}. The user wrote to you about it:`
+      : `Earlier in this build phase, VASK task ${name}${task.file && ` (${task.file})`} was implemented${sha ? ` in commit ${sha}${shown}` : ''}. Read the task file and that change first. The user wrote about it:`
   const asked = {
     ask: 'Questions: answer them directly, from the code and the specs. Read what you need, and change no files.',
     comment:

@@ -52,6 +52,8 @@ async function planned(phases: Record<string, string[]>, input: StagesInput = {}
   }
 }
 
+const ASKED_HOW_IT_ENDED = /^Your last message doesn’t say how your work has ended/m
+
 /** What the conversation says, and how each part of it stands. */
 const threadOf = ({
   thread,
@@ -172,6 +174,7 @@ test('what an agent commits itself is the task’s, and one that leaves the bran
     { run: `git add --all && ${commit} "My own words"` },
     { say: 'All is well.' },
   ])
+  t.planTurn(ASKED_HOW_IT_ENDED, [{ say: 'COMMIT: feat: my own' }])
   t.planTurn(/^Implement VASK task VASK-2 /m, [
     { run: 'git switch --quiet --create elsewhere' },
     { write: 'lost.js', content: 'lost' },
@@ -271,4 +274,53 @@ test('a task that is stuck holds up the rest after a restart too, and what the u
     expect(await isIdle(r, PATIENCE_MS)).toBe(true)
   }
   expect(t.checkout.status()).toBe('?? mine.txt')
+})
+
+test('a task is done when its agent says so, and has something to show for it', async () => {
+  const t = await planned({ Cart: ['Basket'] })
+  const { r } = t
+  const work = async (...steps: Parameters<typeof t.planTurn>[1]) => {
+    t.planTurn(/^Implement VASK task VASK-1 /m, steps)
+    must(await stage06.retry(t.id))
+    await t.idle()
+    return r.error
+  }
+  t.checkout.write('mine.txt', 'mine\n')
+  const nothing = 'VASK-1 is blocked: The agent changed nothing, and says: All of it.'
+  expect(await work({ say: 'All of it.\n\nCOMMIT: feat: all' })).toBe(nothing)
+  const asks = 'VASK-1 is blocked: Shall I go on?'
+  expect(await work({ write: 'half.js', content: 'half\n' }, { say: 'Shall I go on?' })).toBe(asks)
+  expect(await work({ say: 'Shall I go on?' })).toBe(asks)
+  expect(t.remote.subjects(r.phases[0]!.branch!)[0]).toMatch(/^docs/)
+
+  // Asked how it has ended, it goes on.
+  t.planTurn(ASKED_HOW_IT_ENDED, [{ write: 'rest.js', content: 'rest\n' }, { say: 'COMMIT: feat: both' }])
+  expect(await work({ say: 'Shall I go on?' })).toBeNull()
+  expect([stagePhase(r), t.task().commit !== null]).toEqual(['review', true])
+  const files = t.remote.git('ls-tree', '--name-only', r.phases[0]!.branch!).split('\n')
+  expect(files).toEqual(expect.arrayContaining(['half.js', 'rest.js']))
+})
+
+test.each([
+  ['BLOCKED: No key.', 'blocked', null],
+  ['QUESTION: Red or blue?', 'in_progress', 'Red or blue?'],
+])('a question to an agent that has stopped with “%s” changes nothing', async (end, status, question) => {
+  const t = await planned({ Cart: ['Basket'] })
+  const { r } = t
+  t.planTurn(/^Implement VASK task VASK-1 /m, [{ write: 'half.js', content: 'half\n' }, { say: end }])
+  await t.build()
+  const stands = () => [t.task().status, t.task().question, r.waiting?.reason ?? null, r.error]
+  const before = stands()
+  expect(before.slice(0, 2)).toEqual([status, question])
+  t.planTurn(/Why\?/, [{ say: 'Because of the rain.' }])
+  t.write('ask', 'Why?')
+  talkDrive(r)
+  await t.idle()
+  expect(stands()).toEqual(before)
+  expect(threadOf(t.task()).slice(-2)).toEqual([
+    ['answered', 'Why?'],
+    ['answer', 'Because of the rain.'],
+  ])
+  expect(t.turns().at(-1)?.prompt).not.toMatch(/^Implement|go on with the task/)
+  expect(t.checkout.status()).toBe('?? half.js')
 })

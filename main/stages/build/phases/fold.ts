@@ -62,7 +62,7 @@ function apply(r: Stage06Memory, event: LoggedEvent): void {
   if (row) handlerIn(PHASE, event)?.(row, event, r)
   if (task) handlerIn(TASK, event)?.(task, event, r)
   handlerIn(STAGE, event)?.(r, event, r)
-  waitAfter(r, event)
+  waitAfter(r, event, task)
 }
 
 type Handlers<Row> = { [Type in EventType]?: (row: Row, event: Of<Type>, r: Stage06Memory) => void }
@@ -178,8 +178,15 @@ function absorbReply(task: TaskRow, event: Of<'reply'>): void {
   task.costUsd += costUsd
   task.tokens += tokens
   task.sessionId = sessionId ?? task.sessionId
-  task.question = kind === 'question' ? (question ?? text) : null
+  if (kind === 'question') task.question = question ?? text
+  else if (!isAside(task, to)) task.question = null
   if (files?.length) task.files = files
+}
+
+/** Who asks or remarks something has not answered the agent's own question yet. */
+const isAside = ({ thread }: TaskRow, to: readonly string[]): boolean => {
+  const heard = thread.flatMap(entry => (entry.from === 'user' && to.includes(entry.id) ? entry.mode : []))
+  return heard.length > 0 && heard.every(mode => mode === 'ask' || mode === 'comment')
 }
 
 // ── Of the stage ─────────────────────────────────────────────────────────────────────────────────────────────────
@@ -216,7 +223,7 @@ const STAGE: Handlers<Stage06Memory> = {
 const GOES_ON: readonly EventType[] = ['task-start', 'checkpoint-end', 'review', 'merged', 'phase-start']
 
 /** A question that comes up in a review puts the review aside until it is answered. */
-function waitAfter(r: Stage06Memory, event: LoggedEvent): void {
+function waitAfter(r: Stage06Memory, event: LoggedEvent, about?: TaskRow): void {
   const wait = (waiting: Waiting | null, aside: Waiting | null = null) =>
     Object.assign(r, { waiting, reviewAfterAnswer: aside }, waiting && { focus: focusOf(waiting) })
   if (GOES_ON.includes(event.type)) wait(null)
@@ -230,7 +237,8 @@ function waitAfter(r: Stage06Memory, event: LoggedEvent): void {
     wait({ phase, task, reason: 'question' }, waiting?.reason === 'review' ? waiting : reviewAfterAnswer)
   else if (event.type === 'task-end') {
     if (isHere) wait(null)
-  } else if (!waiting || (isHere && waiting.reason === 'question')) wait(reviewAfterAnswer)
+  } else if (!waiting || (isHere && waiting.reason === 'question' && !about?.question))
+    wait(reviewAfterAnswer)
 }
 
 const focusOf = ({ phase, task }: Waiting) => ({ phase, task })

@@ -175,7 +175,8 @@ export type Stage06Event =
       model: string | null
     } & OfPhase)
   | ({ type: 'plan-failed'; error: string; costUsd: number; tokens: number } & OfPhase)
-  | ({ type: 'task-start'; task: string } & OfPhase)
+  /** `others`: files that were changed before its first attempt, and aren't its work. */
+  | ({ type: 'task-start'; task: string; others?: string[] } & OfPhase)
   /** What was blocked or had failed is open again. */
   | ({ type: 'retry'; task: string } & OfPhase)
   | ({

@@ -36,14 +36,13 @@ export function nextTalk(r: Stage06Memory): { row: PhaseRow; task: TaskRow } | n
 export const asInput = (messages: readonly TaskMessage[]): { mode: MessageMode; text: string }[] =>
   messages.map(({ mode, text }) => ({ mode: mode ?? 'comment', text }))
 
-/** What the user has remarked on the other tasks. */
-export const phaseNotes = ({ tasks }: PhaseRow, except: TaskRow): string[] =>
+/** What the user has remarked on the other tasks, and on this one in an earlier attempt. */
+export const phaseNotes = ({ tasks }: PhaseRow, now: TaskRow): string[] =>
   tasks
-    .filter(task => task !== except)
     .flatMap(task =>
       task.thread
         .filter(isMessage)
-        .filter(({ mode }) => mode === 'comment')
+        .filter(({ mode, status }) => mode === 'comment' && (task !== now || status === 'answered'))
         .map(({ text }) => `${taskLabel(task)}: ${oneLine(text, LONGEST_NOTE)}`),
     )
     .slice(-NOTES)

@@ -7,6 +7,7 @@ import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { type Answer, type Ask, askAgent, type ChosenAgent, type Conversation } from '../../common/turn'
 import { isLost, isStopped } from '../../common/work'
+import { HOW_IT_ENDED, saysHowItEnded } from '../agent/outcome'
 import type { Stage06Memory } from '../phases/memory'
 import type { Focus, Stage06Working } from '../phases/records'
 import { store } from '../phases/store'
@@ -106,6 +107,32 @@ export async function askInTerminal(
   // It may as well be the user who has changed it.
   if (answer.stashed) keptInStash(r, 'what changed in the folder while the agent worked', answer.stashed)
   return answer
+}
+
+/** The same for work that is to be finished: an agent that doesn't say how it has ended is asked for that, once. */
+export async function askToTheEnd(
+  r: Stage06Memory,
+  drive: Drive,
+  tree: Tree,
+  tracker: TurnTracker,
+  askOf: (agent: ChosenAgent) => Ask | Promise<Ask>,
+  shown: Shown = {},
+): Promise<Answer> {
+  const answer = await askInTerminal(r, drive, tree, tracker, askOf, shown)
+  const { ok, sessionId, model, text, costUsd } = answer
+  if (!ok || !sessionId || isStopped(drive) || saysHowItEnded(text)) return answer
+  tracker.info('● It didn’t say how its work has ended: asking for that')
+  // What the user writes meanwhile waits for the next turn.
+  const again = async (agent: ChosenAgent): Promise<Ask> => {
+    const { anew: _, onEvent: __, onSay: ___, ...ask } = await askOf(agent)
+    return { ...ask, prompt: HOW_IT_ENDED }
+  }
+  const conversation = { id: sessionId, model }
+  const last = await askInTerminal(r, drive, tree, tracker, again, { ...shown, conversation })
+  const spent = { costUsd: costUsd + last.costUsd, stashed: last.stashed ?? answer.stashed }
+  return last.ok && saysHowItEnded(last.text)
+    ? { ...last, ...spent, text: `${text}\n\n${last.text}` }
+    : { ...answer, ...spent }
 }
 
 export const KEPT = 'Kept in git stash:'

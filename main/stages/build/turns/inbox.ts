@@ -2,6 +2,7 @@
 
 import type { Drive } from '../../common/drive'
 import { isStopped } from '../../common/work'
+import { isRework } from '../agent/talk-prompt'
 import type { Stage06Memory } from '../phases/memory'
 import { waitingOf } from '../phases/standing'
 import { store } from '../phases/store'
@@ -27,7 +28,7 @@ export async function handleInbox(r: Stage06Memory, drive: Drive): Promise<Handl
     const { row, task } = next
     const messages = queued(task)
     handled.ran = true
-    if (task.status === 'done') {
+    if (task.status === 'done' || !isRework(messages)) {
       for (const message of messages) message.status = 'sent'
       try {
         await inPhase(r, drive, row, tree => talkTurn(r, drive, tree, row, task, messages))

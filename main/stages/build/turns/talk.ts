@@ -1,4 +1,4 @@
-// The user writes about a task that is done: its agent answers, takes note, or changes it once more.
+// The user writes about a task: its agent answers, takes note, or changes once more what is done.
 
 import { AGENT_PRODUCT, type TurnEvent, type TurnTracker } from '../../../agents'
 import { stashPhaseWork, type Tree } from '../../../git'
@@ -19,9 +19,9 @@ import { asInput, commitInfo, replyKind } from '../phases/threads'
 import { phaseTarget } from '../pull-request/open'
 import { taskLabel } from '../tasks/ids'
 import { commitWork, outdateReport } from './commit'
-import { askInTerminal, withTerminal, workOn } from './frame'
+import { askInTerminal, askToTheEnd, withTerminal, workOn } from './frame'
 import { logReply, type NewReply, replyCollector } from './reply'
-import { withoutMeta } from './task-end'
+import { isUntouched, withoutMeta } from './task-end'
 
 const LONGEST_QUOTE = 200
 
@@ -66,6 +66,7 @@ export async function talkTurn(
     const said = replyCollector()
     said.startNow()
     const head = await tree.head()
+    const before = reworks ? await tree.changed() : []
     const turn = { r, drive, tree, row, task, messages, tracker, label, reworks }
     const answer = await askAbout(turn, said.feed)
     await drive.check().catch(() => {})
@@ -80,7 +81,9 @@ export async function talkTurn(
         patchCost(r, drive.run)
       },
     }
-    const { subject, blocked, question } = parseOutcome(answer.text)
+    const { subject, question, ...end } = parseOutcome(answer.text)
+    const isHalf = reworks && !subject && !question && !(await isUntouched(tree, head, before))
+    const blocked = end.blocked ?? (isHalf ? 'It didn’t say whether the change is finished.' : null)
     if (isStopped(drive) || !answer.ok || blocked) await breakOff(talk, answer, blocked)
     else if (question) {
       tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${question}`)
@@ -95,10 +98,11 @@ async function askAbout(
 ): Promise<Answer> {
   const { r, drive, tree, task, messages, tracker, label, reworks } = turn
   const { sessionId, model, commit } = task
+  const unfinished = task.status !== 'done'
   const change = reworks || !commit ? null : await tree.show(commit)
   const promptFor = (resumed: boolean) =>
-    talkPrompt({ task, messages: asInput(messages), commit, change, resumed })
-  return askInTerminal(
+    talkPrompt({ task, messages: asInput(messages), commit, change, resumed, unfinished })
+  return (reworks ? askToTheEnd : askInTerminal)(
     r,
     drive,
     tree,

@@ -13,10 +13,11 @@ import { log, ofPhase, store } from '../phases/store'
 import { asInput, phaseNotes, queued } from '../phases/threads'
 import { taskName } from '../tasks/ids'
 import { designOf, documentsIn } from './documents'
-import { askInTerminal, workOn } from './frame'
+import { askToTheEnd, workOn } from './frame'
 import type { TaskTurn, Work } from './task-end'
 
 const NEXT_TASKS = 6
+const MOST_OTHERS = 200
 
 /** One turn, and another one for as long as there are messages that it couldn't hear while it was at work. */
 export async function askForTask(
@@ -28,7 +29,13 @@ export async function askForTask(
   const { r, drive, tree, row, task, tracker, label, said, handled } = turn
   const promptOf = await taskPrompts(turn, task.startedAt ? { reason: task.reason } : undefined)
   let messages = asked.length ? asked : queued(task)
-  log(r, drive.run, { type: 'task-start', ...ofPhase(row), task: task.vaskId })
+  const { others } = turn
+  log(r, drive.run, {
+    type: 'task-start',
+    ...ofPhase(row),
+    task: task.vaskId,
+    ...(others.length > 0 && { others: others.slice(0, MOST_OTHERS) }),
+  })
   turn.showSteps('pending')
   syncTask(r, task)
 
@@ -61,7 +68,7 @@ export async function askForTask(
       if (messages.length) said.startNow()
       const word = conversation === resumed ? 'reply' : 'message'
       const doing = conversation ? `reading your ${word}` : 'reading the task'
-      const answer = await askInTerminal(
+      const answer = await askToTheEnd(
         r,
         drive,
         tree,

@@ -32,6 +32,8 @@ export interface TaskTurn {
   task: TaskRow
   tracker: TurnTracker
   label: string
+  /** What was changed in the folder before its first attempt. */
+  others: readonly string[]
   /** In the agent's words. */
   said: ReturnType<typeof replyCollector>
   /** The messages that the agent has got. */
@@ -62,21 +64,23 @@ export const isUntouched = async (
   others: readonly string[],
 ): Promise<boolean> => (await tree.changed(head)).every(path => isMeta(path) || others.includes(path))
 
-/** An agent that just stops, with nothing to show for it, has not done its task. */
+/** A task is done when its agent says so and has something to show for it. */
 export function endOf(
-  { answer: { ok, error }, text }: Pick<Work, 'text'> & { answer: Pick<Answer, 'ok' | 'error'> },
+  { answer, text }: Pick<Work, 'text'> & { answer: Pick<Answer, 'ok' | 'error' | 'text'> },
   stopped: boolean,
   untouched: boolean,
 ): End {
-  const { subject, blocked, question } = parseOutcome(text)
+  const { ok, error } = answer
+  const { subject, blocked, question } = parseOutcome(answer.text)
   const end = (outcome: TaskOutcome, reason: string | null): End => ({ outcome, reason, subject })
   if (stopped) return end('stopped', 'Stopped before it finished.')
   if (!ok) return end('failed', error ?? 'The agent’s turn failed.')
   if (blocked) return end('blocked', blocked)
   if (question) return end('question', question)
-  if (subject || !untouched) return end('done', null)
-  const words = replyText(text).split('\n\n').at(-1)
-  return end('blocked', oneLine(words, LONGEST_WORDS) || 'The agent ended without changing anything.')
+  if (subject && !untouched) return end('done', null)
+  const words = oneLine(replyText(text).split('\n\n').at(-1), LONGEST_WORDS)
+  if (subject) return end('blocked', `The agent changed nothing${words ? `, and says: ${words}` : '.'}`)
+  return end('blocked', words || 'The agent ended without saying whether the task is done.')
 }
 
 const FAILED_WITH: Partial<Record<TaskOutcome, string>> = { blocked: 'is blocked', failed: 'failed' }

@@ -39,10 +39,11 @@ export async function runTask(
     earlier: conversation ? await taskLines(r, phase, vaskId) : [],
     tell: tellSteps(r, task),
   }
+  const others = othersOf(r, row, task) ?? (await tree.changed())
   return withTerminal(r, drive, tree, scene, async tracker => {
     const heard = new Map<string, TaskMessage>()
     const turn: TaskTurn = {
-      ...{ r, drive, tree, row, task, tracker },
+      ...{ r, drive, tree, row, task, tracker, others },
       label: taskLabel(task),
       said: replyCollector(heard),
       handled: new Set(),
@@ -59,14 +60,12 @@ export async function runTask(
     }
     const started = Date.now()
     const head = await tree.head()
-    // What an earlier attempt at the task has left is its own.
-    const waiting = task.startedAt ? [] : await tree.changed()
     try {
       const work = await askForTask(turn, conversation, asked, heard)
       // Whoever has the run now must not find a commit of ours behind theirs.
       await drive.check().catch(() => {})
-      const others = waiting.filter(path => !tracker.files.has(path))
-      const end = endOf(work, isStopped(drive), await isUntouched(tree, head, others))
+      const untouched = others.filter(path => !tracker.files.has(path))
+      const end = endOf(work, isStopped(drive), await isUntouched(tree, head, untouched))
       const result = { ...work, ...end, durationMs: Date.now() - started }
       return end.outcome === 'done' ? await commitTask(turn, result, head) : stopTask(turn, result)
     } catch (error) {
@@ -74,6 +73,14 @@ export async function runTask(
       throw error
     }
   })
+}
+
+/** Whatever else an earlier attempt has left is the task's own. Null: this is the first. */
+function othersOf({ events }: Stage06Memory, { api }: PhaseRow, { vaskId }: TaskRow): string[] | null {
+  const first = events.find(
+    event => event.type === 'task-start' && event.phaseId === api.id && event.task === vaskId,
+  )
+  return first?.type === 'task-start' ? (first.others ?? []) : null
 }
 
 const isOwnStep = ({ key }: StepChip) => key !== COMMIT_STEP.key
