@@ -9,7 +9,7 @@ import { Hono } from 'hono'
 import type { House } from './house'
 
 /** As the application names itself: "PlovinArbenza/1.2.3 (darwin; arm64; primary)". */
-const ASKER = /^PlovinArbenza\/(\d+\.\d+\.\d+[\w.+-]*) \((\w+); (\w+);/
+const ASKER = /^PlovinArbenza\/(\d+\.\d+\.\d+(?:[A-Za-z.+-][\w.+-]*)?) \((\w+); (\w+);/
 
 const INSTALLERS: Record<string, { section: string; kind: string }> = {
   darwin: { section: 'mac', kind: 'zip' },

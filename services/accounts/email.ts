@@ -6,7 +6,8 @@ import { Refusal } from '../http/refusal'
 export const Email = z
   .string()
   .trim()
-  .max(254)
+  // The pattern's time grows with the square of the length, and anyone may ask.
+  .max(254, { error: 'This isn’t an e-mail address.', abort: true })
   .regex(/^[^\s\p{Cc}@,;<>"]+@[^\s\p{Cc}@,;<>"]+\.[^\s\p{Cc}@,;<>"]+$/u, 'This isn’t an e-mail address.')
   .transform(address => address.toLowerCase())
 
