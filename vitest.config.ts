@@ -7,7 +7,7 @@ import { defineConfig, type Plugin } from 'vitest/config'
 import { BaseSequencer } from 'vitest/node'
 import { findBrowser } from './scripts/browser.mjs'
 import { findPostgres } from './scripts/postgres.mjs'
-import { PATIENCE_MS, TEST_MS } from './test/patience'
+import { PATIENCE_MS, TEST_MS } from './test/patience.mjs'
 
 const root = import.meta.dirname
 const exclude = ['**/node_modules/**', '**/dist/**']

@@ -1,7 +1,7 @@
 // `vi.waitFor` has no setting for how long it waits, and gives up after a second.
 
 import { vi } from 'vitest'
-import { PATIENCE_MS } from './patience'
+import { PATIENCE_MS } from './patience.mjs'
 
 const { waitFor } = vi
 

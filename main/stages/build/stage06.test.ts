@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { PATIENCE_MS } from '../../../test/patience'
+import { PATIENCE_MS } from '../../../test/patience.mjs'
 import { createPhases, getProject } from '../../session'
 import { must } from '../../session/for-tests'
 import { isIdle } from '../common/work'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
-import { PATIENCE_MS } from '../../../../test/patience'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config } from '../../../core/config'
 import { createPhases } from '../../../session'
 import { must } from '../../../session/for-tests'

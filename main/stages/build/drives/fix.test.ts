@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { PATIENCE_MS } from '../../../../test/patience'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { isIdle } from '../../common/work'
 import { testPhases } from '../for-tests'
 import { ensurePullRequest } from '../pull-request/open'

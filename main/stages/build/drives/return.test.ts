@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
-import { PATIENCE_MS } from '../../../../test/patience'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { getProject, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'

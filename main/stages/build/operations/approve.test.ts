@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { PATIENCE_MS } from '../../../../test/patience'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { getProject, listPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { resolve } from '../../../session/workspace/access'

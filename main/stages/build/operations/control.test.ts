@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { PATIENCE_MS } from '../../../../test/patience'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import type { Result } from '../../../core/result'
 import { createPhases, listPhases } from '../../../session'
 import { must } from '../../../session/for-tests'

@@ -2,7 +2,7 @@
 
 import { expect, test, vi } from 'vitest'
 import { describeOnHost } from '../../../../test/deploy-host'
-import { PATIENCE_MS } from '../../../../test/patience'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import type { Result } from '../../../core/result'
 import { getProject } from '../../../session'
 import { must } from '../../../session/for-tests'

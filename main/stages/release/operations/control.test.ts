@@ -1,7 +1,7 @@
 // Two computers at one way back, which has no run of its own that only one of them could have.
 
 import { expect, test, vi } from 'vitest'
-import { PATIENCE_MS } from '../../../../test/patience'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { createDeployment, finishDeployment, linkRun, rollback } from '../../../deploy/service'
 import { appendRunLogs, approveStage, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'

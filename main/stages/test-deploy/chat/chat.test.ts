@@ -3,7 +3,7 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { PATIENCE_MS } from '../../../../test/patience'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config, setConfig } from '../../../core/config'
 import { createDeployment, finishDeployment } from '../../../deploy/service'
 import { writeSealed } from '../../../integrations'

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
 import { startHostedMcp } from '../../../../test/doubles/hosted-mcp'
 import { vercelAccount } from '../../../../test/doubles/hosted-mcp/vercel'
-import { PATIENCE_MS } from '../../../../test/patience'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import type { Result } from '../../../core/result'
 import { runDeployWorkflow } from '../../../deploy/github-actions/steps'
 import {

@@ -2,7 +2,7 @@
 
 import { expect, vi } from 'vitest'
 import { STANDARD } from '../../../../../services/pipeline/template-store'
-import { PATIENCE_MS } from '../../../../../test/patience'
+import { PATIENCE_MS } from '../../../../../test/patience.mjs'
 import { runDeployWorkflow } from '../../../../deploy/github-actions/steps'
 import type { DeployRoute } from '../../../../deploy/records'
 import { listDeployments } from '../../../../deploy/service'
