@@ -9,7 +9,7 @@ import { readBody } from '../http/body'
 import { Refusal } from '../http/refusal'
 import { type Holder, holderOf, isComplete } from './callers'
 import { givenEmail } from './email'
-import { gatewayKeyOf } from './gateway-keys'
+import { keysOf } from './gateway-keys'
 import { anyWorkspace } from './sign-in'
 import { sendCode, verifyCode } from './two-factor'
 
@@ -70,23 +70,21 @@ export function accountsApp(house: House): Hono<WithHolder> {
     await next()
   })
 
-  app.get('/auth/litellm-token', async c =>
-    c.json({ data: { token: await gatewayKeyOf(house, c.get('holder').id) } }),
-  )
+  app.get('/auth/litellm-token', async c => c.json({ data: await keysOf(house, c.get('holder')) }))
 
   // Everybody's key changes with it, so it is for those who look after the secrets.
   app.post('/auth/litellm-token', async c => {
-    const { id } = c.get('holder')
+    const holder = c.get('holder')
     const admin = await house.db
       .selectFrom('members')
       .select('id')
-      .where('user_id', '=', id)
+      .where('user_id', '=', holder.id)
       .where('role', 'in', PERMISSIONS.canManageSecrets)
       .where('joined_at', 'is not', null)
       .executeTakeFirst()
     if (!admin) throw new Refusal('forbidden', 'Only admins can do this.')
     await house.gatewaySecret.beginAnew()
-    return c.json({ data: { token: await gatewayKeyOf(house, id) } })
+    return c.json({ data: await keysOf(house, holder) })
   })
 
   return app

@@ -49,7 +49,7 @@ async function sendLink(house: House, email: string): Promise<void> {
   await house.letters.send({
     to: email,
     subject: 'Choose a new password for Plovin Arbenza',
-    text: `Open this link to choose a new password. It works once, for 30 minutes:\n\n${link}\n\nIf you didn’t ask for it, do nothing: your password stays as it is.`,
+    text: `Open this link to choose a new password. It works once, for 30 minutes:\n\n${link}\n\nIt signs you out everywhere and removes your passkeys, in case somebody else has your old password.\n\nIf you didn’t ask for it, do nothing: your password stays as it is.`,
     link,
   })
 }

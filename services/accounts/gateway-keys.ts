@@ -1,36 +1,45 @@
-// Every person's key to the model gateway. It follows from who they are and never changes: the secrets in their vault
-// are sealed under it.
+// Every person's keys: one that the secrets in their vault are sealed under, which follows from who they are and never
+// changes, and one to the model gateway. They are the same until the person gets a new password: then the gateway no
+// longer takes the one that somebody else may have.
 
 import { createHmac, timingSafeEqual } from 'node:crypto'
+import type { Selectable } from 'kysely'
 import type { House } from '../house'
+import type { AccountTables } from './tables'
 
 const FORM = /^plv-(usr_[a-z0-9]+)-[\w-]+$/
 
-export async function gatewayKeyOf(house: House, userId: string): Promise<string> {
+type Person = Pick<Selectable<AccountTables['users']>, 'id' | 'password_number'>
+
+/** As clients are told them. Those that know only `token` use it for both. */
+export const keysOf = async (house: House, person: Person) => ({
+  token: await keyOf(house, person.id, 0),
+  gatewayToken: await keyOf(house, person.id, person.password_number),
+})
+
+async function keyOf(house: House, userId: string, passwordNumber: number): Promise<string> {
   const proof = createHmac('sha256', await house.gatewaySecret.read())
-    .update(userId)
+    .update(passwordNumber ? `${userId} ${passwordNumber}` : userId)
     .digest('base64url')
   return `plv-${userId}-${proof}`
 }
 
-/**
- * Who holds this key; null when nobody with an active account does. Since it never changes, somebody who was removed
- * from the workspace still has theirs.
- */
+/** Who holds this key; null when nobody with an active account does. Somebody who was removed from the workspace has theirs still. */
 export async function holderOfKey(house: House, key: string): Promise<{ isMember: boolean } | null> {
   const userId = FORM.exec(key)?.[1]
   if (!userId) return null
-  const given = Buffer.from(key)
-  const expected = Buffer.from(await gatewayKeyOf(house, userId))
-  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
   const person = await house.db
     .selectFrom('users')
     .leftJoin('members', join =>
       join.onRef('members.user_id', '=', 'users.id').on('members.joined_at', 'is not', null),
     )
-    .select('members.id as memberId')
+    .select(['members.id as memberId', 'users.id', 'users.password_number'])
     .where('users.id', '=', userId)
     .where('users.is_active', '=', 1)
     .executeTakeFirst()
-  return person ? { isMember: person.memberId !== null } : null
+  if (!person) return null
+  const given = Buffer.from(key)
+  const expected = Buffer.from((await keysOf(house, person)).gatewayToken)
+  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
+  return { isMember: person.memberId !== null }
 }

@@ -22,7 +22,9 @@ export function identityApp(house: House): Hono {
       house.embedded,
     )
     if (typeof account === 'string') return refuse(c, account)
-    const { idToken, refreshToken } = await openSession(house, account, 'app')
+    const session = await openSession(house, account, 'app')
+    if (!session) return refuse(c, 'INVALID_LOGIN_CREDENTIALS')
+    const { idToken, refreshToken } = session
     return c.json({
       localId: account.id,
       email: account.email,

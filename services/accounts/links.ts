@@ -5,7 +5,6 @@ import { type House, hashOf, newId, newSecret, portalAddress } from '../house'
 import { Refusal } from '../http/refusal'
 import { type Db, takeTurns } from '../storage/database'
 import { hashPassword } from './passwords'
-import { endSessionsOf } from './sessions'
 
 export const PASSWORD_PAGE = '/account/password'
 
@@ -37,12 +36,15 @@ export async function linkOf(house: House, secret: string): Promise<{ email: str
   return link ?? null
 }
 
-/** Sets the password, makes the account where there is none yet, and ends every session that the old one began. */
+/**
+ * Sets the password, and makes the account where there is none yet. Whoever forgot their password may have lost it to
+ * somebody: nothing of what it let in stays.
+ */
 export async function useLink(
   house: House,
   secret: string,
   chosen: { email: string | null; password: string },
-): Promise<string> {
+): Promise<{ email: string; isNew: boolean }> {
   const used = () => new Refusal('link_used', 'This link has been used or has expired. Ask for a new one.')
   if (!(await linkOf(house, secret))) throw used()
   const password = await hashPassword(chosen.password, house.passwordCost)
@@ -61,20 +63,26 @@ export async function useLink(
     await tx.deleteFrom('links').where('email', '=', email).execute()
     const account = await tx.selectFrom('users').select('id').where('email', '=', email).executeTakeFirst()
     if (account) {
-      await tx.updateTable('users').set({ password }).where('id', '=', account.id).execute()
-      await endSessionsOf(tx, account.id)
+      await tx
+        .updateTable('users')
+        .set(of => ({ password, password_number: of('password_number', '+', 1) }))
+        .where('id', '=', account.id)
+        .execute()
+      for (const table of ['sessions', 'passkeys'] as const) {
+        await tx.deleteFrom(table).where('user_id', '=', account.id).execute()
+      }
     } else {
       if (!first && !(await isInvited(tx, email, house.now()))) {
         throw new Refusal('not_invited', 'This invite was withdrawn or has expired. Ask for a new one.')
       }
       await addAccount(tx, email, password, house.now())
     }
-    return email
+    return { email, isNew: !account }
   })
 }
 
 export async function addAccount(db: Db, email: string, password: string, now: Date) {
-  const account = { id: newId('usr'), email, display_name: nameFrom(email) }
+  const account = { id: newId('usr'), email, display_name: nameFrom(email), password_number: 0 }
   await db
     .insertInto('users')
     .values({

@@ -2,7 +2,6 @@
 // renew at once, and one that came second must not be signed out by it.
 
 import { type House, hashOf, newId, newSecret } from '../house'
-import type { Db } from '../storage/database'
 import type { SessionKind } from './tables'
 import { signToken, TOKEN_SECONDS } from './tokens'
 
@@ -23,33 +22,48 @@ export interface Account {
   id: string
   email: string
   displayName: string
+  /** Of the password that was theirs when they proved who they are. */
+  passwordNumber: number
 }
 
-/** `proven`: signed in with a passkey, which counts as the second factor. */
+/**
+ * Null when the person has got a new password since they proved who they are. `proven`: signed in with a passkey, which
+ * counts as the second factor.
+ */
 export async function openSession(
   house: House,
   person: Account,
   kind: SessionKind,
   proven = false,
-): Promise<Tokens> {
+): Promise<Tokens | null> {
   const now = house.now().toISOString()
   const id = newId('ses')
   const refreshToken = newSecret()
   await house.db.deleteFrom('sessions').where('expires_at', '<', now).execute()
-  await house.db
-    .insertInto('sessions')
-    .values({
-      id,
-      user_id: person.id,
-      kind,
-      refresh_hash: hashOf(refreshToken),
-      expires_at: expiry(house, kind),
-      two_factor_at: proven ? now : null,
-      created_at: now,
-    })
-    .execute()
-  await house.db.updateTable('users').set({ last_login_at: now }).where('id', '=', person.id).execute()
-  return { idToken: signToken(house, person, id), refreshToken }
+  const opened = await house.db.transaction().execute(async tx => {
+    // Holds the person's row: a new password comes before this session, and prevents it, or after, and ends it.
+    const held = await tx
+      .updateTable('users')
+      .set({ last_login_at: now })
+      .where('id', '=', person.id)
+      .where('password_number', '=', person.passwordNumber)
+      .executeTakeFirst()
+    if (!held.numUpdatedRows) return false
+    await tx
+      .insertInto('sessions')
+      .values({
+        id,
+        user_id: person.id,
+        kind,
+        refresh_hash: hashOf(refreshToken),
+        expires_at: expiry(house, kind),
+        two_factor_at: proven ? now : null,
+        created_at: now,
+      })
+      .execute()
+    return true
+  })
+  return opened ? { idToken: signToken(house, person, id), refreshToken } : null
 }
 
 /** A new ID token, or null when the session has ended or its owner is deactivated. */
@@ -77,9 +91,6 @@ export async function renewSession(
   }
   return { idToken: signToken(house, session, session.sessionId), userId: session.id }
 }
-
-export const endSessionsOf = (db: Db, userId: string) =>
-  db.deleteFrom('sessions').where('user_id', '=', userId).execute()
 
 function expiry(house: House, kind: SessionKind): string | null {
   const lasts = LASTS_MS[kind]

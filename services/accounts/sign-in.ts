@@ -1,6 +1,7 @@
 // Signing in with email and password. On a server embedded in the application, the first to sign in sets up their
 // own account by it: there is no password that comes with the product, and nobody to ask for one.
 
+import type { Selectable } from 'kysely'
 import type { House } from '../house'
 import { type Db, takeTurns } from '../storage/database'
 import { mayTry, succeeded } from './attempts'
@@ -8,6 +9,7 @@ import { Email } from './email'
 import { addAccount } from './links'
 import { hashPassword, PASSWORD_LENGTH, passwordMatches } from './passwords'
 import type { Account } from './sessions'
+import type { AccountTables } from './tables'
 
 export type SignInRefusal =
   | 'INVALID_EMAIL'
@@ -65,10 +67,13 @@ export async function forgiveMisses(house: House, email: string): Promise<void> 
 export const accountOf = (db: Db, email: string) =>
   db.selectFrom('users').selectAll().where('email', '=', email).executeTakeFirst()
 
-export const toAccount = (row: { id: string; email: string; display_name: string }): Account => ({
+export const toAccount = (
+  row: Pick<Selectable<AccountTables['users']>, 'id' | 'email' | 'display_name' | 'password_number'>,
+): Account => ({
   id: row.id,
   email: row.email,
   displayName: row.display_name,
+  passwordNumber: row.password_number,
 })
 
 export const anyWorkspace = async (db: Db) =>

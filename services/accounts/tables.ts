@@ -1,5 +1,7 @@
-import type { Role } from '../../common/roles'
 // People, their sessions, the workspace with its members, and its sealed secrets.
+
+import type { Generated } from 'kysely'
+import type { Role } from '../../common/roles'
 
 export interface AccountTables {
   users: {
@@ -9,6 +11,8 @@ export interface AccountTables {
     display_name: string
     /** Salted and slow to compute; null until the person has set a password. */
     password: string | null
+    /** Counts their passwords: what an earlier one let in, or was about to, counts no more. */
+    password_number: Generated<number>
     is_active: 0 | 1
     two_factor: 0 | 1
     created_at: string

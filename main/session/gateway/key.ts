@@ -1,4 +1,4 @@
-// The signed-in user's key to the model gateway. The secrets of their vault are sealed under it, too.
+// The signed-in user's keys: to the model gateway, and to the secrets of their vault. A server may give one for both.
 
 import { KEY_LOST } from '../../../common/refusals'
 import { config } from '../../core/config'
@@ -10,12 +10,18 @@ import { exchange } from '../service/client'
 /** The account has none, and gets none by asking again. */
 export const NO_KEY = 'no_gateway_key'
 
-let key: string | null = null
+interface Keys {
+  gateway: string
+  /** Stays the same when the other has to be replaced: nothing else opens what was sealed under it. */
+  vault: string
+}
+
+let keys: Keys | null = null
 /** Changes with the session: a key that arrives late must not pass for the next user's. */
 let session = Symbol()
 
 onSessionChange(() => {
-  key = null
+  keys = null
   session = Symbol()
 })
 
@@ -25,31 +31,41 @@ export const gatewayUrl = (): string => `${config().accountsUrl}/v1`
 /** Anthropic's interface, whose clients add the path themselves. */
 export const anthropicOrigin = (): string => config().accountsUrl
 
-export const cachedGatewayKey = (): string | null => key
+export const cachedGatewayKey = (): string | null => keys?.gateway ?? null
 
 /** After the gateway has refused it: the next caller asks for it again. */
 export function forgetGatewayKey(): void {
-  key = null
+  keys = null
 }
 
-export async function gatewayKey({ refresh = false } = {}): Promise<Result<string>> {
-  if (key && !refresh) return ok(key)
+export async function gatewayKey(options?: { refresh: boolean }): Promise<Result<string>> {
+  const known = await userKeys(options)
+  return known.ok ? ok(known.data.gateway) : known
+}
+
+export async function vaultKey(): Promise<Result<string>> {
+  const known = await userKeys()
+  return known.ok ? ok(known.data.vault) : known
+}
+
+async function userKeys({ refresh = false } = {}): Promise<Result<Keys>> {
+  if (keys && !refresh) return ok(keys)
   const asked = session
-  const fetched = await fetchKey()
+  const fetched = await fetchKeys()
   if (asked !== session) return signedOut()
-  if (fetched.ok) key = fetched.data
+  if (fetched.ok) keys = fetched.data
   return fetched
 }
 
-/** For a key that can never be read on this computer again: a new one, which opens nothing that the old one sealed. */
-export async function newGatewayKey(): Promise<Result<string>> {
+/** For keys that can never be read on this computer again: new ones, which open nothing that the old one sealed. */
+export async function newKeys(): Promise<Result<unknown>> {
   forgetGatewayKey()
-  return fetchKey('POST')
+  return fetchKeys('POST')
 }
 
 const signedOut = () => fail('unauthorized', 'Your Plovin session expired. Sign in again.')
 
-async function fetchKey(method = 'GET'): Promise<Result<string>> {
+async function fetchKeys(method = 'GET'): Promise<Result<Keys>> {
   let token: string | null
   try {
     token = await getIdToken()
@@ -72,12 +88,14 @@ async function fetchKey(method = 'GET'): Promise<Result<string>> {
     const isLost = body?.error?.code === KEY_LOST
     return fail(isLost ? KEY_LOST : 'service_unavailable', redact(String(reason)))
   }
-  remember('Plovin Platform key', issued)
-  return ok(issued)
+  const gateway = body?.data?.gatewayToken
+  const fetched = { vault: issued, gateway: typeof gateway === 'string' && gateway ? gateway : issued }
+  for (const key of Object.values(fetched)) remember('Plovin Platform key', key)
+  return ok(fetched)
 }
 
 interface KeyAnswer {
-  data?: { token?: unknown }
+  data?: { token?: unknown; gatewayToken?: unknown }
   message?: string
   error?: { code?: string; message?: string }
 }

@@ -4,7 +4,7 @@ import { KEY_LOST } from '../../../common/refusals'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
 import type { SecretRecord } from '../account-records'
-import { gatewayKey } from '../gateway/key'
+import { vaultKey } from '../gateway/key'
 import { call } from '../service/client'
 import { keyIdOf } from './envelope'
 
@@ -19,7 +19,7 @@ export const listSecrets = (projectId?: string) =>
 
 /** What opens the signed-in user's own secrets. */
 export async function userKey(): Promise<Result<UserKey>> {
-  const key = await gatewayKey()
+  const key = await vaultKey()
   if (key.ok) return ok({ key: key.data, keyId: keyIdOf(key.data) })
   const { code, message } = key.error
   return fail(

@@ -5,7 +5,7 @@ import { handle } from '../../core/bridge/handlers'
 import { VaultChannels } from '../../core/bridge/vault'
 import { fail, ok, type Result } from '../../core/result'
 import type { MeRecord, SecretEnvelope, SecretRecord } from '../account-records'
-import { newGatewayKey } from '../gateway/key'
+import { newKeys } from '../gateway/key'
 import { call, path } from '../service/client'
 import { type Identity, open, seal } from './envelope'
 import { hide } from './hide'
@@ -121,7 +121,7 @@ export async function rotateMasterKey(): Promise<Result<VaultState>> {
 
 /** With a new key in place of a lost one. The secrets from before stay listed, until they get their values again. */
 export async function beginAnew(): Promise<Result<VaultState>> {
-  const key = await newGatewayKey()
+  const key = await newKeys()
   return key.ok ? state() : key
 }
 

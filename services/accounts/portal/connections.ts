@@ -119,8 +119,8 @@ export function connections(house: House): Connections {
     ) {
       return c.json({ error: 'invalid_grant' }, 400)
     }
-    const { idToken, refreshToken } = await openSession(house, granted.account, 'mcp', true)
-    return tokens(idToken, refreshToken)
+    const session = await openSession(house, granted.account, 'mcp', true)
+    return session ? tokens(session.idToken, session.refreshToken) : c.json({ error: 'invalid_grant' }, 400)
   })
 
   app.post('/oauth/revoke', async c => {

@@ -109,6 +109,10 @@ export const passwordPage = (email: string | null) =>
       <section id="done" hidden>
         <h1>Your password is saved</h1>
         <p class="lead">Close this page and sign in to Plovin Arbenza with it.</p>
+        <p id="ended" hidden>
+          Whoever was signed in with the old one is signed out, your passkeys are removed, and other programs have to be
+          connected again.
+        </p>
         <p>You can also <a href="/account">add a passkey</a> now.</p>
       </section>`,
   )

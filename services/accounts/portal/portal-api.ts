@@ -70,16 +70,18 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
 
   api.post('/password', async c => {
     const { link, email, password } = await readBody(c, Chosen)
-    await forgiveMisses(house, await useLink(house, link, { email: email ?? null, password }))
-    return c.json({ data: {} })
+    const account = await useLink(house, link, { email: email ?? null, password })
+    await forgiveMisses(house, account.email)
+    return c.json({ data: { isNew: account.isNew } })
   })
 
   api.post('/sign-in', async c => {
     const account = await signInWithPassword(house, await readBody(c, Credentials), false)
     if (typeof account === 'string') throw new Refusal('sign_in_refused', SIGN_IN_REFUSED[account])
-    const { idToken } = await openSession(house, account, 'portal')
-    const holder = await holderOf(house, `Bearer ${idToken}`, 'portal')
-    return c.json({ data: { token: idToken, codeDue: !isComplete(holder) } })
+    const session = await openSession(house, account, 'portal')
+    if (!session) throw new Refusal('sign_in_refused', SIGN_IN_REFUSED.INVALID_LOGIN_CREDENTIALS)
+    const holder = await holderOf(house, `Bearer ${session.idToken}`, 'portal')
+    return c.json({ data: { token: session.idToken, codeDue: !isComplete(holder) } })
   })
 
   api.post('/passkeys/question', async c => c.json({ data: { challenge: await newChallenge() } }))
@@ -90,12 +92,13 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
       .selectFrom('passkeys')
       .innerJoin('users', 'users.id', 'passkeys.user_id')
       .select(['passkeys.public_key as publicKey', 'passkeys.uses'])
-      .select(['users.id', 'users.email', 'users.display_name'])
+      .select(['users.id', 'users.email', 'users.display_name', 'users.password_number'])
       .where('passkeys.id', '=', given.id)
       .where('users.is_active', '=', 1)
       .executeTakeFirst()
     const uses = stored && (await passkeyUses(given, stored, question))
-    if (stored === undefined || uses == null) {
+    const session = stored && uses != null && (await openSession(house, toAccount(stored), 'app', true))
+    if (!stored || uses == null || !session) {
       throw new Refusal('sign_in_refused', 'This passkey isn’t known here. Use another way to sign in.')
     }
     await house.db
@@ -103,7 +106,7 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
       .set({ uses, last_used_at: house.now().toISOString() })
       .where('id', '=', given.id)
       .execute()
-    const { idToken, refreshToken } = await openSession(house, toAccount(stored), 'app', true)
+    const { idToken, refreshToken } = session
     const user = { uid: stored.id, email: stored.email, stsTokenManager: { refreshToken } }
     return c.json({ data: { firebaseIdToken: idToken, firebaseUser: JSON.stringify(user) } })
   })

@@ -184,7 +184,8 @@ on(find('#cancel'), 'click', () => returnWith({ error: 'cancelled' }))
 // One-time links
 
 on(find('#choose'), 'submit', async chosen => {
-  await ask('POST', '/password', { ...chosen, link: here.pathname.split('/').pop() })
+  const { isNew } = await ask('POST', '/password', { ...chosen, link: here.pathname.split('/').pop() })
+  find('#ended').hidden = isNew
   show('done')
 })
 

@@ -15,6 +15,7 @@ import { projectLists } from './013-project-lists'
 import { givenWork } from './014-given-work'
 import { answeredWords } from './015-answered-words'
 import { begunIterations } from './016-begun-iterations'
+import { passwords } from './017-passwords'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -34,4 +35,5 @@ export const MIGRATIONS: readonly Migration[] = [
   givenWork,
   answeredWords,
   begunIterations,
+  passwords,
 ]
