@@ -15,6 +15,8 @@ test('a time limit holds however often memory is cleaned up, and so does the oth
   expect(await reason(() => within(200, new AbortController().signal))).toMatchObject({
     name: 'TimeoutError',
   })
+  // Whoever is given a limit may join it with one of their own.
+  expect(await reason(() => within(60_000, within(200)))).toMatchObject({ name: 'TimeoutError' })
   const canceled = reason(() => {
     const stop = new AbortController()
     setTimeout(() => stop.abort('canceled'), 200)

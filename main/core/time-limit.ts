@@ -1,8 +1,8 @@
 // Ends work that takes too long.
 
 /**
- * Fires after the time, or as soon as one of the signals does. The platform's own `AbortSignal.any` doesn't hold on to a
- * time limit that is given to it: once memory has been cleaned up, that never fires.
+ * Fires after the time, or as soon as one of the signals does. The platform's own limit is lost once memory has been
+ * cleaned up when `AbortSignal.any` joins it with another signal, here or wherever it is handed to: then it never fires.
  */
 export function within(ms: number, ...signals: (AbortSignal | null | undefined)[]): AbortSignal {
   const limit = new AbortController()

@@ -5,6 +5,7 @@ import { ConnectivityChannels } from '../core/bridge/connectivity'
 import { handle, push } from '../core/bridge/handlers'
 import { config, isLoopback } from '../core/config'
 import { shell } from '../core/shell'
+import { within } from '../core/time-limit'
 import { watchRequests } from './reachability'
 
 export interface ConnectivityState {
@@ -67,7 +68,7 @@ const hasNetwork = () => isLoopback(config().healthUrl) || shell().system.isOnli
 /** Any answer will do, also a refusal. */
 async function isAnswered(url: string): Promise<boolean> {
   try {
-    const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS)
+    const signal = within(PROBE_TIMEOUT_MS)
     const response = await fetch(url, { headers: { 'cache-control': 'no-cache' }, signal })
     await response.body?.cancel().catch(() => {})
     return true

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { ssh } from '../../main/connectors/ssh/run'
 import { loadConfig, setConfig } from '../../main/core/config'
+import { within } from '../../main/core/time-limit'
 import { startDeployHost } from '.'
 
 const host = await startDeployHost()
@@ -17,7 +18,7 @@ test.runIf(host)('an application is built on the host, and answers there', async
   expect(result).toMatchObject({ code: 0, stdout: expect.stringContaining(`\n${engine.folder}/ssh/home\n`) })
   // A connection from before the application listens may never be answered.
   const address = `http://${engine.docker('port', 'shop', '3000')}`
-  const ask = async () => (await fetch(address, { signal: AbortSignal.timeout(2000) })).text()
+  const ask = async () => (await fetch(address, { signal: within(2000) })).text()
   await expect.poll(ask).toBe('here')
   const bridge = `/sys/class/net/br-${engine.docker('network', 'create', 'shop').slice(0, 12)}`
   expect(existsSync(bridge)).toBe(true)

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { CODER, EMBEDDER, startOllama } from '../../../test/doubles/ollama'
 import { loadConfig, setConfig } from '../../core/config'
+import { within } from '../../core/time-limit'
 import { connectorFor } from '../../integrations/connector'
 import { testTools } from '../../integrations/for-tests'
 import { registerConnectors } from '..'
@@ -120,7 +121,7 @@ test('what can’t drive an agent is not taken', async () => {
     message: expect.stringMatching(/has no models yet/),
   })
   ollama.plan('GET /api/version', 'silence')
-  expect(await configure({ url: `${ollama.url}/`, clearKey: true }, AbortSignal.timeout(200))).toMatchObject(
+  expect(await configure({ url: `${ollama.url}/`, clearKey: true }, within(200))).toMatchObject(
     refusal('Canceled.'),
   )
 })

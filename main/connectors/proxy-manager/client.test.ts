@@ -2,6 +2,7 @@ import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { startProxyManager } from '../../../test/doubles/proxy-manager'
+import { within } from '../../core/time-limit'
 import { certificateCauses, proxyCauses } from './causes'
 import {
   disableProxyHost,
@@ -141,7 +142,7 @@ test('failures tell whether to try again, and what is likely behind them', async
     network: true,
     message: expect.stringMatching(/^connect ETIMEDOUT .* in 0\.2 s\)$/),
   })
-  const stopped = failure(req(url, '/api/users/me', { ...slow, signal: AbortSignal.timeout(50) }))
+  const stopped = failure(req(url, '/api/users/me', { ...slow, signal: within(50) }))
   expect(await stopped).toMatchObject({ network: false, message: 'Canceled.' })
 
   await proxy.close()

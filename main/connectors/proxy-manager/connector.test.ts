@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { startProxyManager } from '../../../test/doubles/proxy-manager'
+import { within } from '../../core/time-limit'
 import { connectorFor } from '../../integrations/connector'
 import { testTools } from '../../integrations/for-tests'
 import { testConnection } from '../../integrations/service/connection-test'
@@ -59,7 +60,7 @@ test('a login that works is kept, with no other program installed', async () => 
     refusal('Nginx Proxy Manager rejected the email or password.'),
   )
   proxy.plan('POST /api/tokens', 'silence')
-  const canceled = configure({ url, email, password: 'another' }, AbortSignal.timeout(300))
+  const canceled = configure({ url, email, password: 'another' }, within(300))
   expect(await canceled).toMatchObject(refusal('Canceled.'))
   expect(await readProxyLogin()).toEqual(proxy.login)
 

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startSlack } from '../../../test/doubles/slack'
 import { config, setConfig } from '../../core/config'
 import { redact } from '../../core/process'
+import { within } from '../../core/time-limit'
 import { connectorFor } from '../../integrations/connector'
 import { testTools } from '../../integrations/for-tests'
 import { laterAreas } from '../../integrations/later-areas'
@@ -99,7 +100,7 @@ test('a token or a channel that the bot can’t use is refused, and what was kep
   expect(await connector.test()).toMatchObject({ ok: false, onlyHere: true, message: lacking })
   slack.scopes = scopes
   slack.plan('auth.test', 'silence')
-  expect(await configure({ events: {} }, AbortSignal.timeout(200))).toMatchObject(refusal('Canceled.'))
+  expect(await configure({ events: {} }, within(200))).toMatchObject(refusal('Canceled.'))
   expect(messages).toEqual([])
   expect(await posts.target()).toMatchObject({ channel: { name: 'releases' }, team: 'Halden Works' })
 

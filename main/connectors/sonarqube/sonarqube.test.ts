@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSonarQube } from '../../../test/doubles/sonarqube'
 import { config, setConfig } from '../../core/config'
+import { within } from '../../core/time-limit'
 import { connectorFor } from '../../integrations/connector'
 import { testContext, testTools } from '../../integrations/for-tests'
 import { registerConnectors, scannerAccess } from '..'
@@ -69,7 +70,7 @@ test('a server with an MCP server of its own is connected with a user’s token'
     refusal(/^SonarQube rejected the token/),
   )
   sonar.plan('POST /mcp', 'silence')
-  expect(await configure(onServer, AbortSignal.timeout(500))).toMatchObject(refusal('Canceled.'))
+  expect(await configure(onServer, within(500))).toMatchObject(refusal('Canceled.'))
   expect(await connector.status()).toMatchObject({ authorized: true, sonar: { via: 'hosted' } })
 
   // A token is one person's; a server that is away is away for everybody.

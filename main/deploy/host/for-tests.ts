@@ -9,6 +9,7 @@ import { beforeEach, test } from 'vitest'
 import { findCompose } from '../../../scripts/compose.mjs'
 import { type DeployHost, describeOnHost, type TestEngine } from '../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../core/config'
+import { within } from '../../core/time-limit'
 import { type GitProject, gitProject } from '../../git/for-tests'
 import { type TestStep, testStep } from '../steps/for-tests'
 import type { DeployPlan, StepContext } from '../steps/records'
@@ -103,7 +104,7 @@ require('http').createServer(async (request, answer) => {
 
 export const askStack = async (step: TestStep, path = '') => {
   const address = `http://127.0.0.1:${step.plan.hostPort}/${path}`
-  return (await (await fetch(address, { signal: AbortSignal.timeout(10_000) })).text()).trim()
+  return (await (await fetch(address, { signal: within(10_000) })).text()).trim()
 }
 
 export const describeStack = async (name: string, tests: (kit: StackKit) => void): Promise<void> =>

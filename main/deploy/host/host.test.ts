@@ -8,6 +8,7 @@ import { beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { describeOnHost, freePort, startEngine } from '../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../core/config'
 import { initDiagnostics } from '../../core/diagnostics'
+import { within } from '../../core/time-limit'
 import { type GitProject, gitProject } from '../../git/for-tests'
 import { Canceled } from '../steps/errors'
 import { type TestStep, testSetup, testStep } from '../steps/for-tests'
@@ -24,7 +25,7 @@ const server = (version: number | string) =>
   `${ENDS}require('http').createServer((_, answer) => answer.end('${version} ' + (process.env.GREETING ?? ''))).listen(3000)\n`
 
 const ask = async (port: number | null) => {
-  const answer = await fetch(`http://127.0.0.1:${port}`, { signal: AbortSignal.timeout(10_000) })
+  const answer = await fetch(`http://127.0.0.1:${port}`, { signal: within(10_000) })
   return (await answer.text()).trim()
 }
 

@@ -3,6 +3,7 @@
 import { pipeImage } from '../../connectors/ssh/pipe'
 import { sshProblem } from '../../connectors/ssh/problem'
 import { shellQuoted } from '../../core/process'
+import { within } from '../../core/time-limit'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
 import { lineLevel, sizeText, tail } from '../steps/text'
@@ -56,7 +57,7 @@ async function send(context: StepContext, images: readonly string[]): Promise<nu
   const { plan, host, env, signal, add, activity } = context
   if (!host) throw new StepError('Add the test host in Integrations → Docker (remote host) first.')
   const docker = await localDocker(context)
-  const deadline = AbortSignal.timeout(TRANSFER_TIMEOUT_MS)
+  const deadline = within(TRANSFER_TIMEOUT_MS)
   const what = named(images)
   const attempt = (platform: readonly string[]) => {
     const args = ['save', ...platform, ...images]

@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { z } from 'zod'
 import { config } from '../../core/config'
+import { within } from '../../core/time-limit'
 import { GITHUB_HOST } from '../checkout-types'
 import { GitHubError, unreachable } from './github-error'
 
@@ -100,7 +101,7 @@ export async function pollForToken(
 
 export async function refreshAccessToken(clientId: string, refreshToken: string): Promise<IssuedToken> {
   const request = { client_id: clientId, grant_type: 'refresh_token', refresh_token: refreshToken }
-  const answer = await postForm('/oauth/access_token', request, AbortSignal.timeout(REFRESH_TIMEOUT_MS))
+  const answer = await postForm('/oauth/access_token', request, within(REFRESH_TIMEOUT_MS))
   const token = tokenOf(answer)
   if (token) return token
   const refused = refusal(answer, 'GitHub didn’t renew the token.')

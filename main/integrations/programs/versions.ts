@@ -3,6 +3,7 @@
 import { config } from '../../core/config'
 import type { Env } from '../../core/platform'
 import { firstNonEmpty, run, which } from '../../core/process'
+import { within } from '../../core/time-limit'
 
 const LOOK_UP_MS = 8000
 
@@ -39,7 +40,7 @@ export async function latestOnPypi(pkg: string): Promise<string | null> {
   return remembered(`pypi ${pkg}`, async () => {
     try {
       const address = `https://pypi.org/pypi/${encodeURIComponent(pkg)}/json`
-      const response = await fetch(address, { signal: AbortSignal.timeout(LOOK_UP_MS) })
+      const response = await fetch(address, { signal: within(LOOK_UP_MS) })
       const body = response.ok ? ((await response.json()) as { info?: { version?: unknown } }) : null
       const version = body?.info?.version
       return typeof version === 'string' ? version : null

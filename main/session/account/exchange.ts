@@ -1,6 +1,7 @@
 // One request to the accounts service or to the identity service, and what its answer says when it says nothing.
 
 import { isObject } from '../../../common/texts'
+import { within } from '../../core/time-limit'
 import { AuthFailure, offline, RETRY_DEFAULT_MS } from './failure'
 
 /** A service that takes longer than this counts as away. */
@@ -20,7 +21,7 @@ export interface Answer {
 /** Fails with an `AuthFailure` when no answer comes; any answer is one. */
 export async function exchange(url: string, init: RequestInit = {}): Promise<Answer> {
   try {
-    const response = await fetch(url, { ...init, signal: AbortSignal.timeout(LIMIT_MS) })
+    const response = await fetch(url, { ...init, signal: within(LIMIT_MS) })
     const { status, ok, headers } = response
     return { status, ok, headers, json: parseBody(await response.text()) }
   } catch {

@@ -2,6 +2,7 @@
 
 import { redact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
+import { within } from '../../core/time-limit'
 import { onSessionChange } from '../id-token'
 import { gatewayKey, gatewayUrl } from './key'
 
@@ -67,7 +68,7 @@ async function askForModels(refresh = false): Promise<Result<Response>> {
   try {
     const response = await fetch(`${gatewayUrl()}/models-list`, {
       headers: { authorization: `Bearer ${key.data}` },
-      signal: AbortSignal.timeout(REQUEST_MS),
+      signal: within(REQUEST_MS),
     })
     return response.status === 401 && !refresh ? askForModels(true) : ok(response)
   } catch {

@@ -6,6 +6,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { shell } from '../../core/shell'
+import { within } from '../../core/time-limit'
 import type { Tokens } from '../account/account'
 import { type Body, parseBody } from '../account/exchange'
 import { notePage } from './pages'
@@ -40,7 +41,7 @@ export async function askBrowser(
   givenUp: AbortSignal,
   timeoutMs = FLOW_TIMEOUT_MS,
 ): Promise<Tokens> {
-  const timeout = AbortSignal.timeout(timeoutMs)
+  const timeout = within(timeoutMs)
   const server = createServer()
   try {
     server.listen(0, '127.0.0.1')

@@ -1,6 +1,7 @@
 // The ends of the runs that a stage's work is done in: a review, an automatic gate, a failure.
 
 import { isClosedRun } from '../../../common/runs'
+import { within } from '../../core/time-limit'
 import { closedRun, isStageDone } from '../../pipeline'
 import { patchRun, path } from '../../session'
 import type { ArtifactVersionRef, FeatureChoice, Run, StageKind } from '../../session/records'
@@ -66,7 +67,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   // Whoever reviews the run reads its log, and an automatic gate acts at once.
   if (r.controller && !stopped) await store.delivered(r, r.controller.signal)
   // Where a person waits, nothing could end it: a service that is away says so right after.
-  else await store.delivered(r, AbortSignal.timeout(ENDING_MS)).catch(() => {})
+  else await store.delivered(r, within(ENDING_MS)).catch(() => {})
   // No gate may open by itself for what was stopped half-way.
   const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : [])]
   const finished = new Date()
@@ -105,7 +106,7 @@ export async function close<K extends StageKind, R extends StageRecord>(
   const change = closedRun(known, message, code ?? (isInterruption(message) ? INTERRUPTED : undefined))
   put(r, { ...known, ...change })
   store.post(r, { method: 'PATCH', path: path`/runs/${run.id}`, body: change })
-  await store.delivered(r, AbortSignal.timeout(ENDING_MS)).catch(() => {})
+  await store.delivered(r, within(ENDING_MS)).catch(() => {})
   const read = await store.refresh(r)
   if (read.ok) startReturnedStages(read.data).catch(() => {})
 }

@@ -2,6 +2,7 @@
 
 import { redact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
+import { within } from '../../core/time-limit'
 import { forgetGatewayKey, gatewayKey, gatewayUrl, reportNetworkError, reportReachable } from '../../session'
 import type { SpeechClip } from '../records'
 
@@ -49,7 +50,7 @@ async function synthesizeSpeech(markdown: unknown): Promise<Speech> {
 }
 
 async function ask(input: string, key: string): Promise<Speech | 'refused'> {
-  const limit = AbortSignal.timeout(TIMEOUT_MS)
+  const limit = within(TIMEOUT_MS)
   try {
     const response = await fetch(`${gatewayUrl()}/audio/speech`, {
       method: 'POST',

@@ -4,6 +4,7 @@ import os from 'node:os'
 import { config } from '../../../core/config'
 import { liveChildren } from '../../../core/process'
 import { shell } from '../../../core/shell'
+import { within } from '../../../core/time-limit'
 import { activeWorkspaceId, connectivity, getIdToken, selectedWorkspaceId } from '../../../session'
 import { status as mcpStatus } from '../../mcp-server/server'
 
@@ -107,7 +108,7 @@ async function accountInfo(signal: AbortSignal) {
   try {
     const response = await fetch(`${config().accountsUrl}/api/auth/me`, {
       headers: { authorization: `Bearer ${token}` },
-      signal: AbortSignal.any([signal, AbortSignal.timeout(ACCOUNT_TIMEOUT_MS)]),
+      signal: within(ACCOUNT_TIMEOUT_MS, signal),
     })
     if (response.status !== 200)
       return { signedIn: true, error: `The Plovin Platform answered ${response.status}.` }

@@ -2,6 +2,7 @@ import { Readable } from 'node:stream'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { startModel } from '../../../../test/doubles/model/start'
 import { testAgents } from '../../../agents/for-tests'
+import { within } from '../../../core/time-limit'
 import { fetchCatalog } from '../../../session'
 import { testServices } from '../../../session/for-tests'
 import { canDraw, generateImage } from './drawing'
@@ -26,7 +27,7 @@ describe('with the real gateway', () => {
     expect(await generateImage('A door')).toEqual({ ok: false, error: 'Out of paint' })
 
     model.plan(ASKED, { afterMs: 60_000 })
-    expect(await generateImage('A door', { signal: AbortSignal.timeout(300) })).toEqual({
+    expect(await generateImage('A door', { signal: within(300) })).toEqual({
       ok: false,
       error: 'Stopped.',
     })

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
+import { within } from '../../../core/time-limit'
 import type { Screen, ScreensInventory } from '../screen-flow/records'
 import {
   type OpenPen,
@@ -124,7 +125,7 @@ test('a refusal is waited out, and isn’t taken for a closed application or ano
   expect((await reading).inventory.screens[0]?.found).toBe(true)
 
   pen.set({ trouble: 'unreachable' })
-  const signal = AbortSignal.timeout(1000)
+  const signal = within(1000)
   const stopped = { code: 'failed', message: 'Stopped.' }
   await expect(withPen(file(), { launch: false, signal }, async () => {})).rejects.toMatchObject(stopped)
   pen.set({})

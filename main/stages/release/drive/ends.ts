@@ -3,6 +3,7 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import { CONFIRM_WORD } from '../../../../common/deployments'
+import { within } from '../../../core/time-limit'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
 import { isStageDone } from '../../../pipeline'
@@ -49,7 +50,7 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
   if (plan.previous && plan.previous.container !== plan.container)
     scheduleStop(r, plan.previous.container, known?.options?.keepOldContainer24h === true)
   const isSaid = run.isBorrowed || (await approve(journey, confirmed))
-  await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+  await store.delivered(r, within(TOLD_MS)).catch(() => {})
   noteUnfinished(r, !isSaid)
 }
 
@@ -91,7 +92,7 @@ export async function fail(journey: Journey, problem: Problem | null): Promise<v
   finishDeployment(r, journey.context.deployment.id, 'failed')
   noteUnfinished(r, journey.context.plan.changes.length > 0)
   if (run.isBorrowed) {
-    await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+    await store.delivered(r, within(TOLD_MS)).catch(() => {})
     return
   }
   if (!problem) return close(store, r, run.run, 'Canceled by the user.', 'canceled')

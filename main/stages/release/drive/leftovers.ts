@@ -2,6 +2,7 @@
 // put back, or told to have passed where only the last words were missing. Until that has worked, it is tried again.
 
 import type { Result } from '../../../core/result'
+import { within } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 import type { Change } from '../../../deploy/way-back/records'
 import { workNow } from '../../common/record'
@@ -59,7 +60,7 @@ export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<C
   if (journey) giveUp(journey, CUT_OFF)
   else finishDeployment(r, newest.id, 'failed')
   // Only a release that has failed can be tried again.
-  await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+  await store.delivered(r, within(TOLD_MS)).catch(() => {})
   return left
 }
 
@@ -96,7 +97,7 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
           noteUnfinished(r, journey.context.plan.changes.length > 0)
         }
         // Whoever reads the release anew right after this finds how it has ended.
-        await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+        await store.delivered(r, within(TOLD_MS)).catch(() => {})
       },
       async failed({ message, stopped }) {
         if (!stopped) r.error = message

@@ -1,6 +1,7 @@
 // The run that a release is told in. A rollback has none of its own: the stage may be locked by then, or in its next iteration, and
 // goes back all the same.
 
+import { within } from '../../../core/time-limit'
 import { getRunLogsAfter, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
 import type { DeployingRun } from '../../common/deploying/journey'
@@ -54,7 +55,7 @@ async function borrowRun(r: Stage10Memory, job: Job): Promise<Releasing> {
     ...{ ...job, run, env: await stageEnv(project.id, stage.number), isBorrowed: true, tell, isTaken },
     begins(deploymentId) {
       deployment = deploymentId
-      const delivered = () => store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+      const delivered = () => store.delivered(r, within(TOLD_MS)).catch(() => {})
       leaveSigns(r, job, { deploymentId, since }, sign => tell({ type: 'sign', ...sign }), delivered)
     },
     async check() {

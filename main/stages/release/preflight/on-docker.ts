@@ -13,6 +13,7 @@ import {
 } from '../../../connectors'
 import { type Env, OS } from '../../../core/platform'
 import { shellQuoted } from '../../../core/process'
+import { within } from '../../../core/time-limit'
 import { hostPortsCheck } from '../../../deploy/compose/host-ports'
 import { cloudflareReady, zoneInfo } from '../../../deploy/dns/records'
 import { imageToRun } from '../../../deploy/host/passed'
@@ -116,7 +117,7 @@ async function proxyCheck(r: Stage10Memory, env: Env): Promise<LocalCheck> {
     return { passed: false, detail, toolId }
   }
   try {
-    const session = await signIn(login, AbortSignal.timeout(ASK_MS))
+    const session = await signIn(login, within(ASK_MS))
     const { config } = r
     if (config) return await routeItem(r, config, session, login, env)
     const detail = `The production name → Nginx Proxy Manager (${new URL(login.url).host})`
@@ -139,8 +140,8 @@ async function routeItem(
     targetCheck(config, { proxyHost: new URL(url).hostname, dockerHost: host?.host ?? null }),
     host && hostPortsCheck(host, wanted, project.id, ports.length > 0, env).catch(() => null),
     // Null: nobody knows.
-    findCertificate(session, hostname, AbortSignal.timeout(ASK_MS)).then(Boolean, () => null),
-    cloudflareReady().then(ready => (ready ? zoneInfo(hostname, AbortSignal.timeout(ASK_MS)) : null)),
+    findCertificate(session, hostname, within(ASK_MS)).then(Boolean, () => null),
+    cloudflareReady().then(ready => (ready ? zoneInfo(hostname, within(ASK_MS)) : null)),
   ])
   if (published?.status === 'fail') {
     const shown = ports.length

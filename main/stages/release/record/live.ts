@@ -2,6 +2,7 @@
 
 import { findProxyHost, hostLabel, readProxyLogin, signIn } from '../../../connectors'
 import { getShellEnv } from '../../../core/process'
+import { within } from '../../../core/time-limit'
 import { type HostContext, listContainers } from '../../../deploy/host/containers'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
@@ -32,7 +33,7 @@ export async function readLive(r: Stage10Memory): Promise<Stage10Memory['live']>
   if (!route || !hostname || route === 'github_actions') return null
   const look = (looks.get(r) ?? 0) + 1
   looks.set(r, look)
-  const signal = AbortSignal.timeout(ASK_MS)
+  const signal = within(ASK_MS)
   const found = await (route === 'vercel'
     ? liveOnVercel(r, hostname, signal)
     : liveOnHost(r, hostname, signal)

@@ -1,5 +1,6 @@
 // What the steps of a deployment are given, and where their words go.
 
+import { within } from '../../../core/time-limit'
 import type { DeployPlan, StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
 import type { Journey as AnyJourney } from '../../common/deploying/journey'
@@ -47,7 +48,7 @@ export function journeyOf(
       plan.changes.push(change)
       if (change.kind === 'container' && r.working) r.working = { ...r.working, windDownMs: WIND_DOWN_MS }
       await savePlan()
-      await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+      await store.delivered(r, within(TOLD_MS)).catch(() => {})
     },
   }
   return { r, store, run, context, mask: masker(r.setup ? secretsOf(r.setup) : []) }

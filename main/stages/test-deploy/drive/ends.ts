@@ -1,5 +1,6 @@
 // How a deployment ends. Its own result is sent before that of its run, which others build on, and both until they are taken.
 
+import { within } from '../../../core/time-limit'
 import { cleanUp } from '../../../deploy/publish/clean-up'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
@@ -51,7 +52,7 @@ export async function succeed(journey: Journey): Promise<void> {
   say(journey, 'Telling the pipeline service…')
   await store.delivered(r, run.signal).catch(() => {})
   // Who cancels now only ends the waiting for a service that is away. One that is there must not be asked before it knows.
-  if (run.signal.reason !== QUITTING) await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+  if (run.signal.reason !== QUITTING) await store.delivered(r, within(TOLD_MS)).catch(() => {})
 }
 
 function finishRun({ r, run, context }: Journey): void {
@@ -81,7 +82,7 @@ export async function fail(journey: Journey, problem: Problem): Promise<void> {
   await putBack(journey)
   finishDeployment(journey, 'failed')
   if (run.isBorrowed) {
-    await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+    await store.delivered(r, within(TOLD_MS)).catch(() => {})
     return
   }
   const code = isCanceled ? 'canceled' : isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'

@@ -2,6 +2,7 @@
 // looked at before the stage may have runs: then it is the implementation's, in which other work may go on.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
+import { within } from '../../../core/time-limit'
 import { getRunLogsWhere, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
 import type { DeployingRun } from '../../common/deploying/journey'
@@ -55,7 +56,7 @@ async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
     ...{ ...job, run, env, tell, isBorrowed: true },
     begins(deploymentId) {
       deployment = deploymentId
-      const delivered = () => store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+      const delivered = () => store.delivered(r, within(TOLD_MS)).catch(() => {})
       leaveSigns(r, job, { deploymentId, since }, sign => tell({ type: 'sign', ...sign }), delivered)
     },
     async check() {

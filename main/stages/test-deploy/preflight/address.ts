@@ -2,6 +2,7 @@
 // there.
 
 import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
+import { within } from '../../../core/time-limit'
 import { allContainers } from '../../../deploy/host/containers'
 import { getEnvironment } from '../../../deploy/service'
 import { throwIfCanceled } from '../../../deploy/steps/errors'
@@ -29,7 +30,7 @@ async function takenBy(context: StepContext): Promise<string | null> {
   const { plan, host } = context
   const login = await readProxyLogin()
   if (!login) return null
-  const signal = AbortSignal.any([context.signal, AbortSignal.timeout(ASK_MS)])
+  const signal = within(ASK_MS, context.signal)
   const target = await findProxyHost(await signIn(login, signal), plan.hostname, signal)
   const other = target?.domain_names.find(name => name.toLowerCase() !== plan.hostname)
   if (other) return `${other} leads to the same place as ${plan.hostname}, and would be moved along with it.`

@@ -1,5 +1,6 @@
 // Whether the user's Cloudflare account has the domain of the test address.
 
+import { within } from '../../../core/time-limit'
 import { cloudflareReady, type ZoneInfo, zoneInfo } from '../../../deploy/dns/records'
 import type { StepContext } from '../../../deploy/steps/records'
 import { blocked, type Checked, row } from './rows'
@@ -23,7 +24,7 @@ export async function checkDns({
     const detail = `Not connected: ${hostname} must already point at Nginx Proxy Manager.`
     return { rows: [row('dns', 'warn', detail)], isConnected: false, mode: null }
   }
-  const info = await zoneInfo(hostname, AbortSignal.any([signal, AbortSignal.timeout(ASK_MS)]))
+  const info = await zoneInfo(hostname, within(ASK_MS, signal))
   const answer = { isConnected: true, mode: info?.mode ?? null }
   if (!info) return { rows: [row('dns', 'warn', 'Couldn’t ask Cloudflare (step 5 tries again).')], ...answer }
   if (!info.zone) {

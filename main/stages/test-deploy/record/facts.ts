@@ -4,6 +4,7 @@
 import { exposedPort, suggestedHost } from '../../../agents'
 import { hostLabel, readProxyLogin, readTestHost } from '../../../connectors'
 import type { Result } from '../../../core/result'
+import { within } from '../../../core/time-limit'
 import { composeFacts } from '../../../deploy/compose/facts'
 import { fileOf, pickWorkflow } from '../../../deploy/github-actions/pick-workflow'
 import { portPair, slugOf } from '../../../deploy/steps/names'
@@ -148,7 +149,7 @@ export async function learnTeams(r: Stage08Memory): Promise<void> {
 async function vercelTeams(): Promise<Teams> {
   const { url } = hostedServer('vercel')
   if (known?.url !== url || Date.now() > known.until) {
-    known = await withVercel(null, listTeams, AbortSignal.timeout(ASK_MS)).then(
+    known = await withVercel(null, listTeams, within(ASK_MS)).then(
       teams => ({ url, teams, error: null, until: Date.now() + TEAMS_MS }),
       (error: Error) => ({ url, teams: null, error: error.message, until: Date.now() + FAILED_MS }),
     )

@@ -2,6 +2,7 @@
 
 import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
 import { getShellEnv } from '../../../core/process'
+import { within } from '../../../core/time-limit'
 import { listContainers } from '../../../deploy/host/containers'
 import { onHost } from '../../../deploy/host/on-host'
 import { probeScript } from '../../../deploy/host/until-it-answers'
@@ -20,7 +21,7 @@ export async function readLive(r: Stage08Memory): Promise<Stage08Memory['live']>
   const [newest] = r.deployments
   const route = (passed(r)[0] ?? newest)?.route
   if (!newest || !r.setup?.hostname || route === 'github_actions') return null
-  const signal = AbortSignal.timeout(ASK_MS)
+  const signal = within(ASK_MS)
   return (route === 'vercel' ? liveOnVercel(r, signal) : liveOnHost(r, signal)).catch(() => null)
 }
 

@@ -2,6 +2,7 @@
 
 import * as http from 'node:http'
 import * as https from 'node:https'
+import { within } from '../../../core/time-limit'
 
 const TAG = /^[a-z]{2,3}(?:-[a-z0-9]{2,8}){0,3}$/i
 
@@ -22,7 +23,7 @@ const LONGEST_BODY = 512 * 1024
 /** The language that a product serves to a browser that asks for none. */
 export async function appLocale(address: string, signal: AbortSignal): Promise<string | null> {
   try {
-    const inTime = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
+    const inTime = within(TIMEOUT_MS, signal)
     let url = new URL(address)
     for (let request = 0; request < MOST_REQUESTS; request++) {
       const { location, body } = await get(url, inTime)

@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest'
 import { fail, ok } from '../../../core/result'
+import { within } from '../../../core/time-limit'
 import { gitProject } from '../../../git/for-tests'
 import type { Stage08View } from '../../test-deploy/records'
 import { deployFix } from './deploy'
@@ -33,7 +34,7 @@ test('waits for the deployment that has the fix, and for no other one', async ()
   const without = { ...other, detail: 'The test environment has a version without the fix.' }
 
   const deployed = async (looks: Look[], refusals: string[] = []) => {
-    const signal = AbortSignal.timeout(10_000)
+    const signal = within(10_000)
     return deployFix(
       { projectId: 'p', checkout, sha },
       { signal },

@@ -2,6 +2,7 @@
 
 import { randomBytes } from 'node:crypto'
 import { shellQuoted } from '../../../../core/process'
+import { within } from '../../../../core/time-limit'
 import { onHost } from '../../../../deploy/host/on-host'
 import { isVariableName } from '../../../common/deploying/setup/variables'
 import type { RunningVariables, Stage10Memory } from '../../memory'
@@ -25,7 +26,7 @@ ${inspect('inspect')} ${shellQuoted(container)} | ${digests}
 echo '#'
 ${inspect('image inspect')} "$image" | ${digests}`
   try {
-    const context = await contextFor(r, AbortSignal.timeout(DIGEST_MS))
+    const context = await contextFor(r, within(DIGEST_MS))
     const { stdout, code } = await onHost(context, script, { echo: false, isPrivate: true })
     if (code !== 0) return null
     const [own = {}, image = {}] = stdout.split('#\n').map(digestsIn)
