@@ -1,7 +1,7 @@
 // What the pipeline service keeps of deployments and of the environments that they make.
 
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { Result } from '../core/result'
+import { retry } from '../core/retry'
 import { call, type Fact, idempotent, mayHaveArrived, path } from '../session'
 import type {
   DeployEnvironment,
@@ -35,14 +35,12 @@ export const listDeployments = (projectId: string, environment: DeployEnvironmen
 const AGAIN_MS = [300, 1500]
 
 /** An answer that got lost is asked for again: by its key, the service knows what it has done already. */
-async function begin(path: string, body: object): Promise<Result<Deployment>> {
+function begin(path: string, body: object): Promise<Result<Deployment>> {
   const key = idempotent()
-  for (const waitMs of AGAIN_MS) {
-    const begun = await call<Deployment>('POST', path, body, key)
-    if (begun.ok || !mayHaveArrived(begun.error)) return begun
-    await sleep(waitMs)
-  }
-  return call<Deployment>('POST', path, body, key)
+  return retry(() => call<Deployment>('POST', path, body, key), {
+    afterAnswer: (begun, attempt) =>
+      begun.ok || !mayHaveArrived(begun.error) ? null : AGAIN_MS[attempt - 1],
+  })
 }
 
 export const createDeployment = (projectId: string, deployment: NewDeployment) =>

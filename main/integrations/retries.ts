@@ -1,6 +1,7 @@
 // Which failures of an agent's turn pass by themselves, and how long to wait before the next try.
 
 import { config } from '../core/config'
+import { wordsMayPass } from '../core/may-pass'
 import { failureKind } from '../pipeline'
 
 export const MAX_ATTEMPTS = 3
@@ -8,11 +9,11 @@ export const MAX_ATTEMPTS = 3
 const DEFAULT_BASE_MS = 5000
 
 const TRANSIENT =
-  /\b5\d\d\b|overloaded|temporarily|unavailable|ECONNRESET|ETIMEDOUT|ECONNREFUSED|EAI_AGAIN|socket hang up|network error|bad gateway|gateway timeout|fetch failed|stream disconnected|connection (?:closed|reset|lost|error)|(?:^|: )terminated\b/i
+  /\b5\d\d\b|overloaded|temporarily|unavailable|network error|bad gateway|gateway timeout|stream disconnected|connection (?:closed|reset|lost|error)|(?:^|: )terminated\b/i
 
 /** A stop, a limit, a missing tool and a program that ended badly would only come again. */
 export const isTransient = (message: string | null | undefined): boolean =>
-  Boolean(message) && failureKind(message) === 'error' && TRANSIENT.test(message ?? '')
+  Boolean(message) && failureKind(message) === 'error' && wordsMayPass(message ?? '', TRANSIENT)
 
 const ADVICE = /(?:^|[\s·;,—–-]+)(?:please |then )*(?:try again|retry)\b.*$/i
 

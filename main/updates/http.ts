@@ -1,6 +1,8 @@
 // How the updater asks servers: with a time limit for each attempt, a few attempts, and no more read than expected.
 
 import { setTimeout as wait } from 'node:timers/promises'
+import { statusMayPass } from '../core/may-pass'
+import { retry } from '../core/retry'
 import { asFailure, cancelled, UpdateFailure } from './failures'
 
 export interface UpdateLog {
@@ -33,12 +35,10 @@ export interface RequestOptions extends Patience {
 
 const MAX_RETRY_AFTER_MS = 60_000
 const MAX_JSON_BYTES = 1_048_576
-/** These answers may be others in a moment. */
-const PASSING = new Set([408, 425, 429])
 
 export function statusFailure(response: Response, address: string): UpdateFailure {
   const { status, statusText, headers } = response
-  const retryable = status >= 500 || PASSING.has(status)
+  const retryable = statusMayPass(status)
   return new UpdateFailure('http', `${address} answered ${[status, statusText].join(' ').trim()}`, {
     status,
     retryable,
@@ -103,21 +103,21 @@ export async function withRetry<T>(
   { sleep, log }: Pick<UpdateTransport, 'sleep' | 'log'>,
   attempt: (number: number) => Promise<T>,
 ): Promise<T> {
-  for (let number = 1; ; number++) {
-    try {
-      return await attempt(number)
-    } catch (thrown) {
-      const failure = asFailure(thrown)
-      if (signal?.aborted) throw cancelled()
-      if (!failure.retryable || number >= maxAttempts)
-        throw number === 1 ? failure : afterAll(failure, number)
-      const ms = failure.retryAfterMs ?? retryBaseMs * 2 ** (number - 1)
-      const next = `attempt ${number + 1} of ${maxAttempts} in ${ms} ms`
-      log.warn(`${label} failed (${failure.code}: ${failure.message}); ${next}`)
-      await sleep(ms, signal)
-      if (signal?.aborted) throw cancelled()
-    }
+  let attempts = 1
+  const afterError = (thrown: unknown, number: number) => {
+    attempts = number
+    const { retryable, retryAfterMs, code, message } = asFailure(thrown)
+    if (!retryable || number >= maxAttempts) return null
+    const ms = retryAfterMs ?? retryBaseMs * 2 ** (number - 1)
+    const next = `attempt ${number + 1} of ${maxAttempts} in ${ms} ms`
+    log.warn(`${label} failed (${code}: ${message}); ${next}`)
+    return ms
   }
+  return retry(attempt, { afterError, signal, sleep }).catch(thrown => {
+    if (signal?.aborted) throw cancelled()
+    const failure = asFailure(thrown)
+    throw attempts === 1 ? failure : afterAll(failure, attempts)
+  })
 }
 
 const afterAll = (failure: UpdateFailure, attempts: number) =>

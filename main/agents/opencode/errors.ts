@@ -1,11 +1,11 @@
 // What OpenCode's errors mean: whose they are, and whether another provider or another session would help.
 
+import { wordsMayPass } from '../../core/may-pass'
 import type { ModelProvider } from '../../integrations'
 import { KEY_REFUSED } from '../program/endings'
 import { type Fields, fieldsOf, textOf } from '../program/json'
 
-const UNREACHABLE =
-  /ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ETIMEDOUT|fetch failed|Cannot connect to API|socket hang up|Unable to connect/i
+const UNREACHABLE = /Cannot connect to API|Unable to connect/i
 const BROKEN_SESSION = /Unexpected server error|Session is busy|failed to decode session message/i
 const LOGGED_REASON = /ERROR|SQLiteError|no such column|ENOSPC|SQLITE_/i
 const LONGEST_REASON = 400
@@ -32,7 +32,7 @@ export function explainError(error: Fields, provider: ModelProvider): ExplainedE
   )
   const raw = said || textOf(error.name) || 'OpenCode reported an error.'
   const refused = status === 401 || status === 403
-  const isDown = UNREACHABLE.test(said)
+  const isDown = wordsMayPass(said, UNREACHABLE)
   return {
     message: wordsOf(raw, { status, refused, isDown, ref: textOf(data.ref) })[provider],
     unauthorized: provider === 'plovin_platform' && refused,

@@ -1,7 +1,6 @@
 // Whether an address gets a certificate of its own, and whether visitors reach it through Cloudflare's proxy: the one
 // depends on the other.
 
-import { setTimeout as wait } from 'node:timers/promises'
 import {
   certificateCauses,
   type FoundCertificate,
@@ -13,8 +12,9 @@ import {
   requestCertificate,
   setCertificate,
 } from '../../connectors'
+import { retry } from '../../core/retry'
 import { type DnsRecord, zoneSslMode } from '../dns/records'
-import { Canceled, StepError, throwIfCanceled } from '../steps/errors'
+import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { httpsOnly } from './https-only'
 import { onProxy, type Pace } from './proxy-session'
@@ -116,21 +116,20 @@ async function issue(
   { secondMs = 1000 }: Pace,
 ): Promise<Issued> {
   const { hostname } = plan
-  for (let attempt = 1; ; attempt++) {
-    try {
-      // An earlier request may have been answered when nobody listened any more.
-      const found = await findCertificate(session, hostname, signal)
-      const certificate =
-        found ?? (await requestCertificate(session, hostname, email, signal, call => add(call, 'cmd')))
-      return { certificate, causes: [] }
-    } catch (error) {
-      throwIfCanceled(signal)
-      if (!(error instanceof ProxyError)) throw error
-      add(`Let’s Encrypt: ${error.message}`, 'error')
-      if (attempt === TRIES) return { certificate: null, causes: certificateCauses(error, hostname) }
-    }
-    await wait(WAIT_S * secondMs, undefined, { signal }).catch(() => {
-      throw new Canceled()
-    })
+  const certified = async () =>
+    // An earlier request may have been answered when nobody listened any more.
+    (await findCertificate(session, hostname, signal)) ??
+    (await requestCertificate(session, hostname, email, signal, call => add(call, 'cmd')))
+  const afterError = (error: unknown, attempt: number) => {
+    if (!(error instanceof ProxyError)) return null
+    add(`Let’s Encrypt: ${error.message}`, 'error')
+    return attempt < TRIES ? WAIT_S * secondMs : null
+  }
+  try {
+    return { certificate: await retry(certified, { afterError, signal }), causes: [] }
+  } catch (error) {
+    throwIfCanceled(signal)
+    if (!(error instanceof ProxyError)) throw error
+    return { certificate: null, causes: certificateCauses(error, hostname) }
   }
 }

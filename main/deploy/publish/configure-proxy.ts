@@ -34,9 +34,9 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     add(`${existing ? `PUT ${path}/${existing.id}` : `POST ${path}`} → ${target}`, 'cmd')
     const host = await patiently(async attempt => {
       // The computer may have slept meanwhile, and somebody else has the address.
-      if (attempt) await announce()
+      if (attempt > 1) await announce()
       // The one that wasn't answered may have been done.
-      const found = attempt ? await findProxyHost(session, hostname, signal) : existing
+      const found = attempt > 1 ? await findProxyHost(session, hostname, signal) : existing
       const known = found && isBare ? { ...found, certificate_id: 0 } : found
       // Cloudflare may come over HTTP: sent on to HTTPS, it would ask again for ever.
       const served = certificate && { ...certificate, isForced: !(isProduction && setup?.proxied) }

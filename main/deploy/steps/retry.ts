@@ -1,5 +1,5 @@
-import { setTimeout as wait } from 'node:timers/promises'
-import { Canceled, throwIfCanceled } from './errors'
+import { retry } from '../../core/retry'
+import { throwIfCanceled } from './errors'
 import type { StepContext } from './records'
 
 const BACKOFF_S = [5, 10, 20]
@@ -19,26 +19,23 @@ export async function withRetry<T>(
   { transient, onFirstError, secondMs = 1000 }: Retries,
 ): Promise<T> {
   const notes: string[] = []
-  for (let attempt = 0; ; attempt++) {
-    try {
-      const result = await work(attempt)
-      if (notes.length) add(`${notes.join(' … ')} — answered`, 'retry')
-      return result
-    } catch (error) {
-      throwIfCanceled(signal)
-      if (!transient(error)) throw error
-      if (!attempt) onFirstError?.(error)
-      const seconds = BACKOFF_S[attempt]
-      if (seconds === undefined) {
-        add(`${notes.join(' … ')} — giving up`, 'retry')
-        throw error
-      }
-      const count = `${attempt + 1}/${BACKOFF_S.length}`
-      notes.push(`retry ${count} in ${seconds}s`)
-      activity(`Retrying in ${seconds} s (${count})…`)
-      await wait(seconds * secondMs, undefined, { signal }).catch(() => {
-        throw new Canceled()
-      })
+  const afterError = (error: unknown, attempt: number) => {
+    if (!transient(error)) return null
+    if (attempt === 1) onFirstError?.(error)
+    const seconds = BACKOFF_S[attempt - 1]
+    if (seconds === undefined) {
+      add(`${notes.join(' … ')} — giving up`, 'retry')
+      return null
     }
+    const count = `${attempt}/${BACKOFF_S.length}`
+    notes.push(`retry ${count} in ${seconds}s`)
+    activity(`Retrying in ${seconds} s (${count})…`)
+    return seconds * secondMs
   }
+  const result = await retry(work, { afterError, signal }).catch(error => {
+    throwIfCanceled(signal)
+    throw error
+  })
+  if (notes.length) add(`${notes.join(' … ')} — answered`, 'retry')
+  return result
 }

@@ -1,6 +1,6 @@
 // The third and the fourth step: the name leads to Vercel, and there to the new deployment.
 
-import { setTimeout as wait } from 'node:timers/promises'
+import { retry } from '../../core/retry'
 import { pointAtService } from '../dns/point-at-service'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
@@ -56,22 +56,25 @@ export async function assignAddress(context: StepContext, pace: Pace = {}): Prom
 async function assign(context: StepContext, deploymentId: string, pace: Pace): Promise<void> {
   const { plan, signal, add } = context
   const { hostname } = plan
-  for (let attempt = 0; ; attempt++) {
-    const pending = await onVercel(
+  const assigned = () =>
+    onVercel(
       context,
       vercel => assignWithCertificate(vercel, deploymentId, hostname, line => add(line)),
       pace,
     )
-    if (!pending) return
-    const seconds = CERTIFICATE_WAITS_S[attempt]
-    if (!seconds) {
-      const message = `Vercel couldn’t issue a certificate for ${hostname}: ${pending.message}`
-      throw new StepError(message, certificateCauses(hostname), { toolId: 'vercel' })
-    }
-    add(`Not issued yet (${pending.message}): asking again in ${seconds} s…`)
-    await wait(seconds * (pace.secondMs ?? 1000), undefined, { signal }).catch(() => {})
-    throwIfCanceled(signal)
-  }
+  const pending = await retry(assigned, {
+    signal,
+    afterAnswer(pending, attempt) {
+      const seconds = CERTIFICATE_WAITS_S[attempt - 1]
+      if (!pending || !seconds) return null
+      add(`Not issued yet (${pending.message}): asking again in ${seconds} s…`)
+      return seconds * (pace.secondMs ?? 1000)
+    },
+  })
+  if (!pending) return
+  throwIfCanceled(signal)
+  const message = `Vercel couldn’t issue a certificate for ${hostname}: ${pending.message}`
+  throw new StepError(message, certificateCauses(hostname), { toolId: 'vercel' })
 }
 
 const certificateCauses = (hostname: string) => [

@@ -1,9 +1,10 @@
 // What GitHub and the services connected to it say about a commit: checks, and the older commit statuses.
 
 import { z } from 'zod'
+import { mayPass } from '../../core/may-pass'
 import { path } from '../../session'
 import { listOf, maybeText, text } from './fields'
-import { isPassing, operation } from './github-error'
+import { operation } from './github-error'
 import { repoPath } from './repo-path'
 import { type GitHubAnswer, lastPage, must, refusal, request } from './request'
 
@@ -85,7 +86,7 @@ export const commitCheckRuns = operation(
     const answers = await Promise.all(paths.map(path => request('GET', path)))
     const refusals = answers.filter(({ ok }) => !ok).map(answer => refusal(answer, owner))
     // Without an answer that will come later, a commit that fails would look like one without checks.
-    const passing = refusals.find(isPassing)
+    const passing = refusals.find(refused => mayPass(refused))
     if (passing) throw passing
     if (refusals.length === answers.length) throw refusals[0]
     const [checks, statuses] = await Promise.all(

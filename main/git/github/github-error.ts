@@ -14,10 +14,6 @@ export class GitHubError extends Error {
   }
 }
 
-/** The same question may be answered later. */
-export const isPassing = ({ code }: { code: string }): boolean =>
-  ['rate_limited', 'unavailable', 'network_error'].includes(code)
-
 export const unreachable = () =>
   new GitHubError('network_error', 'Couldn’t reach GitHub. Check the connection.')
 

@@ -15,7 +15,6 @@ export {
 } from './connection'
 export { deploymentEnvironmentUrl } from './deployments'
 export { type DeviceAuthorization, type IssuedToken, pollForToken, requestDeviceCode } from './device-flow'
-export { isPassing } from './github-error'
 export { ADAPTERS, firstText, resultJson, type ToolSession } from './hosted-mcp'
 export { PROVIDERS, type ProviderId, REMOTE, type RemoteProvider } from './providers'
 export {

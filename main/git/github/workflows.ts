@@ -1,9 +1,10 @@
 // GitHub Actions: the workflows of a repository, running them, and what came of it.
 
 import { z } from 'zod'
+import { mayPass } from '../../core/may-pass'
 import { path } from '../../session'
 import { count, listOf, maybeText, readAs, text } from './fields'
-import { isPassing, operation } from './github-error'
+import { operation } from './github-error'
 import { repoPath } from './repo-path'
 import { explain, must, refusal, request } from './request'
 
@@ -96,7 +97,7 @@ export const workflowRuns = operation(async (repository: string, sha: string): P
   const answer = await request('GET', `${repo}/actions/runs?head_sha=${encodeURIComponent(sha)}&per_page=30`)
   if (answer.ok) return runsIn(answer.body)
   const refused = refusal(answer)
-  if (isPassing(refused)) throw refused
+  if (mayPass(refused)) throw refused
   return []
 })
 

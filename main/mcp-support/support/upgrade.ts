@@ -3,6 +3,7 @@
 import { randomBytes } from 'node:crypto'
 import { request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
+import { statusMayPass } from '../../core/may-pass'
 import { within } from '../../core/time-limit'
 
 const PROBE_TIMEOUT_MS = 10_000
@@ -12,10 +13,9 @@ export type UpgradeVerdict =
   'retry' | 'auth' | 'refused' | 'disabled' | 'unsupported'
 
 export function verdictOf(status: number | null): UpgradeVerdict {
-  if (status === null || [101, 408, 429].includes(status)) return 'retry'
   if (status === 503) return 'disabled'
   if (status === 401) return 'auth'
-  if (status >= 500) return 'retry'
+  if (status === null || status === 101 || statusMayPass(status)) return 'retry'
   return status === 403 ? 'refused' : 'unsupported'
 }
 

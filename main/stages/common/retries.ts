@@ -1,6 +1,6 @@
 // Repeats an agent's turn that failed for a passing reason, with growing waits, and tells before each of them.
 
-import { setTimeout as sleep } from 'node:timers/promises'
+import { retry } from '../../core/retry'
 import { isTransient, MAX_ATTEMPTS, reasonAlone, retryDelayMs, waitText } from '../../integrations'
 
 /** Also what the logs keep of it. */
@@ -23,16 +23,20 @@ export async function withRetries<T extends { ok: boolean; error: string | null;
   turn: (attempt: number) => Promise<T>,
   { signal, onRetry, max = MAX_ATTEMPTS, baseMs }: RetryOptions,
 ): Promise<T & { attempts: number }> {
-  for (let attempt = 1; ; attempt++) {
-    const result = { ...(await turn(attempt)), attempts: attempt }
-    const { ok, error, exhausted } = result
-    if (ok || !error || exhausted || !isTransient(error) || signal.aborted) return result
-    if (attempt >= max) return { ...result, error: `${error} (failed ${max} times)` }
-    const delayMs = retryDelayMs(attempt, baseMs)
-    onRetry({ attempt, max, delayMs, error })
-    await sleep(delayMs, undefined, { signal }).catch(() => {})
-    if (signal.aborted) return result
-  }
+  let isWornOut = false
+  const work = async (attempt: number) => ({ ...(await turn(attempt)), attempts: attempt })
+  const result = await retry(work, {
+    signal,
+    afterAnswer({ ok, error, exhausted }, attempt) {
+      if (ok || !error || exhausted || !isTransient(error)) return null
+      isWornOut = attempt >= max
+      if (isWornOut) return null
+      const delayMs = retryDelayMs(attempt, baseMs)
+      onRetry({ attempt, max, delayMs, error })
+      return delayMs
+    },
+  })
+  return isWornOut ? { ...result, error: `${result.error} (failed ${max} times)` } : result
 }
 
 export const retryNote = ({ attempt, max, delayMs, error }: RetryNotice): string =>

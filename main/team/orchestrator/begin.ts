@@ -1,6 +1,7 @@
 // Has a stage begun for an AI teammate. The service lets one computer win, and refuses whoever knows the stage as it was
 // before a sleep.
 
+import { mayPass } from '../../core/may-pass'
 import type { Result } from '../../core/result'
 import { assertToolsReady } from '../../integrations'
 import { startRun } from '../../session'
@@ -57,13 +58,14 @@ export const takeUp = (project: Project, stage: Stage, assignment: Assignment): 
   stage.lastRunId ? goOn(project, stage, assignment, stage.lastRunId) : Promise.resolve(null)
 
 /** What a stage answers when only the moment is wrong. */
-const PASSES: readonly string[] = ['busy', 'driven_elsewhere', 'conflict', 'network_error', 'internal_error']
+const NOT_NOW = ['busy', 'driven_elsewhere', 'conflict']
 
 async function goOn(project: Project, stage: Stage, assignment: Assignment, runId: string): Noted {
   const key = keyOf(assignment, runId)
   tries.set(key, (tries.get(key) ?? 0) + 1)
   const begun = await takeUpRun(project.id, stage, runId)
   if (begun.ok) return { status: 'working', runId }
-  const { code, message } = begun.error
-  return PASSES.includes(code) ? null : { status: 'waiting_on_human', waitingReason: message, runId }
+  return mayPass(begun.error, NOT_NOW)
+    ? null
+    : { status: 'waiting_on_human', waitingReason: begun.error.message, runId }
 }

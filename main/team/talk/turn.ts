@@ -1,7 +1,7 @@
 // One turn of a conversation with an AI teammate: what the person says, what the teammate answers, and what comes of it.
 
-import { setTimeout as sleep } from 'node:timers/promises'
 import { fail, ok, type Result } from '../../core/result'
+import { retry } from '../../core/retry'
 import { serialized } from '../../git'
 import { activeWorkspaceId, idempotent, inWorkspace, mayHaveArrived } from '../../session'
 import { pad2 } from '../../stages/common/record'
@@ -131,12 +131,11 @@ async function waitOnHuman(
 /** Minutes of work are in it: a broken connection gets some time to come back. */
 async function postReply(teammateId: string, text: string, answers: string): Promise<TalkThreadMessage> {
   const key = idempotent()
-  for (let tries = 1; ; tries++) {
-    const posted = await reply(teammateId, text, answers, key)
-    if (posted.ok) return posted.data
-    if (!mayHaveArrived(posted.error) || tries === TRIES) break
-    await sleep(PAUSE_MS)
-  }
+  const posted = await retry(() => reply(teammateId, text, answers, key), {
+    afterAnswer: (posted, tries) =>
+      !posted.ok && mayHaveArrived(posted.error) && tries < TRIES ? PAUSE_MS : null,
+  })
+  if (posted.ok) return posted.data
   const createdAt = new Date().toISOString()
   const id = `unsent:${createdAt}`
   return { id, threadId: teammateId, author: 'teammate', authorId: teammateId, text, answers, createdAt }

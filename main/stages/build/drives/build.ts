@@ -1,6 +1,7 @@
 // Builds the current phase, from its plan to its review, and stops wherever a person has to act. What the user writes is
 // answered in between, or by a drive of its own when nothing is being built.
 
+import { mayPass } from '../../../core/may-pass'
 import { ok, type Result } from '../../../core/result'
 import { path, updatePhase } from '../../../session'
 import type { Drive } from '../../common/drive'
@@ -97,9 +98,8 @@ async function markInProgress(r: Stage06Memory, row: PhaseRow): Promise<void> {
   const marked = await updatePhase(id, change)
   Object.assign(row.api, change)
   if (marked.ok) return
-  const { code, message } = marked.error
-  if (code === 'network_error') store.post(r, { method: 'PATCH', path: path`/phases/${id}`, body: change })
-  r.gitError = `The Pipeline API didn’t mark ${phaseTitle(row)} in progress: ${message}`
+  if (mayPass(marked.error)) store.post(r, { method: 'PATCH', path: path`/phases/${id}`, body: change })
+  r.gitError = `The Pipeline API didn’t mark ${phaseTitle(row)} in progress: ${marked.error.message}`
 }
 
 // ── The user's messages ──────────────────────────────────────────────────────────────────────────────────────────

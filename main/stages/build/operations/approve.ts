@@ -2,6 +2,7 @@
 // merge is done when the stage is loaded again.
 
 import { LONGEST } from '../../../../common/limits'
+import { mayPass } from '../../../core/may-pass'
 import { exact } from '../../../core/process'
 import { fail, type Result } from '../../../core/result'
 import { github, lockedGit, phaseUnpushed, plumbing } from '../../../git'
@@ -146,7 +147,7 @@ async function takeUpApproval(r: Stage06Memory): Promise<void> {
   if (!merged || refusedNow(r, '') || currentRow(r) !== row) return
   const record = async () => {
     const recorded = await recordMerge(r, run, row, { ...merged, note: approval.note })
-    if (!recorded.ok && recorded.error.code === 'network_error') tryAgain(r)
+    if (!recorded.ok && mayPass(recorded.error)) tryAgain(r)
     return recorded.ok && !currentRow(r) ? finishStage(r, approval.note) : recorded
   }
   await exclusive(store, r, record, workOn(row))

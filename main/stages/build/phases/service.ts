@@ -1,6 +1,7 @@
 // What the pipeline service is told of tasks and costs. The log decides how things stand: the service hears of it in time, so
 // nothing here holds up the work.
 
+import { mayPass } from '../../../core/may-pass'
 import { createTask, path, type updateTask } from '../../../session'
 import type { Run } from '../../../session/records'
 import { put } from '../../common/runs'
@@ -36,7 +37,7 @@ export async function ensureApiTasks(r: Stage06Memory, row: PhaseRow): Promise<v
       continue
     }
     const made = await createTask(row.api.id, { externalId, name, status })
-    if (!made.ok && made.error.code === 'network_error') return
+    if (!made.ok && mayPass(made.error)) return
     if (!made.ok)
       throw new Error(`Couldn’t save ${taskLabel(task)} in the Pipeline API: ${made.error.message}`)
     row.api.tasks.push(made.data)

@@ -1,5 +1,6 @@
 // The record of stage 06: what its log, the build plan and the pipeline service say of the phases, in one place.
 
+import { mayPass } from '../../../core/may-pass'
 import { exact } from '../../../core/process'
 import { ok, type Result } from '../../../core/result'
 import { getDefaults, githubOf, githubRepo, readInside } from '../../../git'
@@ -124,7 +125,7 @@ export const log = (r: Stage06Memory, run: Run, ...events: Stage06Event[]): void
 export async function logNow(r: Stage06Memory, run: Run, event: Stage06Event): Promise<Result<unknown>> {
   const written = line.event(named(event))
   const sent = await appendRunLogs(run.id, [written])
-  if (!sent.ok && sent.error.code !== 'network_error') return sent
+  if (!sent.ok && !mayPass(sent.error)) return sent
   if (sent.ok) await store.readOn(r, run)
   if (!r.seen.has(written.ts)) store.log(r, run, [written])
   return ok(null)

@@ -1,6 +1,7 @@
 // How a phase's pull request stands on GitHub: what its checks and reviewers say, whether it can be merged, and what
 // stands in its way.
 
+import { mayPass } from '../../../core/may-pass'
 import { github, type PhaseConflicts } from '../../../git'
 import { plural } from '../../common/text'
 import { cut, excerptFor } from './excerpt'
@@ -201,9 +202,7 @@ async function areAwaited(
   if (Date.now() - since >= BEGINNING_MS) return false
   if (withChecks.has(repository)) return true
   const workflows = await github.listWorkflows(repository)
-  return workflows.ok
-    ? workflows.data.some(({ state }) => state === 'active')
-    : github.isPassing(workflows.error)
+  return workflows.ok ? workflows.data.some(({ state }) => state === 'active') : mayPass(workflows.error)
 }
 
 // ── What stands in the way ───────────────────────────────────────────────────────────────────────────────────────

@@ -1,7 +1,8 @@
 // Keeps what an attempt has found with the check's record in the pipeline service, beside what earlier attempts have.
 
-import { setTimeout as wait } from 'node:timers/promises'
+import { mayPass } from '../../../core/may-pass'
 import { ok, type Result } from '../../../core/result'
+import { retry } from '../../../core/retry'
 import { createFindings, listFindings } from '../../build'
 import type { Drive } from '../../common/drive'
 import { reconcile } from '../findings/reconcile'
@@ -23,15 +24,19 @@ export async function keepFindings(
   { say, signal }: Pick<Drive, 'say' | 'signal'>,
   ...attempt: Attempted
 ): Promise<string[]> {
-  for (const since = Date.now(); ; ) {
-    const kept = await tryToKeep(r, ...attempt)
-    if (kept.ok) return kept.data
-    const { code, message } = kept.error
-    const isAway = code === 'network_error' || (code === 'internal_error' && Date.now() - since < PATIENCE_MS)
-    if (!isAway) throw new Error(`Couldn’t save the findings: ${message}`)
-    say(`${message} The findings wait for it.`)
-    await wait(RETRY_MS, undefined, { signal })
-  }
+  const since = Date.now()
+  const kept = await retry(() => tryToKeep(r, ...attempt), {
+    signal,
+    afterAnswer(kept) {
+      if (kept.ok || !mayPass(kept.error)) return null
+      if (kept.error.code !== 'network_error' && Date.now() - since > PATIENCE_MS) return null
+      say(`${kept.error.message} The findings wait for it.`)
+      return RETRY_MS
+    },
+  })
+  if (kept.ok) return kept.data
+  signal.throwIfAborted()
+  throw new Error(`Couldn’t save the findings: ${kept.error.message}`)
 }
 
 type Attempted = [row: CheckState, checkId: string, outcome: CheckOutcome, root: string]

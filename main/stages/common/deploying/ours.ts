@@ -1,6 +1,6 @@
 // Whether a deployment is still this computer's to go on with.
 
-import { setTimeout as sleep } from 'node:timers/promises'
+import { retry } from '../../../core/retry'
 import type { Deployment } from '../../../deploy/records'
 import { listDeployments } from '../../../deploy/service'
 import { inDrive } from '../../../session'
@@ -39,18 +39,19 @@ const LONGEST_WAIT_MS = 15_000
 /** Before each step. Nothing is changed on a host while that can't be told: it waits for the service. */
 export async function mustBeOurs(journey: Journey): Promise<void> {
   const { r, run, context } = journey
-  for (let waitMs = FIRST_WAIT_MS; ; waitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS)) {
-    const listed = await listDeployments(r.project.id, context.environment, NEWEST)
-    if (listed.ok) {
-      // Only a service that answers can tell whose the run is.
-      await run.check()
-      const overtaken = overtakenBy(journey, listed.data)
-      if (overtaken) throw overtaken
-      return
-    }
-    run.say('Waiting for the pipeline service…')
-    await sleep(waitMs, undefined, { signal: run.signal })
-  }
+  const listed = await retry(() => listDeployments(r.project.id, context.environment, NEWEST), {
+    signal: run.signal,
+    afterAnswer({ ok }, attempt) {
+      if (ok) return null
+      run.say('Waiting for the pipeline service…')
+      return Math.min(FIRST_WAIT_MS * 2 ** (attempt - 1), LONGEST_WAIT_MS)
+    },
+  })
+  if (!listed.ok) throw run.signal.reason
+  // Only a service that answers can tell whose the run is.
+  await run.check()
+  const overtaken = overtakenBy(journey, listed.data)
+  if (overtaken) throw overtaken
 }
 
 /** Before something is put back: a service that is away keeps nobody from it. */

@@ -1,6 +1,6 @@
 // Starts the browser of a run. It may take a second try.
 
-import { setTimeout as sleep } from 'node:timers/promises'
+import { retry } from '../../../core/retry'
 import { getEnvironment } from '../../../deploy/service'
 import type { Drive } from '../../common/drive'
 import { messageOf } from '../../common/work'
@@ -20,23 +20,28 @@ export async function openBrowser(
   workOn(r, 'Opening Playwright…')
   const environment = await getEnvironment(r.project.id, 'production')
   const production = environment.ok ? environment.data.url : null
-  for (let attempt = 1; ; attempt++) {
-    const line = (text: string, level: Parameters<typeof tell>[3]) => tell(r, run, text, level)
+  const line = (text: string, level: Parameters<typeof tell>[3]) => tell(r, run, text, level)
+  const open = async () => {
     const browser = new ValidationBrowser({ base, production, env, signal, line })
     try {
       log(r, run, { type: 'browser', server: await browser.open() })
       return browser
     } catch (error) {
       await browser.dispose()
-      signal.throwIfAborted()
-      const message = messageOf(error)
-      if (error instanceof BrowserMissing || error instanceof BrowserRefused) {
-        line(message, 'error')
-        throw error
-      }
-      line(`Playwright didn’t start (try ${attempt} of ${TRIES}): ${message}`, 'error')
-      if (attempt === TRIES) throw new Error(`Playwright didn’t start after ${TRIES} tries: ${message}`)
-      await sleep(WAIT_MS * attempt, undefined, { signal })
+      throw error
     }
   }
+  const afterError = (error: unknown, attempt: number) => {
+    const which = isFinal(error) ? '' : `Playwright didn’t start (try ${attempt} of ${TRIES}): `
+    line(which + messageOf(error), 'error')
+    return isFinal(error) || attempt === TRIES ? null : WAIT_MS * attempt
+  }
+  return retry(open, { afterError, signal }).catch(error => {
+    signal.throwIfAborted()
+    if (isFinal(error)) throw error
+    throw new Error(`Playwright didn’t start after ${TRIES} tries: ${messageOf(error)}`)
+  })
 }
+
+const isFinal = (error: unknown): boolean =>
+  error instanceof BrowserMissing || error instanceof BrowserRefused

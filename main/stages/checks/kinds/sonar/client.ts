@@ -1,7 +1,8 @@
 // Requests to the user's SonarQube. Only what it answers itself counts: a page of something else in its place doesn't.
 
-import { setTimeout as wait } from 'node:timers/promises'
 import { exchange, type ScannerAccess } from '../../../../connectors'
+import { statusMayPass } from '../../../../core/may-pass'
+import { retry } from '../../../../core/retry'
 
 const REQUEST_MS = 20_000
 const TRIES = 3
@@ -45,16 +46,11 @@ export async function sonar<T extends object>(
 
 /** Whether asking again can help. */
 export const mayPass = (error: unknown): boolean =>
-  !(error instanceof SonarRequestError) || error.status >= 500 || error.status === 429
+  !(error instanceof SonarRequestError) || statusMayPass(error.status)
 
 /** One bad moment of the network isn't worth a whole scan. */
-export async function patiently<T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> {
-  for (let tried = 1; ; tried++) {
-    try {
-      return await ask()
-    } catch (error) {
-      if (tried === TRIES || signal.aborted || !mayPass(error)) throw error
-      await wait(TRY_AGAIN_MS, undefined, { signal }).catch(() => {})
-    }
-  }
-}
+export const patiently = <T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> =>
+  retry(ask, {
+    signal,
+    afterError: (error, attempt) => (attempt < TRIES && mayPass(error) ? TRY_AGAIN_MS : null),
+  })
