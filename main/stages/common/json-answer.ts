@@ -1,7 +1,7 @@
 // Reads the data that an agent ends its answer with. Its words are a model's: only what has the right form counts, and none of
 // it is longer than a screen can show.
 
-import { isObject, visible } from './text'
+import { visible } from './text'
 
 export type Fields = Record<string, unknown>
 
@@ -11,24 +11,37 @@ const FENCE = /^[ \t]*`{3,}.*$/m
 /** Behind the last brace, some put it in the same line. */
 const CLOSED_IN_LINE = /`{3,}\s*$/
 
-/** The last block that is a JSON object; without any, what stands between the first brace and the last. */
-export function jsonAnswer(text: string): Fields | null {
-  const blocks = text
-    .split(FENCE)
-    .slice(1)
-    .reverse()
-    .map(block => block.replace(CLOSED_IN_LINE, ''))
-  const bare = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
-  for (const candidate of [...blocks, bare]) {
+interface Expected {
+  /** The agent may have quoted other JSON before its answer, or behind it. */
+  isAnswer?: (answer: Fields) => boolean
+  /** Without fences it is none. */
+  fenced?: boolean
+}
+
+/** The last object that is an answer, between fences or between words. */
+export function readAnswer(
+  text: string,
+  { isAnswer = () => true, fenced = false }: Expected = {},
+): { answer: Fields } | { answer: null; wrong: string } {
+  const [words = '', ...blocks] = text.split(FENCE)
+  const bare = [words, text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)]
+  let wrong: string | null = null
+  for (const candidate of [...blocks.reverse(), ...(fenced ? [] : bare)]) {
+    const json = candidate.replace(CLOSED_IN_LINE, '').trim()
+    if (!json.startsWith('{')) continue
     try {
-      const answer: unknown = JSON.parse(candidate)
-      if (isObject(answer)) return answer
-    } catch {
-      // It is something else that the agent has quoted.
+      const answer: Fields = JSON.parse(json)
+      if (isAnswer(answer)) return { answer }
+      wrong ??= 'its JSON is something else'
+    } catch (error) {
+      wrong ??= `its JSON is broken: ${(error as Error).message}`
     }
   }
-  return null
+  return { answer: null, wrong: wrong ?? 'no JSON block' }
 }
+
+export const jsonAnswer = (text: string, expected?: Expected): Fields | null =>
+  readAnswer(text, expected).answer
 
 /** Null: there is no text. */
 export const textOf = (value: unknown, longest = 4000): string | null =>

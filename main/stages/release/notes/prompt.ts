@@ -1,7 +1,8 @@
 // What the agent that drafts the release notes is told, and what is taken of its answer.
 
 import { LONGEST } from '../../../../common/limits'
-import { fence, isObject, parseJson, visible } from '../../common/text'
+import { type Fields, jsonAnswer } from '../../common/json-answer'
+import { fence, visible } from '../../common/text'
 
 const MARK = 'as the release-notes writer of stage 10 (Deploy to production)'
 const LONGEST_TEXT = 20_000
@@ -42,26 +43,23 @@ export const notesPrompt = ({ name, previous, document, commits }: Drafted): str
 
 /** Null: the agent gave none. */
 export function parseNotes(text: string): { version: string | null; body: string } | null {
-  const blocks = [...text.matchAll(/```(?:json)?\s*\n([\s\S]*?)```/g)].map(([, block = '']) => block)
-  for (const block of blocks.reverse()) {
-    const answer = parseJson(block)
-    if (!isObject(answer) || !Array.isArray(answer.notes)) continue
-    const notes = answer.notes
-      .map(note => (typeof note === 'string' ? visible(note).replace(/\s+/g, ' ').trim() : ''))
-      .filter(Boolean)
-      .slice(0, MOST_NOTES)
-    if (!notes.length) continue
-    const version = typeof answer.version === 'string' ? answer.version.trim() : ''
-    return {
-      version: /^v?\d+\.\d+\.\d+/.test(version) ? version.slice(0, LONGEST.releaseVersion) : null,
-      body: notes
-        .map(note => `- ${note.replace(/^[-*]\s+/, '')}`)
-        .join('\n')
-        .slice(0, LONGEST.releaseNotes),
-    }
+  const answer = jsonAnswer(text, { isAnswer: answer => notesIn(answer).length > 0, fenced: true })
+  if (!answer) return null
+  const version = typeof answer.version === 'string' ? answer.version.trim() : ''
+  return {
+    version: /^v?\d+\.\d+\.\d+/.test(version) ? version.slice(0, LONGEST.releaseVersion) : null,
+    body: notesIn(answer)
+      .map(note => `- ${note.replace(/^[-*]\s+/, '')}`)
+      .join('\n')
+      .slice(0, LONGEST.releaseNotes),
   }
-  return null
 }
+
+const notesIn = ({ notes }: Fields): string[] =>
+  (Array.isArray(notes) ? notes : [])
+    .map(note => (typeof note === 'string' ? visible(note).replace(/\s+/g, ' ').trim() : ''))
+    .filter(Boolean)
+    .slice(0, MOST_NOTES)
 
 /** "Drafted by Claude from PRODUCT.md and the commits since the live release" */
 export const draftedLine = (agent: string, document: string): string =>

@@ -1,6 +1,6 @@
 // Reads the planner's answer. Only what the browser can really walk gets into the plan, and every feature in scope does.
 
-import { jsonAnswer } from '../../common/json-answer'
+import { readAnswer } from '../../common/json-answer'
 import { pad2 } from '../../common/record'
 import { isObject } from '../../common/text'
 import { localeOf } from '../browser/locale'
@@ -28,8 +28,9 @@ type Requirement = ValidationPlan['requirements'][number]
 
 /** Throws with what the user should know when there is nothing to run. */
 export function parsePlan(text: string, { document, features }: PlanContext): ParsedPlan {
-  const answer = jsonAnswer(text)
-  if (!answer) throw new Error('The agent ended without the plan (no JSON block).')
+  const read = readAnswer(text)
+  if (!read.answer) throw new Error(`The agent ended without the plan (${read.wrong}).`)
+  const { answer } = read
   const { scenarios, keys, notes } = scenariosIn(answer.scenarios)
   if (!scenarios.length) {
     const why = 'The agent’s plan has no scenario Plovin can run (each must start with goto on a path).'

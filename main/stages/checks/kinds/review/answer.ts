@@ -1,10 +1,9 @@
 // Reads what the reviewer has answered. Its words are a model's: whatever isn't plainly an answer isn't one.
 
 import { SEVERITIES } from '../../../../../common/runs'
+import { type Fields, jsonAnswer } from '../../../common/json-answer'
 import { isObject, oneLine } from '../../../common/text'
 import type { Severity } from '../../records'
-
-type Fields = Record<string, unknown>
 
 export interface ReviewAnswer {
   summary: string
@@ -30,33 +29,13 @@ export interface ReviewItem {
   hint: string | null
 }
 
-/** Within JSON, a fence never stands at the start of a line. */
-const FENCE = /^[ \t]*`{3}.*$/m
-
-/** Behind the last brace, some put it in the same line. */
-const CLOSED_IN_LINE = /`{3,}\s*$/
-
-/** The last block that is an answer: the reviewer may have quoted other JSON before it, or behind it. */
 export function parseReview(text: string, verifying = false): ReviewAnswer | null {
-  const bare = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
-  for (const candidate of [...text.split(FENCE).reverse(), bare]) {
-    const answer = answerIn(candidate.replace(CLOSED_IN_LINE, ''), verifying)
-    if (answer) return answer
-  }
-  return null
-}
-
-function answerIn(json: string, verifying: boolean): ReviewAnswer | null {
-  let whole: unknown
-  try {
-    whole = JSON.parse(json)
-  } catch {
-    return null
-  }
-  if (!isObject(whole)) return null
+  const onlyVerifies = ({ findings = null, verdicts }: Fields) =>
+    verifying && Array.isArray(verdicts) && findings === null
+  const isAnswer = (answer: Fields) => Array.isArray(answer.findings) || onlyVerifies(answer)
+  const whole = jsonAnswer(text, { isAnswer })
+  if (!whole) return null
   const { findings, verdicts } = whole
-  const onlyVerifies = verifying && Array.isArray(verdicts) && (findings ?? null) === null
-  if (!Array.isArray(findings) && !onlyVerifies) return null
   return {
     summary: oneLine(whole.summary, Number.POSITIVE_INFINITY),
     requirements: listOf(whole.requirements).filter(isObject),
