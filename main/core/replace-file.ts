@@ -1,23 +1,77 @@
-// Gives a small file its new content in one step: whoever reads it sees the old text or the new, never a part.
+// Writes files that must outlive whatever ends the application, a power cut too.
 
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { dirname } from 'node:path'
 
-/** Throws when the folder is missing or the disk is full; the old file is still there then. */
+/**
+ * Gives a small file its new content in one step: whoever reads it sees the old text or the new, never a part. Throws when
+ * the folder is missing or the disk is full; the old file is still there then.
+ */
 export function replaceFile(
   path: string,
   content: string | Uint8Array,
   mode = 0o666,
-  /** The new content is there after a power cut too. That takes a disk its time. */
-  flush = false,
+  /** Waiting for the disk takes some milliseconds: too many for what is written all the time, and may be lost. */
+  flush = true,
 ): void {
   const fresh = `${path}.${process.pid}.tmp`
   try {
     // In a repository, a link of this name could lead anywhere.
     rmSync(fresh, { force: true })
     writeFileSync(fresh, content, { mode, flag: 'wx', flush })
-    renameSync(fresh, path)
+    rename(fresh, path)
   } catch (error) {
     rmSync(fresh, { force: true })
     throw error
   }
+  if (flush) flushFolder(dirname(path))
+}
+
+const HELD = ['EPERM', 'EACCES', 'EBUSY']
+const WAITS_MS = [10, 30, 100, 300]
+
+/** Windows refuses for the moment in which a virus scanner reads either file. */
+function rename(from: string, to: string, [ms, ...later] = WAITS_MS): void {
+  try {
+    renameSync(from, to)
+  } catch (error) {
+    if (!ms || !HELD.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+    rename(from, to, later)
+  }
+}
+
+/** For the names in it. Windows does that by itself and refuses the request, as some network disks do. */
+function flushFolder(folder: string): void {
+  try {
+    const handle = openSync(folder, 'r')
+    try {
+      fsyncSync(handle)
+    } finally {
+      closeSync(handle)
+    }
+  } catch {
+    // The file has its new content.
+  }
+}
+
+const SOON_MS = 1000
+const soon = new Set<string>()
+
+/** For a file that grows line by line: within a second the disk has what was written, or that the file is gone. Nobody waits. */
+export function flushSoon(path: string): void {
+  if (soon.has(path)) return
+  soon.add(path)
+  setTimeout(async () => {
+    soon.delete(path)
+    await flush(path, 'r+')
+    await flush(dirname(path), 'r')
+  }, SOON_MS).unref()
+}
+
+async function flush(path: string, flags: string): Promise<void> {
+  const handle = await open(path, flags).catch(() => null)
+  await handle?.sync().catch(() => {})
+  await handle?.close()
 }

@@ -17,7 +17,7 @@ import {
   type RunningProcess,
   stopProcesses,
 } from '../process'
-import { replaceFile } from '../replace-file'
+import { flushSoon, replaceFile } from '../replace-file'
 import type { Result } from '../result'
 import { type InFlightLedger, type InterruptedRun, ledgerFile, type RunInFlight, readLedgers } from './ledger'
 import type { WorkItem } from './work'
@@ -291,7 +291,8 @@ export function save(): void {
     if (isEmpty) rmSync(file, { force: true })
     else {
       mkdirSync(folder, { recursive: true })
-      replaceFile(file, JSON.stringify(ledger, null, 2))
+      replaceFile(file, JSON.stringify(ledger, null, 2), 0o666, false)
+      flushSoon(file)
     }
     unsaved = false
   } catch {

@@ -1,9 +1,10 @@
 // Takes the user's uncommitted changes past a command that they are in the way of. They wait in git's stash meanwhile, so
 // that neither a conflict nor a crash can lose them.
 
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ChildRunResult } from '../../core/process'
+import { replaceFile } from '../../core/replace-file'
 import { changedFiles } from '../commands/changed-files'
 import { ask, type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
@@ -46,7 +47,7 @@ const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'stashed
 async function mark(handle: CheckoutHandle, entry: string | null): Promise<void> {
   if (!entry) return rm(markFile(handle), { force: true })
   await mkdir(dirname(markFile(handle)), { recursive: true })
-  await writeFile(markFile(handle), entry)
+  replaceFile(markFile(handle), entry)
 }
 
 /** Brings back what such a process had stashed. With newer changes in the folder it stays in the stash. */

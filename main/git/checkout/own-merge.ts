@@ -1,8 +1,9 @@
 // The merge of the base branch that an agent resolves in the folder. Only who began it may conclude it: what a process
 // left that was killed is given up, and what the user has begun is theirs.
 
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { replaceFile } from '../../core/replace-file'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { sha } from '../commands/sha'
@@ -25,7 +26,7 @@ const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'merge')
 /** Before the merge begins. */
 export async function beginOwnMerge(handle: CheckoutHandle, theirs: string): Promise<OwnMerge> {
   await mkdir(dirname(markFile(handle)), { recursive: true })
-  await writeFile(markFile(handle), theirs)
+  replaceFile(markFile(handle), theirs)
   const merge = { theirs, conflicts: [] }
   begun.set(handle.gitDir, merge)
   return merge

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createProject, getAllRunLogs, getRun, startRun } from '..'
@@ -92,4 +92,33 @@ test('a file that a crash has cut off gives its whole lines', async () => {
     `${JSON.stringify({ key: 'a', log: { run: run.id, chunks: [chunk('whole')] } })}\n{"key":"b","lo`,
   )
   expect(outboxOf(project.id, 2).unsent()).toMatchObject([{ chunks: [{ text: 'whole' }] }])
+  outboxOf(project.id, 2).log(run.id, [chunk('next')])
+  expect(afterCrash(project.id, other)).toEqual(['whole', 'next'])
 })
+
+test('what has arrived before a crash isn’t sent again after it', async () => {
+  const { box, run, project, file, texts, stop, start } = await testRun()
+  await stop()
+  box.log(run.id, [chunk('one')])
+  box.post({ method: 'PATCH', path: path`/runs/${run.id}`, body: { status: 'failed' } })
+  box.log(run.id, [chunk('two')])
+  await box.flush()
+  await start()
+  const { fetch } = globalThis
+  const broken = vi.spyOn(globalThis, 'fetch').mockImplementation((url, init) => {
+    if (init?.method === 'PATCH') throw new TypeError('fetch failed')
+    return fetch(url, init)
+  })
+  await box.flush()
+  broken.mockRestore()
+  expect(await texts()).toEqual(['one'])
+  expect(afterCrash(project.id, file)).toEqual(['two'])
+})
+
+/** The lines that another process finds in the file. */
+function afterCrash(projectId: string, file: string): string[] {
+  copyFileSync(file, file.replace(/-\d+\.jsonl$/, '-9.jsonl'))
+  return outboxOf(projectId, 9)
+    .unsent()
+    .flatMap(({ chunks }) => chunks.map(({ text }) => text))
+}

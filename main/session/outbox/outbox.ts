@@ -4,8 +4,9 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { mayPass } from '../../core/may-pass'
 import { withoutSecrets } from '../../core/process'
-import { replaceFile } from '../../core/replace-file'
+import { flushSoon } from '../../core/replace-file'
 import type { Result } from '../../core/result'
 import { onSessionChange } from '../id-token'
 import type { RunLogChunk } from '../records'
@@ -51,8 +52,8 @@ const MOST_AT_ONCE = 1024 * 1024
 const FIRST_WAIT_MS = 1000
 const LONGEST_WAIT_MS = 60_000
 
-/** Whatever else the service says no to, it will say no to again. */
-const PASSING = ['network_error', 'unauthorized', 'internal_error', 'rate_limited', 'two_factor_required']
+/** Until the user has signed in again. Whatever else the service says no to, it will say no to again. */
+const SIGNED_OUT = ['unauthorized', 'two_factor_required']
 
 const boxes = new Map<string, ReturnType<typeof open>>()
 
@@ -112,12 +113,7 @@ function open(file: string, user: string | null) {
     }
     entries.push(whole)
     count++
-    try {
-      mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-      appendFileSync(file, `${JSON.stringify(whole)}\n`, { mode: 0o600 })
-    } catch (error) {
-      console.error('[plovin] What the service must hear can’t be kept:', error)
-    }
+    keep(file, whole)
     if (!timer) void send()
   }
 
@@ -143,11 +139,12 @@ function open(file: string, user: string | null) {
       if (signedInUser() !== user) return false
       const batch = firstOf(entries)
       const answer = await deliver(batch)
-      if (!answer.ok && PASSING.includes(answer.error.code)) return false
+      if (!answer.ok && mayPass(answer.error, SIGNED_OUT)) return false
       if (!answer.ok) console.warn('[plovin] The service refuses for good:', answer.error.message)
       waitMs = FIRST_WAIT_MS
       entries = entries.slice(batch.length)
-      keep(file, entries)
+      if (entries.length) keep(file, { told: batch.length })
+      else forget(file)
     }
     for (const tell of waiting) tell()
     waiting.clear()
@@ -206,10 +203,26 @@ function deliver(batch: readonly Entry[]): Promise<Result<unknown>> {
   )
 }
 
-function keep(file: string, entries: readonly Entry[]): void {
+/** So many of the oldest entries have arrived. */
+interface Told {
+  told: number
+}
+
+function keep(file: string, line: Entry | Told): void {
   try {
-    if (entries.length) replaceFile(file, entries.map(entry => `${JSON.stringify(entry)}\n`).join(''), 0o600)
-    else rmSync(file, { force: true })
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+    // What a crash has cut off ends here.
+    appendFileSync(file, `\n${JSON.stringify(line)}`, { mode: 0o600 })
+    flushSoon(file)
+  } catch (error) {
+    console.error('[plovin] What the service must hear can’t be kept:', error)
+  }
+}
+
+function forget(file: string): void {
+  try {
+    rmSync(file, { force: true })
+    flushSoon(file)
   } catch (error) {
     console.error('[plovin] What the service has heard can’t be crossed out:', error)
   }
@@ -222,12 +235,15 @@ function read(file: string): Entry[] {
   } catch {
     return []
   }
-  // The last line may be cut off.
-  return text.split('\n').flatMap(line => {
+  const entries: Entry[] = []
+  for (const written of text.split('\n')) {
     try {
-      return line ? [JSON.parse(line) as Entry] : []
+      const line: Entry | Told = JSON.parse(written)
+      if ('told' in line) entries.splice(0, line.told)
+      else entries.push(line)
     } catch {
-      return []
+      // Blank, or cut off.
     }
-  })
+  }
+  return entries
 }

@@ -23,7 +23,7 @@ export function readCurrent(root: string): string | null {
 
 /** Nothing starts without it, so it is on the disk before anything counts on it. */
 export const writeCurrent = (root: string, version: string): void =>
-  replaceFile(currentFile(root), `${version}\n`, 0o666, true)
+  replaceFile(currentFile(root), `${version}\n`)
 
 /** Someone may still work with the version before; what a killed unpacking has left goes. */
 export function removeOldVersions(root: string, current: string): void {
