@@ -7,7 +7,7 @@ import { defineConfig, type Plugin } from 'vitest/config'
 import { BaseSequencer } from 'vitest/node'
 import { findBrowser } from './scripts/browser.mjs'
 import { findPostgres } from './scripts/postgres.mjs'
-import { PATIENCE_MS, TEST_MS } from './test/patience.mjs'
+import { JOURNEY_MS, PATIENCE_MS, TEST_MS } from './test/patience.mjs'
 
 const root = import.meta.dirname
 const exclude = ['**/node_modules/**', '**/dist/**']
@@ -172,8 +172,8 @@ export default defineConfig({
           include: ['test/journeys/**/*.test.ts'],
           exclude,
           maxWorkers: 4,
-          testTimeout: 180_000,
-          hookTimeout: 60_000,
+          ...limits,
+          testTimeout: JOURNEY_MS,
         },
       },
     ],

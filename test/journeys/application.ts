@@ -13,12 +13,11 @@ import { addAccount } from '../../services/accounts/links'
 import { hashPassword } from '../../services/accounts/passwords'
 import { openDatabase } from '../../services/storage/database'
 import { startWebDoubles, type WebDoubles } from '../doubles/web'
-import { connect, environment, firstPage, freePort, START_MS } from './launch'
+import { PATIENCE_MS } from '../patience.mjs'
+import { connect, environment, firstPage, freePort } from './launch'
 
 const root = join(import.meta.dirname, '..', '..')
-/** Several times what putting everything in order may take. */
-const QUIT_MS = 60_000
-const LEFT_MS = 30_000
+const MOMENT_MS = 5000
 
 export interface Application {
   page: Page
@@ -141,7 +140,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     if (child.exitCode === null && child.signalCode === null) child.kill('SIGKILL')
     await ended
     // The browser of an application that was killed goes on writing for a moment, into the folder that goes next.
-    const until = Date.now() + LEFT_MS
+    const until = Date.now() + MOMENT_MS
     while (processesOf(world.folder).length && Date.now() < until) await sleep(50)
   })
 
@@ -170,7 +169,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     async successor() {
       await ended
       // The browser of the one before may still answer for a moment.
-      for (const until = Date.now() + START_MS; ; await sleep(100)) {
+      for (const until = Date.now() + PATIENCE_MS; ; await sleep(100)) {
         try {
           return await firstPage(
             await connect(
@@ -200,10 +199,10 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     },
     async quit() {
       child.kill('SIGTERM')
-      const code = await Promise.race([ended, sleep(QUIT_MS, 'late' as const)])
+      const code = await Promise.race([ended, sleep(PATIENCE_MS, 'late' as const)])
       if (code === 'late')
         throw new Error(`The application did not quit. It says:\n${await saidBy(page)}\n${output}`)
-      await expect.poll(() => processesOf(world.folder), { timeout: LEFT_MS }).toEqual([])
+      await expect.poll(() => processesOf(world.folder)).toEqual([])
       return code
     },
     async kill() {

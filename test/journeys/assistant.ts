@@ -4,6 +4,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
+import { PATIENCE_MS } from '../patience.mjs'
 
 /** What a tool answers; a refusal as `{ error }`. */
 // biome-ignore lint/suspicious/noExplicitAny: each tool answers something else
@@ -19,7 +20,7 @@ export async function connectAssistant(page: Page): Promise<Ask> {
   await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }))
   onTestFinished(() => client.close())
   return async (name, input = {}) => {
-    const { content } = await client.callTool({ name, arguments: input }, undefined, { timeout: 170_000 })
+    const { content } = await client.callTool({ name, arguments: input }, undefined, { timeout: PATIENCE_MS })
     return JSON.parse((content as { text: string }[])[0]!.text)
   }
 }

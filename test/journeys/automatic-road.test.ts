@@ -2,9 +2,10 @@
 
 import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
+import { WORK_MS } from '../patience.mjs'
 import { signIn } from './application'
 import { picture } from './picture'
-import { LONGEST_MS, ROAD_MS, walk } from './road'
+import { walk } from './road'
 import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
 
 const host = await startDeployHost()
@@ -53,7 +54,7 @@ test.runIf(host)(
         .getByRole('listitem')
         .filter({ hasText: 'Unread.' })
         .filter({ hasText: /is waiting (on you|for your approval)/ })
-      await call.first().waitFor({ timeout: LONGEST_MS })
+      await call.first().waitFor({ timeout: WORK_MS })
       await picture(page, `called-${calledTo.length}`)
       const stage = Number(/Stage (\d+)/.exec(await call.first().innerText())?.[1])
       calledTo.push(stage)
@@ -74,5 +75,4 @@ test.runIf(host)(
     await pen.quit()
     expect(await application.quit()).toBe(0)
   },
-  ROAD_MS,
 )

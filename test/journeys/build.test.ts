@@ -10,9 +10,6 @@ const docs = join(import.meta.dirname, '..', '..', 'docs')
 const picture = (page: Page, name: string) =>
   process.env.PICTURES ? page.screenshot({ path: join(docs, `${name}.png`) }) : undefined
 
-/** While checks run, GitHub is asked every half minute. */
-const LONG = { timeout: 120_000 }
-
 const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n\n#### Host sign-in\n'
 const feature = (id: string, name: string) => ({ id, name, effort: 'S' })
 const phaseOf = (number: number, name: string, features: object[]) => ({
@@ -87,11 +84,11 @@ test('a plan becomes a product, phase by phase, also when the power goes', async
   await picture(page, 'implementation-review')
   await button('Approve phase 1').click()
   // GitHub may say a little later than its checks that CI is over.
-  await button('Merge and approve').click(LONG)
+  await button('Merge and approve').click()
 
   await page.getByText('Phase 2 · Host ready for review').waitFor()
   await button('Approve phase 2').click()
-  await button('Merge and approve the stage').click(LONG)
+  await button('Merge and approve the stage').click()
   await page.getByText('Stage 04 approved').waitFor()
   await picture(page, 'implementation-done')
   expect(await application.quit()).toBe(0)
@@ -108,7 +105,7 @@ test('a plan becomes a product, phase by phase, also when the power goes', async
     expect.stringMatching(/^Merge phase 2 · Host /),
     expect.stringMatching(/^Merge phase 1 · Book /),
   ])
-}, 600_000)
+})
 
 test('one click leads on wherever the build stops', async () => {
   const { repository, programs, start, project, ...begun } = await prepare()
@@ -132,13 +129,13 @@ test('one click leads on wherever the build stops', async () => {
   await button('Fix with Claude Code').click()
   await page.getByText('Phase 1 · Book ready for review').waitFor()
   await button('PR #1 report').click()
-  await button('Re-run CI').click(LONG)
-  await page.getByText('PR #1 can be merged').waitFor(LONG)
+  await button('Re-run CI').click()
+  await page.getByText('PR #1 can be merged').waitFor()
   await page.keyboard.press('Escape')
 
   programs.planTurn(/^Implement VASK task VASK-\d+ — Host sign-in/m, [{ say: 'Half of it.' }, { hang: true }])
   await button('Approve phase 1').click()
-  await button('Merge and approve').click(LONG)
+  await button('Merge and approve').click()
   await page.getByText('Half of it.').waitFor()
   await application.kill()
   // Her other computer has gone on with it meanwhile.
@@ -150,7 +147,7 @@ test('one click leads on wherever the build stops', async () => {
   await page.getByTitle('Open stage 04').click()
   await button('Continue here').click()
   await button('Finish phase 2').click()
-  await button('Re-run CI').click(LONG)
-  await page.getByText('PR #2 can be merged').waitFor(LONG)
+  await button('Re-run CI').click()
+  await page.getByText('PR #2 can be merged').waitFor()
   expect(await application.quit()).toBe(0)
-}, 600_000)
+})

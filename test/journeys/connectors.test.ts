@@ -102,7 +102,7 @@ async function unanswered(double: Asked, call: string, work: () => Promise<void>
   const before = made()
   double.plan(call, 'silence')
   await work()
-  await expect.poll(made, { timeout: 30_000 }).toBeGreaterThan(before)
+  await expect.poll(made).toBeGreaterThan(before)
 }
 
 /** Two computers: Ana's has it all, Bruno's nothing of it. */
@@ -137,90 +137,86 @@ async function prepare({ engine, sshCommand }: DeployHost) {
   }
 }
 
-test.runIf(host)(
-  'what one person connects is nobody else’s to lose, and outlives a crash',
-  async () => {
-    const { world, proxy, slack, startAna, startBruno } = await prepare(host!)
-    const { login } = host!
-    const starting = startBruno()
-    let ana = await startAna()
-    const { page } = ana
-    await signIn(page, 'ana@halden.example', 'Halden Works')
-    let hers = integrationsOf(page)
-    await hers.show()
-    await publishTemplate(page)
-    await inviteBruno(world, page)
-    const bruno = await starting
-    await signIn(bruno.page, BRUNO)
+test.runIf(host)('what one person connects is nobody else’s to lose, and outlives a crash', async () => {
+  const { world, proxy, slack, startAna, startBruno } = await prepare(host!)
+  const { login } = host!
+  const starting = startBruno()
+  let ana = await startAna()
+  const { page } = ana
+  await signIn(page, 'ana@halden.example', 'Halden Works')
+  let hers = integrationsOf(page)
+  await hers.show()
+  await publishTemplate(page)
+  await inviteBruno(world, page)
+  const bruno = await starting
+  await signIn(bruno.page, BRUNO)
 
-    let panel = await hers.open('claude_code', 'Claude Code')
-    await panel.connect()
-    panel = await hers.open('github', 'GitHub')
-    await panel.connect()
-    panel = await hers.open('docker', 'Docker')
-    await panel.button('Add a remote host').click()
-    await panel.enter({
-      ...{ Host: login.host, Port: String(login.port) },
-      ...{ 'SSH user': login.user, 'Private key': login.keyPath },
-    })
-    await panel.drawer.getByText(ANSWERING).waitFor()
-    await panel.connect()
-    panel = await hers.open('nginx_proxy_manager', 'Nginx Proxy Manager')
-    const { url: Address, email: Email, password: Password } = proxy.login
-    await panel.enter({ Address, Email, Password })
-    await panel.connect()
-    panel = await hers.open('slack', 'Slack')
-    await panel.enter({ 'Bot User OAuth Token': slack.token! })
-    await panel.button('Save the channel').click()
-    await panel.connect()
-    const known = await hers.known()
-    const connected = known.filter(({ status }) => status === 'connected')
-    expect(connected.map(({ toolId }) => toolId).sort()).toEqual([...TOOLS].sort())
+  let panel = await hers.open('claude_code', 'Claude Code')
+  await panel.connect()
+  panel = await hers.open('github', 'GitHub')
+  await panel.connect()
+  panel = await hers.open('docker', 'Docker')
+  await panel.button('Add a remote host').click()
+  await panel.enter({
+    ...{ Host: login.host, Port: String(login.port) },
+    ...{ 'SSH user': login.user, 'Private key': login.keyPath },
+  })
+  await panel.drawer.getByText(ANSWERING).waitFor()
+  await panel.connect()
+  panel = await hers.open('nginx_proxy_manager', 'Nginx Proxy Manager')
+  const { url: Address, email: Email, password: Password } = proxy.login
+  await panel.enter({ Address, Email, Password })
+  await panel.connect()
+  panel = await hers.open('slack', 'Slack')
+  await panel.enter({ 'Bot User OAuth Token': slack.token! })
+  await panel.button('Save the channel').click()
+  await panel.connect()
+  const known = await hers.known()
+  const connected = known.filter(({ status }) => status === 'connected')
+  expect(connected.map(({ toolId }) => toolId).sort()).toEqual([...TOOLS].sort())
 
-    const his = integrationsOf(bruno.page)
-    await his.show()
-    await his.rows.first().waitFor()
-    for (const row of await his.rows.filter({ hasNotText: 'Coming soon' }).all()) {
-      await row.getByRole('button').first().click()
-      await his.drawers.getByText(/^Checking/).waitFor({ state: 'detached' })
-    }
-    expect(await his.testAll()).toBe('5 of 5 failed')
-    expect(await hers.known()).toEqual(known)
+  const his = integrationsOf(bruno.page)
+  await his.show()
+  await his.rows.first().waitFor()
+  for (const row of await his.rows.filter({ hasNotText: 'Coming soon' }).all()) {
+    await row.getByRole('button').first().click()
+    await his.drawers.getByText(/^Checking/).waitFor({ state: 'detached' })
+  }
+  expect(await his.testAll()).toBe('5 of 5 failed')
+  expect(await hers.known()).toEqual(known)
 
-    await page.getByRole('link', { name: 'Projects' }).click()
-    await page.getByRole('button', { name: 'New project' }).first().click()
-    await page.getByLabel('Project name').fill('Guest Book')
-    await page.getByLabel('Premise').fill('Guests leave a greeting.')
-    await page.getByRole('radio', { name: /^With everything/ }).check()
-    await page.getByRole('button', { name: 'Create project' }).click()
-    await page.getByRole('button', { name: 'Send answers' }).waitFor()
+  await page.getByRole('link', { name: 'Projects' }).click()
+  await page.getByRole('button', { name: 'New project' }).first().click()
+  await page.getByLabel('Project name').fill('Guest Book')
+  await page.getByLabel('Premise').fill('Guests leave a greeting.')
+  await page.getByRole('radio', { name: /^With everything/ }).check()
+  await page.getByRole('button', { name: 'Create project' }).click()
+  await page.getByRole('button', { name: 'Send answers' }).waitFor()
 
-    // Nobody answers what she enters next.
-    const silent = createServer().listen(0, '127.0.0.1')
-    onTestFinished(() => void silent.close())
-    await once(silent, 'listening')
-    const asked = once(silent, 'connection')
-    await hers.show()
-    panel = await hers.open('docker', 'Docker')
-    await panel.button('Edit').click()
-    await panel.enter({ Port: String((silent.address() as AddressInfo).port) })
-    await asked
-    panel = await hers.open('nginx_proxy_manager', 'Nginx Proxy Manager')
-    await panel.button('Change the instance or login').click()
-    await unanswered(proxy, 'POST /api/tokens', () => panel.enter({ Password: 'another' }))
-    panel = await hers.open('slack', 'Slack')
-    await panel.button('Replace the token').click()
-    await unanswered(slack, 'auth.test', () => panel.enter({ 'Bot User OAuth Token': `${slack.token}-new` }))
-    await ana.kill()
+  // Nobody answers what she enters next.
+  const silent = createServer().listen(0, '127.0.0.1')
+  onTestFinished(() => void silent.close())
+  await once(silent, 'listening')
+  const asked = once(silent, 'connection')
+  await hers.show()
+  panel = await hers.open('docker', 'Docker')
+  await panel.button('Edit').click()
+  await panel.enter({ Port: String((silent.address() as AddressInfo).port) })
+  await asked
+  panel = await hers.open('nginx_proxy_manager', 'Nginx Proxy Manager')
+  await panel.button('Change the instance or login').click()
+  await unanswered(proxy, 'POST /api/tokens', () => panel.enter({ Password: 'another' }))
+  panel = await hers.open('slack', 'Slack')
+  await panel.button('Replace the token').click()
+  await unanswered(slack, 'auth.test', () => panel.enter({ 'Bot User OAuth Token': `${slack.token}-new` }))
+  await ana.kill()
 
-    ana = await startAna()
-    hers = integrationsOf(ana.page)
-    await hers.show()
-    expect(await hers.testAll()).toBe('All 5 passed')
-    panel = await hers.open('docker', 'Docker')
-    await panel.drawer.getByText(ANSWERING).waitFor()
-    expect(await ana.quit()).toBe(0)
-    expect(await bruno.quit()).toBe(0)
-  },
-  180_000,
-)
+  ana = await startAna()
+  hers = integrationsOf(ana.page)
+  await hers.show()
+  expect(await hers.testAll()).toBe('All 5 passed')
+  panel = await hers.open('docker', 'Docker')
+  await panel.drawer.getByText(ANSWERING).waitFor()
+  expect(await ana.quit()).toBe(0)
+  expect(await bruno.quit()).toBe(0)
+})

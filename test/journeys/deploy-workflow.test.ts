@@ -5,8 +5,6 @@ import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { openBegunProject } from './begun-project'
 
-const LONG = { timeout: 60_000 }
-
 test('a tested product goes live by its own workflow at the second try, and is approved', async () => {
   let status = 500
   const site = createServer((_, answer) => answer.writeHead(status).end('Guests'))
@@ -23,12 +21,12 @@ test('a tested product goes live by its own workflow at the second try, and is a
   const { page } = application
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   // Looking at the stage is enough.
-  await page.getByText('Deployment stopped at step 4 of 4').waitFor(LONG)
+  await page.getByText('Deployment stopped at step 4 of 4').waitFor()
   await page.getByText('GET / answered 500').first().waitFor()
 
   status = 200
   await button('Retry from failed step').click()
-  await page.getByText(/^\w{7} is live$/).waitFor(LONG)
+  await page.getByText(/^\w{7} is live$/).waitFor()
   await page.getByRole('link', { name: new URL(url).host }).waitFor()
   await button('Approve test deployment').click()
   const dialog = page.getByRole('dialog')
@@ -40,9 +38,9 @@ test('a tested product goes live by its own workflow at the second try, and is a
   await page
     .getByText(/there are no requirements to validate/)
     .first()
-    .waitFor(LONG)
+    .waitFor()
   const again = page.getByRole('button', { name: /^(?:Run|Re-run) validation$/ })
-  await again.and(page.locator(':enabled')).first().waitFor(LONG)
+  await again.and(page.locator(':enabled')).first().waitFor()
   expect(await application.quit()).toBe(0)
   const { stages } = await project.ask('GET', `/projects/${project.id}`)
   expect(stages.slice(2)).toMatchObject([{ status: 'done' }, { kind: 'validation', status: 'failed' }])

@@ -9,8 +9,6 @@ import { installPenDev } from '../doubles/pen-dev'
 import { openBegunProject } from './begun-project'
 import { picture } from './picture'
 
-/** For an agent's work on a machine that has other work. */
-const LONG = { timeout: 60_000 }
 const BLUE = '#0B5FFF'
 
 const PRODUCT = `# PRODUCT.md — Guest book
@@ -40,7 +38,7 @@ test('a product gets its brand and its screens, and the repository what was appr
   await enabled('Generate directions').first().waitFor()
   await picture(page, 'identity-new')
   await enabled('Generate directions').first().click()
-  await page.getByText('Direction B · Ribbon').waitFor(LONG)
+  await page.getByText('Direction B · Ribbon').waitFor()
   await enabled('Select Direction B · Ribbon').click()
   await picture(page, 'identity-review')
   await enabled('Edit tokens').click()
@@ -51,23 +49,21 @@ test('a product gets its brand and its screens, and the repository what was appr
   await enabled('Approve logo + styleguide').click()
 
   const generate = enabled('Generate screen flow').first()
-  await generate.waitFor(LONG)
+  await generate.waitFor()
   await picture(page, 'screens-new')
   await generate.click()
-  await enabled('Generate missing flow').waitFor(LONG)
+  await enabled('Generate missing flow').waitFor()
   await picture(page, 'screens-gap')
   await button('Generate missing flow').click()
-  await page.getByText('Every feature in scope has a screen.').waitFor(LONG)
+  await page.getByText('Every feature in scope has a screen.').waitFor()
   await picture(page, 'screens-covered')
   const { document } = await pen.shown()
   const frame = document.children.find(({ metadata }) => metadata)!
   await pen.change(`Update(${JSON.stringify(frame.id)}, { name: 'Changed by hand' })`)
   await enabled('Approve design.pen + DESIGN.md').click()
-  await page.getByText('05 · Phase breakdown').first().waitFor(LONG)
+  await page.getByText('05 · Phase breakdown').first().waitFor()
 
-  await expect
-    .poll(() => onBase('.vask/design/design.pen').catch(() => ''), LONG)
-    .toContain('Changed by hand')
+  await expect.poll(() => onBase('.vask/design/design.pen').catch(() => '')).toContain('Changed by hand')
   for (const file of ['logo.svg', 'styleguide.md'])
     expect(await onBase(`.vask/identity/${file}`)).toContain(BLUE)
   expect(await onBase('.vask/identity/logo-inverse.svg')).toContain('#FFFFFF')

@@ -1,11 +1,11 @@
 // An agent that works on the first stage of a new project until somebody ends it, and the question whether to.
 
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright-core'
-import { expect, vi } from 'vitest'
+import { expect } from 'vitest'
 import { isAlive } from '../../main/core/process'
 import { programDoubles } from '../doubles/programs'
 import type { World } from './application'
@@ -37,12 +37,14 @@ export function endlessAgent(world: World) {
         return project.ok ? stage01.start(project.data.id) : project
       }, pathToFileURL(remote).href)
       expect(started).toMatchObject({ ok: true })
-      agent = await vi.waitFor(() => Number(readFileSync(file, 'utf8')), { timeout: 60_000 })
+      const begun = () => existsSync(file) && Number(readFileSync(file, 'utf8'))
+      await expect.poll(begun).toBeTruthy()
+      agent = Number(begun())
     },
     /** `how` is what would end the agent. It works until the user has answered. */
     async answer(page: Page, how: () => unknown, button: 'Keep working' | 'Quit anyway'): Promise<void> {
       // The question has a window of its own.
-      const opened = page.context().waitForEvent('page', { timeout: 30_000 })
+      const opened = page.context().waitForEvent('page')
       await how()
       const question = await opened
       await question.getByText('A pipeline stage is still running').waitFor()
@@ -51,7 +53,7 @@ export function endlessAgent(world: World) {
         .getByRole('button', { name: button })
         .click()
         .catch(() => {}) // the window may be gone before the button is up
-      await vi.waitFor(() => expect(question.isClosed()).toBe(true), { timeout: 30_000 })
+      await expect.poll(() => question.isClosed()).toBe(true)
     },
   }
 }

@@ -70,4 +70,4 @@ test('a fresh installation gets its coding agent and the commands, and keeps the
   // A signed-out program and a tool that the workspace hasn't heard of answer with a failure, as they should.
   const own = application.log().filter(({ kind }) => kind !== 'cli' && kind !== 'http')
   expect(own.filter(({ level }) => level === 'error')).toEqual([])
-}, 180_000)
+})

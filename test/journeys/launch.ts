@@ -5,8 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { WebDoubles } from '../doubles/web'
-
-export const START_MS = 30_000
+import { PATIENCE_MS } from '../patience.mjs'
 
 /** All that makes it the user's own copy is in the folder. */
 export function environment(
@@ -49,14 +48,14 @@ export async function connect(
   exitCode: () => number | null,
   output: () => string,
 ): Promise<Browser> {
-  const until = Date.now() + START_MS
+  const until = Date.now() + PATIENCE_MS
   while (Date.now() < until) {
     if (exitCode() !== null) throw new Error(`The application ended with ${exitCode()}.\n${output()}`)
     const answers = await fetch(`http://127.0.0.1:${port}/json/version`).then(
       response => response.ok,
       () => false,
     )
-    if (answers) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    if (answers) return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS })
     await sleep(50)
   }
   throw new Error(`The application’s window did not open.\n${output()}`)
@@ -65,5 +64,6 @@ export async function connect(
 export async function firstPage(browser: Browser): Promise<Page> {
   const [context] = browser.contexts()
   if (!context) throw new Error('The browser has no window.')
-  return context.pages()[0] ?? context.waitForEvent('page', { timeout: START_MS })
+  context.setDefaultTimeout(PATIENCE_MS)
+  return context.pages()[0] ?? context.waitForEvent('page')
 }

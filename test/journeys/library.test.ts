@@ -53,7 +53,7 @@ test('an approved SPEC is replaced by hand, and the agent takes up what was said
       await button('Send as change request').and(page.locator(':enabled')).click()
       await drawer.getByText('Sent as change request · run started').waitFor()
       const versions = drawer.getByRole('list', { name: 'Versions' })
-      await versions.getByText('v4 · Run #3').waitFor({ timeout: 60_000 })
+      await versions.getByText('v4 · Run #3').waitFor()
       expect(programs.turns().at(-1)?.prompt).toContain(COMMENT)
     },
   )

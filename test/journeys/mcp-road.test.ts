@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
+import { WORK_MS } from '../patience.mjs'
 import { signIn } from './application'
 import { type Ask, connectAssistant } from './assistant'
 import { picture } from './picture'
@@ -14,7 +15,6 @@ import { ADDRESSES, connectTools, PREMISE, prepareRoad, publishLoop } from './ro
 const host = await startDeployHost()
 
 const LOOK_MS = 500
-const PATIENCE_MS = 120_000
 
 /** What the user does in the window, by what the assistant is told that a stage waits for. */
 const PERSON: [RegExp, (page: Page) => Promise<void>][] = [
@@ -67,54 +67,50 @@ const QUESTIONS = [
   ...['Test deployment', 'Validation'],
 ].map(stage => `Approve ${stage} of “Guest Book”?`)
 
-test.runIf(host)(
-  'an assistant takes a premise to production, and its user decides',
-  async () => {
-    const { github, proxy, login, start, pen } = await prepareRoad(host!)
-    const application = await start()
-    const { page } = application
-    await signIn(page, 'ines@halden.example', 'Halden Works')
-    await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
-    const templateId = await publishLoop(page)
-    const ask = await connectAssistant(page)
-    const questions: string[] = []
-    page.context().on('page', async question => {
-      questions.push(await question.getByRole('heading').first().innerText())
-      await question.getByRole('button', { name: 'Approve' }).click()
-    })
+test.runIf(host)('an assistant takes a premise to production, and its user decides', async () => {
+  const { github, proxy, login, start, pen } = await prepareRoad(host!)
+  const application = await start()
+  const { page } = application
+  await signIn(page, 'ines@halden.example', 'Halden Works')
+  await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
+  const templateId = await publishLoop(page)
+  const ask = await connectAssistant(page)
+  const questions: string[] = []
+  page.context().on('page', async question => {
+    questions.push(await question.getByRole('heading').first().innerText())
+    await question.getByRole('button', { name: 'Approve' }).click()
+  })
 
-    const { id: projectId } = await ask('create_project', {
-      ...{ name: 'Guest Book', premise: PREMISE, templateId },
-      ...{ sourceMode: 'create', repositoryName: 'acme/guest-book' },
-    })
-    await page.getByRole('link', { name: 'Projects' }).click()
-    await page.getByRole('button', { name: 'Open', exact: true }).click()
+  const { id: projectId } = await ask('create_project', {
+    ...{ name: 'Guest Book', premise: PREMISE, templateId },
+    ...{ sourceMode: 'create', repositoryName: 'acme/guest-book' },
+  })
+  await page.getByRole('link', { name: 'Projects' }).click()
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
 
-    let seen = ''
-    for (let moved = Date.now(); ; await sleep(LOOK_MS)) {
-      const { stages } = await ask('get_stages', { projectId })
-      const stage: StageState | undefined = stages.find(({ status }: StageState) => status !== 'done')
-      if (!stage) break
-      const now = JSON.stringify(stage)
-      if (now !== seen) moved = Date.now()
-      seen = now
-      const kept = await step(ask, projectId, stage)
-      if (Date.now() - moved > PATIENCE_MS) throw new Error(`Nothing leads on: ${kept} ${now}`)
-      const act = PERSON.find(([sign]) => sign.test(kept ?? ''))?.[1]
-      if (!act) continue
-      await toWhatWaits(page)
-      await act(page)
-    }
-    expect([...new Set(questions)]).toEqual([...QUESTIONS, 'Deploy Guest Book to production?'])
-    expect(await proxy.visit(ADDRESSES.production)).toContain('Guest book')
-    expect(await github.repository('acme/guest-book').git('show', 'main:server.js')).toContain('Guest book')
-    await page
-      .getByText(/is in production/)
-      .first()
-      .waitFor()
-    await picture(page, 'mcp-road-live')
-    await pen.quit()
-    expect(await application.quit()).toBe(0)
-  },
-  600_000,
-)
+  let seen = ''
+  for (let moved = Date.now(); ; await sleep(LOOK_MS)) {
+    const { stages } = await ask('get_stages', { projectId })
+    const stage: StageState | undefined = stages.find(({ status }: StageState) => status !== 'done')
+    if (!stage) break
+    const now = JSON.stringify(stage)
+    if (now !== seen) moved = Date.now()
+    seen = now
+    const kept = await step(ask, projectId, stage)
+    if (Date.now() - moved > WORK_MS) throw new Error(`Nothing leads on: ${kept} ${now}`)
+    const act = PERSON.find(([sign]) => sign.test(kept ?? ''))?.[1]
+    if (!act) continue
+    await toWhatWaits(page)
+    await act(page)
+  }
+  expect([...new Set(questions)]).toEqual([...QUESTIONS, 'Deploy Guest Book to production?'])
+  expect(await proxy.visit(ADDRESSES.production)).toContain('Guest book')
+  expect(await github.repository('acme/guest-book').git('show', 'main:server.js')).toContain('Guest book')
+  await page
+    .getByText(/is in production/)
+    .first()
+    .waitFor()
+  await picture(page, 'mcp-road-live')
+  await pen.quit()
+  expect(await application.quit()).toBe(0)
+})

@@ -67,7 +67,7 @@ test('a program that was connected once finds the application again after each s
         ({ ok }) => ok,
         () => false,
       )
-    await expect.poll(answers, { timeout: 20_000 }).toBe(true)
+    await expect.poll(answers).toBe(true)
     expect(await whoami(bridge)).toContain('Halden Works')
     expect(await whoami(await overHttp())).toContain('Halden Works')
     expect(again.output()).not.toContain(headers.Authorization.slice('Bearer '.length))

@@ -41,7 +41,7 @@ test('an assistant starts a stage and answers for the user, who alone approves i
   })
   const waits = () =>
     expect
-      .poll(async () => (await ask('get_stages', { projectId })).stages[0], { timeout: 60_000 })
+      .poll(async () => (await ask('get_stages', { projectId })).stages[0])
       .toMatchObject({ status: 'needs_review' })
   const answers = [{ id: 'q1', question: 'Who uses this first?', answer: 'Hosts' }]
   const approve = async (act: (question: Page) => Promise<void>) => {
@@ -54,11 +54,9 @@ test('an assistant starts a stage and answers for the user, who alone approves i
   }
   expect(await ask('start_stage', { projectId, stage: 1 })).toMatchObject({ status: 'running' })
   await expect
-    .poll(() => ask('answer_stage_questions', { projectId, answers }), { timeout: 30_000 })
+    .poll(() => ask('answer_stage_questions', { projectId, answers }))
     .toMatchObject({ working: {} })
-  await expect
-    .poll(() => ask('get_artifacts', { projectId }), { timeout: 30_000 })
-    .toMatchObject([{ fileName: 'brainstorm.md' }])
+  await expect.poll(() => ask('get_artifacts', { projectId })).toMatchObject([{ fileName: 'brainstorm.md' }])
   const click = (name: string) => (question: Page) => question.getByRole('button', { name }).click()
   await approve(click('Approve'))
   await waits()

@@ -100,4 +100,4 @@ test('a project’s figures are seen, and saved as a report and a table', async 
 
   expect(await application.quit()).toBe(0)
   expect(application.log().filter(event => event.level === 'error')).toEqual([])
-}, 120_000)
+})

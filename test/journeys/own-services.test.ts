@@ -71,4 +71,4 @@ test('OpenCode runs on the user’s own models, and agents may read their notes'
   // It goes on without Plovin.
   app.close()
   expect(await application.quit()).toBe(0)
-}, 180_000)
+})

@@ -69,4 +69,4 @@ test('a run of a project’s first stage is seen, followed and stopped on its pi
 
   expect(await application.quit()).toBe(0)
   expect(application.log().filter(event => event.level === 'error')).toEqual([])
-}, 120_000)
+})

@@ -119,4 +119,4 @@ test('projects come from nothing and from repositories, change their pipelines, 
   const expected = /\/repos\/\w+\/field-ops$/
   const errors = application.log().filter(event => event.level === 'error')
   expect(errors.filter(({ url }) => !expected.test(String(url)))).toEqual([])
-}, 180_000)
+})

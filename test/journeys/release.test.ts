@@ -28,8 +28,6 @@ Guests leave a greeting.
 
 Guests see what a night costs.
 `
-/** For a deployment on a machine that has other work. */
-const LONG = { timeout: 120_000 }
 
 const DOCKERFILE = 'FROM node:22-slim\nCOPY . /book\nEXPOSE 3000\nCMD ["node", "/book/server.js"]\n'
 /** `breaks`: with production's own variables. */
@@ -64,118 +62,114 @@ const PLAN = {
   ],
 }
 
-test.runIf(host)(
-  'a validated product is released, and comes back from a bad version',
-  async () => {
-    const { engine, login, sshCommand } = host!
-    const proxy = await startProxyManager()
-    const dns = await startDns({ [TESTED]: ['127.0.0.1'], [PUBLIC]: ['127.0.0.1'] })
-    onTestFinished(async () => {
-      await Promise.all([proxy.close(), dns.close()])
-    })
-    const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
-    const { repository, programs, application } = await openBegunProject({
-      approved: {
-        premise: ['SPEC.md', SPEC],
-        features: ['PRODUCT.md', PRODUCT],
-        implementation: ['Changelog.md', '# Changes\n'],
-        testing: ['Build-result.md', '# Build result\n'],
-      },
-      next: ['deploy_test', 'validation', 'deploy_production'],
-      tools: { docker: { remote: login }, nginx_proxy_manager: proxy.login },
-      files: { Dockerfile: DOCKERFILE, 'server.js': server('one') },
-      env: {
-        ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
-        ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
-        PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
-      },
-    })
-    programs.add('playwright-mcp')
-    programs.planTurn(/as the planner of stage 0\d/, [inJson(PLAN)])
-    programs.planTurn(/Fix the app in “Guest Book”/, [
-      { write: 'server.js', content: server('one', PRICES) },
-      { say: 'Prices have a page now.\n\nCOMMIT: fix(prices): show what a night costs' },
-    ])
-    const { page } = application
-    const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
-    const dialog = page.getByRole('dialog')
-    const buy = () => proxy.visit(PUBLIC)
-    const release = async () => {
-      await button('Deploy to production').and(page.locator(':enabled')).click(LONG)
-      await picture(page, 'production-word')
-      await dialog.getByLabel('Type DEPLOY to confirm').fill('DEPLOY')
-      await dialog.getByRole('button', { name: 'Deploy to production' }).click()
-      await dialog.waitFor({ state: 'detached' })
-    }
-    const open = async (stage: string) => {
-      await page.getByRole('link', { name: 'Pipeline' }).first().click()
-      await page.getByTitle(`Open stage ${stage}`).click()
-    }
+test.runIf(host)('a validated product is released, and comes back from a bad version', async () => {
+  const { engine, login, sshCommand } = host!
+  const proxy = await startProxyManager()
+  const dns = await startDns({ [TESTED]: ['127.0.0.1'], [PUBLIC]: ['127.0.0.1'] })
+  onTestFinished(async () => {
+    await Promise.all([proxy.close(), dns.close()])
+  })
+  const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
+  const { repository, programs, application } = await openBegunProject({
+    approved: {
+      premise: ['SPEC.md', SPEC],
+      features: ['PRODUCT.md', PRODUCT],
+      implementation: ['Changelog.md', '# Changes\n'],
+      testing: ['Build-result.md', '# Build result\n'],
+    },
+    next: ['deploy_test', 'validation', 'deploy_production'],
+    tools: { docker: { remote: login }, nginx_proxy_manager: proxy.login },
+    files: { Dockerfile: DOCKERFILE, 'server.js': server('one') },
+    env: {
+      ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
+      ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
+      PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
+    },
+  })
+  programs.add('playwright-mcp')
+  programs.planTurn(/as the planner of stage 0\d/, [inJson(PLAN)])
+  programs.planTurn(/Fix the app in “Guest Book”/, [
+    { write: 'server.js', content: server('one', PRICES) },
+    { say: 'Prices have a page now.\n\nCOMMIT: fix(prices): show what a night costs' },
+  ])
+  const { page } = application
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  const dialog = page.getByRole('dialog')
+  const buy = () => proxy.visit(PUBLIC)
+  const release = async () => {
+    await button('Deploy to production').and(page.locator(':enabled')).click()
+    await picture(page, 'production-word')
+    await dialog.getByLabel('Type DEPLOY to confirm').fill('DEPLOY')
+    await dialog.getByRole('button', { name: 'Deploy to production' }).click()
+    await dialog.waitFor({ state: 'detached' })
+  }
+  const open = async (stage: string) => {
+    await page.getByRole('link', { name: 'Pipeline' }).first().click()
+    await page.getByTitle(`Open stage ${stage}`).click()
+  }
 
-    await button('Set up the environment').first().click()
-    await page.getByLabel('Test address').fill(TESTED)
-    await button('Save').click()
-    await button('Approve test deployment').and(page.locator(':enabled')).click(LONG)
-    await dialog.getByRole('button', { name: 'Approve', exact: true }).click()
+  await button('Set up the environment').first().click()
+  await page.getByLabel('Test address').fill(TESTED)
+  await button('Save').click()
+  await button('Approve test deployment').and(page.locator(':enabled')).click()
+  await dialog.getByRole('button', { name: 'Approve', exact: true }).click()
 
-    await button(/^Continue to stage 06/).click()
-    await page.getByText('Prices is there').first().waitFor(LONG)
-    await button('Fix with Claude Code').and(page.locator(':enabled')).waitFor(LONG)
-    await picture(page, 'validation-failed')
-    await button('Fix with Claude Code').click()
-    await picture(page, 'validation-fixing')
-    await button('Approve and go to production').and(page.locator(':enabled')).waitFor(LONG)
-    await picture(page, 'validation-passed')
-    await button('Approve and go to production').click()
+  await button(/^Continue to stage 06/).click()
+  await page.getByText('Prices is there').first().waitFor()
+  await button('Fix with Claude Code').and(page.locator(':enabled')).waitFor()
+  await picture(page, 'validation-failed')
+  await button('Fix with Claude Code').click()
+  await picture(page, 'validation-fixing')
+  await button('Approve and go to production').and(page.locator(':enabled')).waitFor()
+  await picture(page, 'validation-passed')
+  await button('Approve and go to production').click()
 
-    await button('Set up production').first().click()
-    await picture(page, 'production-setup')
-    await page.getByLabel('Production address').fill(PUBLIC)
-    await button('Save').click()
-    await release()
-    await button('Cancel').first().waitFor()
-    await picture(page, 'production-running')
-    await page
-      .getByText(/is in production/)
-      .first()
-      .waitFor(LONG)
-    expect(await buy()).toContain('one')
-    await picture(page, 'production-live')
+  await button('Set up production').first().click()
+  await picture(page, 'production-setup')
+  await page.getByLabel('Production address').fill(PUBLIC)
+  await button('Save').click()
+  await release()
+  await button('Cancel').first().waitFor()
+  await picture(page, 'production-running')
+  await page
+    .getByText(/is in production/)
+    .first()
+    .waitFor()
+  expect(await buy()).toContain('one')
+  await picture(page, 'production-live')
 
-    // A second version works on the test address, and fails where it counts.
-    await button('Setup').click()
-    await page.getByLabel('Production variables').fill('SHOP=production')
-    await button('Save').click()
-    await repository.commit({ 'server.js': server('two', PRICES, 'process.env.SHOP') })
-    await open('05')
-    await button('Deploy again').click(LONG)
-    await button('Deploy again').and(page.locator(':enabled')).waitFor(LONG)
-    await open('06')
-    await button('Re-run validation').and(page.locator(':enabled')).click(LONG)
-    await button('Approve and go to production').and(page.locator(':enabled')).click(LONG)
-    await release()
-    await page
-      .getByText(/Deployment stopped at step/)
-      .first()
-      .waitFor(LONG)
-    await picture(page, 'production-failed')
-    expect(await buy()).toContain('one')
+  // A second version works on the test address, and fails where it counts.
+  await button('Setup').click()
+  await page.getByLabel('Production variables').fill('SHOP=production')
+  await button('Save').click()
+  await repository.commit({ 'server.js': server('two', PRICES, 'process.env.SHOP') })
+  await open('05')
+  await button('Deploy again').click()
+  await button('Deploy again').and(page.locator(':enabled')).waitFor()
+  await open('06')
+  await button('Re-run validation').and(page.locator(':enabled')).click()
+  await button('Approve and go to production').and(page.locator(':enabled')).click()
+  await release()
+  await page
+    .getByText(/Deployment stopped at step/)
+    .first()
+    .waitFor()
+  await picture(page, 'production-failed')
+  expect(await buy()).toContain('one')
 
-    await button('Setup').click()
-    await button('Remove SHOP').click()
-    await button('Save').click()
-    await button('Retry from failed step').and(page.locator(':enabled')).click(LONG)
-    await expect.poll(buy, LONG).toContain('two')
-    await button('Roll back').and(page.locator(':enabled')).first().click(LONG)
-    await picture(page, 'production-roll-back')
-    await dialog.getByRole('button', { name: /^Roll back/ }).click()
-    await expect.poll(buy, LONG).toContain('one')
-    await page
-      .getByText(/^Rolled back to/)
-      .first()
-      .waitFor(LONG)
-    await picture(page, 'production-back')
-    expect(await application.quit()).toBe(0)
-  },
-  600_000,
-)
+  await button('Setup').click()
+  await button('Remove SHOP').click()
+  await button('Save').click()
+  await button('Retry from failed step').and(page.locator(':enabled')).click()
+  await expect.poll(buy).toContain('two')
+  await button('Roll back').and(page.locator(':enabled')).first().click()
+  await picture(page, 'production-roll-back')
+  await dialog.getByRole('button', { name: /^Roll back/ }).click()
+  await expect.poll(buy).toContain('one')
+  await page
+    .getByText(/^Rolled back to/)
+    .first()
+    .waitFor()
+  await picture(page, 'production-back')
+  expect(await application.quit()).toBe(0)
+})

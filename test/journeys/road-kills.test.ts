@@ -24,113 +24,107 @@ const CLICKS = 32
 
 const host = await startDeployHost()
 
-test.runIf(host)(
-  `a product gets to production through ${kills} accidents (seed ${seed})`,
-  async () => {
-    const begun = Date.now()
-    const story: string[] = []
-    const say = (text: string) => story.push(`${Math.round((Date.now() - begun) / 1000)} s: ${text}`)
-    onTestFailed(() => console.log(story.join('\n')))
-    const { world, github, programs, proxy, login, start, pen } = await prepareRoad(host!, { pauseMs: 300 })
-    const line = await breakableLine(world.services.addresses)
-    let application = await start(line.addresses)
-    let { page } = application
-    await signIn(page, 'ines@halden.example', 'Halden Works')
-    await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
-    await publishLoop(page)
+test.runIf(host)(`a product gets to production through ${kills} accidents (seed ${seed})`, async () => {
+  const begun = Date.now()
+  const story: string[] = []
+  const say = (text: string) => story.push(`${Math.round((Date.now() - begun) / 1000)} s: ${text}`)
+  onTestFailed(() => console.log(story.join('\n')))
+  const { world, github, programs, proxy, login, start, pen } = await prepareRoad(host!, { pauseMs: 300 })
+  const line = await breakableLine(world.services.addresses)
+  let application = await start(line.addresses)
+  let { page } = application
+  await signIn(page, 'ines@halden.example', 'Halden Works')
+  await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
+  await publishLoop(page)
 
-    const accidents = drawAccidents(seed, kills, CLICKS)
-    console.log(`PLOVIN_KILLS_SEED=${seed} PLOVIN_KILLS=${kills}`)
-    const hasEnded = () => application.process.exitCode !== null || application.process.signalCode !== null
-    const isOver = () => hasEnded() || page.isClosed()
-    let clicks = 0
-    let last = ''
-    let happening: Promise<void> | null = null
-    const takes = (name: string) => {
-      // Whoever gets no answer clicks again.
-      if (name === last) return
-      last = name
-      say(`${++clicks}. ${name}`)
-      if (happening || !accidents[0] || clicks < accidents[0].click) return
-      const accident = accidents.shift()!
-      happening = sleep(accident.afterMs).then(async () => {
-        say(`*** ${accident.kind} (${accident.afterMs} ms later)`)
-        await strike(accident, { application, page, line })
-        if (!isOver()) happening = null
-      })
-    }
+  const accidents = drawAccidents(seed, kills, CLICKS)
+  console.log(`PLOVIN_KILLS_SEED=${seed} PLOVIN_KILLS=${kills}`)
+  const hasEnded = () => application.process.exitCode !== null || application.process.signalCode !== null
+  const isOver = () => hasEnded() || page.isClosed()
+  let clicks = 0
+  let last = ''
+  let happening: Promise<void> | null = null
+  const takes = (name: string) => {
+    // Whoever gets no answer clicks again.
+    if (name === last) return
+    last = name
+    say(`${++clicks}. ${name}`)
+    if (happening || !accidents[0] || clicks < accidents[0].click) return
+    const accident = accidents.shift()!
+    happening = sleep(accident.afterMs).then(async () => {
+      say(`*** ${accident.kind} (${accident.afterMs} ms later)`)
+      await strike(accident, { application, page, line })
+      if (!isOver()) happening = null
+    })
+  }
 
-    const ask = await asElsewhere(world.services)
-    const isLive = () =>
-      page
-        .getByText(/is in production/)
-        .first()
-        .isVisible()
-    for (;;) {
-      try {
-        if (!(await ask('GET', '/projects')).length) {
-          takes('Create project')
-          await createProject(page)
-        }
-        await walk(page, { addresses: ADDRESSES, until: async () => isOver() || (await isLive()), takes })
-        if (!happening) break
-      } catch (error) {
-        if (!happening) throw error
+  const ask = await asElsewhere(world.services)
+  const isLive = () =>
+    page
+      .getByText(/is in production/)
+      .first()
+      .isVisible()
+  for (;;) {
+    try {
+      if (!(await ask('GET', '/projects')).length) {
+        takes('Create project')
+        await createProject(page)
       }
-      await happening
-      happening = null
-      if (hasEnded()) {
-        application = await start(line.addresses)
-        page = application.page
-      } else if (page.isClosed()) page = await application.reopened()
-      last = ''
-      await toWhatWaits(page).catch(() => {})
+      await walk(page, { addresses: ADDRESSES, until: async () => isOver() || (await isLive()), takes })
+      if (!happening) break
+    } catch (error) {
+      if (!happening) throw error
     }
-    await pen.quit()
-    expect(await application.quit()).toBe(0)
+    await happening
+    happening = null
+    if (hasEnded()) {
+      application = await start(line.addresses)
+      page = application.page
+    } else if (page.isClosed()) page = await application.reopened()
+    last = ''
+    await toWhatWaits(page).catch(() => {})
+  }
+  await pen.quit()
+  expect(await application.quit()).toBe(0)
 
-    // It is there, once.
-    expect(await proxy.visit(ADDRESSES.production)).toMatch(/^200 .*Guest book/)
-    expect(proxy.hosts.flatMap(site => site.domain_names).toSorted()).toEqual(
-      Object.values(ADDRESSES).toSorted(),
-    )
-    expect(
-      host!.engine.docker('ps', '--all', '--format', '{{.Names}}').trim().split('\n').toSorted(),
-    ).toEqual([
-      expect.stringMatching(/^plovin-guest-book-production-/),
-      expect.stringMatching(/^plovin-guest-book-test-/),
-    ])
+  // It is there, once.
+  expect(await proxy.visit(ADDRESSES.production)).toMatch(/^200 .*Guest book/)
+  expect(proxy.hosts.flatMap(site => site.domain_names).toSorted()).toEqual(
+    Object.values(ADDRESSES).toSorted(),
+  )
+  expect(host!.engine.docker('ps', '--all', '--format', '{{.Names}}').trim().split('\n').toSorted()).toEqual([
+    expect.stringMatching(/^plovin-guest-book-production-/),
+    expect.stringMatching(/^plovin-guest-book-test-/),
+  ])
 
-    // Its code is whole, and everything in it was done once.
-    const repository = github.repository('acme/guest-book')
-    say(await repository.git('log', '--graph', '--format=%h %s', 'main'))
-    const expected = { ...PRODUCT, 'greet.js': GREETING.replace('Hello', 'Welcome') }
-    for (const [path, content] of Object.entries(expected))
-      expect(await repository.git('show', `main:${path}`), path).toBe(content.replace(/\n$/, ''))
-    expect(await repository.git('grep', '-lE', '^(<{7}|>{7})( |$)', 'main').catch(() => '')).toBe('')
-    const done = (await repository.git('log', '--format=%s', 'main'))
-      .split('\n')
-      .filter(subject => /^(feat|fix|Merge)\b/.test(subject))
-    expect(done.toSorted()).toEqual([...new Set(done)].toSorted())
-    expect(done).toEqual(
-      expect.arrayContaining([
-        'feat(book): let guests sign',
-        'feat(book): host sign-in',
-        'fix(book): welcome guests',
-      ]),
-    )
-    const checkout = join(programs.env.HOME!, 'Plovin', 'guest-book')
-    const local = (...args: string[]) => execFileSync('git', ['-C', checkout, ...args], { encoding: 'utf8' })
-    expect([local('stash', 'list'), local('status', '--porcelain')]).toEqual(['', ''])
-    expect(local('worktree', 'list').trim().split('\n')).toHaveLength(1)
-    expect(readdirSync(join(checkout, '.git')).filter(name => name.endsWith('.lock'))).toEqual([])
+  // Its code is whole, and everything in it was done once.
+  const repository = github.repository('acme/guest-book')
+  say(await repository.git('log', '--graph', '--format=%h %s', 'main'))
+  const expected = { ...PRODUCT, 'greet.js': GREETING.replace('Hello', 'Welcome') }
+  for (const [path, content] of Object.entries(expected))
+    expect(await repository.git('show', `main:${path}`), path).toBe(content.replace(/\n$/, ''))
+  expect(await repository.git('grep', '-lE', '^(<{7}|>{7})( |$)', 'main').catch(() => '')).toBe('')
+  const done = (await repository.git('log', '--format=%s', 'main'))
+    .split('\n')
+    .filter(subject => /^(feat|fix|Merge)\b/.test(subject))
+  expect(done.toSorted()).toEqual([...new Set(done)].toSorted())
+  expect(done).toEqual(
+    expect.arrayContaining([
+      'feat(book): let guests sign',
+      'feat(book): host sign-in',
+      'fix(book): welcome guests',
+    ]),
+  )
+  const checkout = join(programs.env.HOME!, 'Plovin', 'guest-book')
+  const local = (...args: string[]) => execFileSync('git', ['-C', checkout, ...args], { encoding: 'utf8' })
+  expect([local('stash', 'list'), local('status', '--porcelain')]).toEqual(['', ''])
+  expect(local('worktree', 'list').trim().split('\n')).toHaveLength(1)
+  expect(readdirSync(join(checkout, '.git')).filter(name => name.endsWith('.lock'))).toEqual([])
 
-    // Nothing waits, and nothing seems to be still running.
-    const [project] = await ask('GET', '/projects')
-    const stages: { status: string }[] = await ask('GET', `/projects/${project.id}/stages`)
-    expect(stages.map(({ status }) => status)).toEqual(stages.map(() => 'done'))
-    const runs: { status: string }[] = await ask('GET', '/runs?limit=100')
-    expect(runs.filter(({ status }) => !['done', 'failed', 'canceled'].includes(status))).toEqual([])
-  },
-  1_800_000,
-)
+  // Nothing waits, and nothing seems to be still running.
+  const [project] = await ask('GET', '/projects')
+  const stages: { status: string }[] = await ask('GET', `/projects/${project.id}/stages`)
+  expect(stages.map(({ status }) => status)).toEqual(stages.map(() => 'done'))
+  const runs: { status: string }[] = await ask('GET', '/runs?limit=100')
+  expect(runs.filter(({ status }) => !['done', 'failed', 'canceled'].includes(status))).toEqual([])
+})

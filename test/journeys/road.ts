@@ -2,6 +2,7 @@
 // take the one step that is there, whichever stage, question or trouble it belongs to.
 
 import type { Locator, Page } from 'playwright-core'
+import { PATIENCE_MS, WORK_MS } from '../patience.mjs'
 
 /** What only a person can say. */
 export const DECISIONS: readonly RegExp[] = [
@@ -59,30 +60,32 @@ export interface Walk {
   takes?: (name: string) => unknown
 }
 
-/** An agent, a check or a deployment works that long at most: several times what it takes, for a slow machine. */
-export const LONGEST_MS = 600_000
-/** A whole road at most. */
-export const ROAD_MS = 2_700_000
-
 const LOOK_MS = 250
+/** What was there a moment ago may be gone. */
+const GLANCE_MS = 5000
 /** Afterwards a person looks at the pipeline for what waits. */
 const IDLE_MS = 8000
 
 export async function walk(page: Page, { addresses, until, offers, takes = () => {} }: Walk): Promise<void> {
   let moved = Date.now()
   let looked = Date.now()
-  while (!(await until())) {
-    const name = await step(page, addresses, takes, offers?.()).catch(() => null)
-    if (name) {
-      moved = looked = Date.now()
-    } else if (Date.now() - moved > LONGEST_MS) {
-      const offered = await page.locator('button:enabled').allInnerTexts()
-      throw new Error(`Nothing leads on. The window offers: ${offered.filter(Boolean).join(' | ')}`)
-    } else if (Date.now() - looked > IDLE_MS) {
-      looked = Date.now()
-      await toWhatWaits(page).catch(() => {})
+  page.setDefaultTimeout(GLANCE_MS)
+  try {
+    while (!(await until())) {
+      const name = await step(page, addresses, takes, offers?.()).catch(() => null)
+      if (name) {
+        moved = looked = Date.now()
+      } else if (Date.now() - moved > WORK_MS) {
+        const offered = await page.locator('button:enabled').allInnerTexts()
+        throw new Error(`Nothing leads on. The window offers: ${offered.filter(Boolean).join(' | ')}`)
+      } else if (Date.now() - looked > IDLE_MS) {
+        looked = Date.now()
+        await toWhatWaits(page).catch(() => {})
+      }
+      await page.waitForTimeout(LOOK_MS)
     }
-    await page.waitForTimeout(LOOK_MS)
+  } finally {
+    page.setDefaultTimeout(PATIENCE_MS)
   }
 }
 
@@ -116,7 +119,7 @@ async function step(
     if (!(await button.isVisible())) continue
     const said = await button.innerText()
     await takes(said)
-    await button.click({ timeout: 2000 })
+    await button.click()
     return said
   }
   return null
@@ -125,14 +128,14 @@ async function step(
 /** The stage that isn't done yet, as the pipeline shows it. */
 export async function toWhatWaits(page: Page): Promise<void> {
   if (await page.locator('[role="dialog"]').isVisible()) return
-  await page.getByRole('link', { name: 'Pipeline' }).first().click({ timeout: 2000 })
+  await page.getByRole('link', { name: 'Pipeline' }).first().click()
   const open = page.getByRole('button', { name: /^Open stage \d+$/ }).first()
   // A browser that died may have forgotten which project it showed.
   const project = page
     .getByRole('region', { name: 'Recent projects' })
     .getByRole('button')
     .filter({ hasNotText: 'View all' })
-  await open.or(project).first().waitFor({ timeout: 5000 })
+  await open.or(project).first().waitFor()
   if (await project.first().isVisible()) await project.first().click()
-  await open.click({ timeout: 5000 })
+  await open.click()
 }

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
 import { addAccountFor, signIn } from './application'
 import { picture } from './picture'
-import { BEGINNINGS, CONTINUE_HERE, DECISIONS, ONWARDS, ROAD_MS, walk } from './road'
+import { BEGINNINGS, CONTINUE_HERE, DECISIONS, ONWARDS, walk } from './road'
 import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
 
 const host = await startDeployHost()
@@ -44,12 +44,7 @@ test.runIf(host)(
     programs.planTurn(/^Prepare phase 1/, [{ write: 'half.js', content: 'half' }, { hang: true }])
     await createProject(ines)
     // He looks at the list, where it appears.
-    await rui
-      .getByRole('listitem')
-      .filter({ hasText: 'Guest Book' })
-      .getByRole('button')
-      .first()
-      .click({ timeout: 60_000 })
+    await rui.getByRole('listitem').filter({ hasText: 'Guest Book' }).getByRole('button').first().click()
 
     let stage = 1
     let wasLive = false
@@ -87,5 +82,4 @@ test.runIf(host)(
     expect(await ruis.quit()).toBe(0)
     expect(await hers.quit()).toBe(0)
   },
-  ROAD_MS,
 )

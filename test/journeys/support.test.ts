@@ -31,7 +31,7 @@ test('a colleague looks for the cause, sees only what he is let, and is out when
 
   // The agent's work brings the repository to her computer.
   await button('Generate features').first().click()
-  await button('Approve PRODUCT.md').and(page.locator(':enabled')).waitFor({ timeout: 60_000 })
+  await button('Approve PRODUCT.md').and(page.locator(':enabled')).waitFor()
 
   await page.getByRole('link', { name: 'Settings' }).click()
   await page.getByRole('link', { name: 'Support', exact: true }).click()
@@ -71,4 +71,4 @@ test('a colleague looks for the cause, sees only what he is let, and is out when
   expect(await look('logs_tail')).toMatch(/(aren|isn)’t connected/)
   await rui.close()
   expect(await application.quit()).toBe(0)
-}, 180_000)
+})

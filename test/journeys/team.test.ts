@@ -10,8 +10,6 @@ import { breakableLine } from './breakable-line'
 import { picture } from './picture'
 
 const RUI = 'rui@halden.example'
-/** The team is asked for every 20 s. */
-const SOON = { timeout: 30_000 }
 
 const inbox = (page: Page) => page.evaluate(() => window.plovin!.notifications.inbox())
 /** What was said until now is no news to who has just come. */
@@ -54,11 +52,11 @@ test('who is invited is seen at work, and their message is told once and found a
   expect(conversation).toBeTruthy()
 
   const row = (page: Page) => page.getByRole('row', { name: 'Rui' })
-  await expect.poll(() => row(ines).textContent(), SOON).toMatch(/Active.*Guest Book/)
+  await expect.poll(() => row(ines).textContent()).toMatch(/Active.*Guest Book/)
   await ines.getByRole('button', { name: /^Guest Book · 01/ }).waitFor()
   await picture(ines, 'team')
   const message = { title: 'Rui', body: 'The guests want to draw, too.' }
-  await expect.poll(() => inbox(ines), SOON).toMatchObject([{ ...message, read: false }])
+  await expect.poll(() => inbox(ines)).toMatchObject([{ ...message, read: false }])
   await ines.evaluate(() => {
     location.hash = '#/notifications'
   })
@@ -74,10 +72,10 @@ test('who is invited is seen at work, and their message is told once and found a
   await again.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
   await lookAtConversations(again)
   await again.getByRole('link', { name: 'Team', exact: true }).click()
-  await expect.poll(() => row(again).textContent(), SOON).toMatch(/Offline.*Guest Book/)
+  await expect.poll(() => row(again).textContent()).toMatch(/Offline.*Guest Book/)
   expect(await inbox(again)).toMatchObject([{ ...message, read: true }])
   expect(await hersAgain.quit()).toBe(0)
-}, 180_000)
+})
 
 /** From the team's screen, as far as the window is. */
 async function chatWith(page: Page, name: string) {
@@ -108,7 +106,7 @@ const agree = (one: Page, other: Page, texts: string[]) =>
     .poll(async () => {
       const [here, there] = await Promise.all([said(one), said(other)])
       return { same: here.join() === there.join(), texts: here.toSorted() }
-    }, SOON)
+    })
     .toEqual({ same: true, texts: texts.toSorted() })
 
 test('two people talk at the same time, and over a line that breaks', async () => {
@@ -133,34 +131,38 @@ test('two people talk at the same time, and over a line that breaks', async () =
     texts.push(hello, hi)
   }
   await agree(ines, rui, texts)
+  // The list of conversations, which is asked for seldom, would take longer for two of them alone.
+  const questions = ['Are you there?', 'Is it ready?', 'Shall we release?']
   const before = Date.now()
-  await say(ines, 'Shall we release?')
-  await rui.getByText('Shall we release?').first().waitFor()
-  expect(Date.now() - before).toBeLessThan(6000)
+  for (const question of questions) {
+    await say(ines, question)
+    await rui.getByText(question).first().waitFor()
+  }
+  expect(Date.now() - before).toBeLessThan(30_000)
 
   await sharp({ create: { width: 2400, height: 1600, channels: 3, background: '#1d4ed8' } }).toFile(photo)
   await ines.getByRole('button', { name: 'Attach files' }).click()
-  await ines.getByRole('button', { name: 'Send' }).click(SOON)
-  for (const page of [ines, rui]) await page.getByRole('button', { name: 'View quay.png' }).waitFor(SOON)
+  await ines.getByRole('button', { name: 'Send' }).click()
+  for (const page of [ines, rui]) await page.getByRole('button', { name: 'View quay.png' }).waitFor()
 
   // It arrives, and he doesn't learn of it.
   line.loseAnswers()
   await say(rui, 'At noon.')
   const retry = rui.getByRole('log').getByRole('button', { name: 'Retry' })
-  await retry.waitFor(SOON)
+  await retry.waitFor()
   await ines.getByText('At noon.').first().waitFor()
   line.cut()
   await say(rui, 'Or at one?')
-  await expect.poll(() => retry.count(), SOON).toBe(2)
+  await expect.poll(() => retry.count()).toBe(2)
   await picture(rui, 'messages-offline')
   await say(ines, 'Noon is fine.')
 
   line.mend()
-  await rui.getByText('Noon is fine.').first().waitFor(SOON)
-  await retry.click(SOON)
-  await agree(ines, rui, [...texts, 'Shall we release?', 'At noon.', 'Noon is fine.', 'Or at one?'])
-  for (const page of [ines, rui]) await expect.poll(() => unread(page), SOON).toEqual([0])
+  await rui.getByText('Noon is fine.').first().waitFor()
+  await retry.click()
+  await agree(ines, rui, [...texts, ...questions, 'At noon.', 'Noon is fine.', 'Or at one?'])
+  for (const page of [ines, rui]) await expect.poll(() => unread(page)).toEqual([0])
   await picture(ines, 'messages')
   expect(await his.quit()).toBe(0)
   expect(await hers.quit()).toBe(0)
-}, 180_000)
+})

@@ -5,8 +5,6 @@ import { expect, test } from 'vitest'
 import { openBegunProject } from './begun-project'
 import { picture } from './picture'
 
-/** The team is asked for every 20 s. */
-const SOON = { timeout: 45_000 }
 /** Two looks at the work of the team. */
 const TWO_LOOKS_MS = 45_000
 
@@ -50,12 +48,12 @@ test('a teammate does what they are given, waits, and has the next one begin whe
 
   /** As soon as the notice is there, and not when the team is next asked for. */
   async function review(name: string) {
-    await expect.poll(() => waits(page), SOON).toContain(`${name} is waiting on you`)
+    await expect.poll(() => waits(page)).toContain(`${name} is waiting on you`)
     await page.evaluate(() => {
       location.hash = '#/notifications'
     })
     await page.getByRole('button', { name: `Review: ${name}` }).click()
-    await mate(name).getByText('Waiting on a human to review and approve.').waitFor(SOON)
+    await mate(name).getByText('Waiting on a human to review and approve.').waitFor()
   }
   await review('Quill')
   await picture(page, 'agentic-team')
@@ -65,11 +63,11 @@ test('a teammate does what they are given, waits, and has the next one begin whe
   programs.planTurn(/Should I approve/, [{ say: 'The list is short enough. It is your call.' }])
   await message.fill('Should I approve this?')
   await message.press('Enter')
-  await said.getByText('It is your call.').waitFor(SOON)
+  await said.getByText('It is your call.').waitFor()
   expect(page.context().pages()).toHaveLength(1)
   await mate('Quill').getByText('Waiting on a human to review and approve.').waitFor()
 
-  const asked = page.context().waitForEvent('page', SOON)
+  const asked = page.context().waitForEvent('page')
   await message.fill('Good. Approve it.')
   await message.press('Enter')
   const question = await asked
@@ -79,7 +77,7 @@ test('a teammate does what they are given, waits, and has the next one begin whe
     .getByRole('button', { name: 'Approve' })
     .click()
     .catch(() => {}) // the window may be gone before the button is up
-  await said.getByText('Recorded your approval of stage 02.').waitFor(SOON)
+  await said.getByText('Recorded your approval of stage 02.').waitFor()
   await picture(page, 'agentic-team-talk')
 
   await review('Compass')
@@ -89,7 +87,7 @@ test('a teammate does what they are given, waits, and has the next one begin whe
   await page.getByRole('button', { name: 'Approve Build-plan.md' }).waitFor()
   await picture(page, 'teammate-plan')
   expect(await application.quit()).toBe(0)
-}, 240_000)
+})
 
 test('work runs where it was given, stays stopped, and goes on where it is given again', async () => {
   const { application, programs, project, colleague } = await openBegunProject({
@@ -117,12 +115,12 @@ test('work runs where it was given, stays stopped, and goes on where it is given
     if (!quill.ok) throw new Error(quill.error.message)
     await agenticTeam.assign({ teammateId: quill.data.id, projectId, stageNumber: 2 })
   }, project.id)
-  await expect.poll(() => programs.turns().length, SOON).toBe(1)
+  await expect.poll(() => programs.turns().length).toBe(1)
 
   await ines.getByRole('link', { name: 'Pipeline' }).first().click()
   await ines.getByRole('button', { name: 'Cancel run' }).first().click()
   await ines.getByRole('alertdialog').getByRole('button', { name: 'Cancel run' }).click()
-  await expect.poll(statusOfFeatures, SOON).toBe('not_started')
+  await expect.poll(statusOfFeatures).toBe('not_started')
   await new Promise(resolve => setTimeout(resolve, TWO_LOOKS_MS))
   expect(await statusOfFeatures()).toBe('not_started')
   expect([programs.turns(), rui.programs.turns()].map(({ length }) => length)).toEqual([1, 0])
@@ -130,16 +128,16 @@ test('work runs where it was given, stays stopped, and goes on where it is given
   const { page: his } = rui.application
   await his.getByRole('link', { name: 'Agentic team' }).click()
   const quill = mateOf(his, 'Quill')
-  await quill.getByText('Somebody stopped this stage. Assign it again to go on.').waitFor(SOON)
+  await quill.getByText('Somebody stopped this stage. Assign it again to go on.').waitFor()
   await quill.getByRole('button', { name: /^Assign/ }).click()
   const assign = his.getByRole('dialog').getByRole('button', { name: 'Assign' })
   await assign.and(his.locator(':enabled')).click()
-  await expect.poll(() => rui.programs.turns().length, SOON).toBe(1)
-  await expect.poll(() => waits(ines), SOON).toEqual(['Quill is waiting on you'])
-  await quill.getByText('Waiting on a human to review and approve.').waitFor(SOON)
+  await expect.poll(() => rui.programs.turns().length).toBe(1)
+  await expect.poll(() => waits(ines)).toEqual(['Quill is waiting on you'])
+  await quill.getByText('Waiting on a human to review and approve.').waitFor()
   expect([await waits(his), programs.turns().length]).toEqual([[], 1])
   expect([await rui.application.quit(), await application.quit()]).toEqual([0, 0])
-}, 300_000)
+})
 
 /** From the first button that offers it. */
 async function add(page: Page, name: string, fill: (dialog: Locator) => Promise<void>) {

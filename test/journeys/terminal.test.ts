@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { openWorld, signIn, startApplication } from './application'
 import { endlessAgent } from './endless-agent'
 
@@ -12,5 +12,5 @@ test('Ctrl+C in the terminal and closing it ask first, and the agent works until
   await agent.begin(page)
   await agent.answer(page, () => terminal.stdin?.write('\x03'), 'Keep working')
   await agent.answer(page, () => terminal.kill('SIGKILL'), 'Quit anyway')
-  await vi.waitFor(() => expect(agent.isAtWork()).toBe(false), { timeout: 30_000 })
-}, 180_000)
+  await expect.poll(agent.isAtWork).toBe(false)
+})

@@ -8,9 +8,6 @@ import { openBegunProject } from './begun-project'
 const MODULES = join(import.meta.dirname, '..', '..', 'node_modules')
 const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n'
 
-/** For checks on a machine that has other work. */
-const LONG = { timeout: 90_000 }
-
 /** One problem for the linter, one test that fails, and a test run that writes more than its report. */
 const FILES = {
   '.vask/specs/SPEC.md': SPEC,
@@ -64,10 +61,10 @@ test('what the checks find is mended or taken on, and only the product reaches t
   ])
 
   // The build was approved elsewhere: whoever opens the stage has its checks run.
-  await check('LLM review', 'passed').waitFor(LONG)
+  await check('LLM review', 'passed').waitFor()
   await button('Fix with Claude Code').click()
-  await check('Lint', 'passed').waitFor(LONG)
-  await button('Re-run all').waitFor(LONG)
+  await check('Lint', 'passed').waitFor()
+  await button('Re-run all').waitFor()
   await dismiss('Unit tests', 'Greetings are English for now.')
   await dismiss('Build & run', 'It needs no container.')
 
@@ -75,7 +72,7 @@ test('what the checks find is mended or taken on, and only the product reaches t
   await approve.waitFor()
   await button('Re-run all').click()
   await page.getByText('Run #2').waitFor()
-  await approve.click(LONG)
+  await approve.click()
   await page.getByLabel('Note (optional)').fill('Good enough for the first guests.')
   await page.getByRole('dialog').getByRole('button', { name: 'Approve', exact: true }).click()
   await page.getByText('Merged into main').waitFor()

@@ -88,7 +88,6 @@ test.runIf(packs)(
     ])
     expect(existsSync(join(world.folder, 'data', 'update.json'))).toBe(false)
     await back.close()
-    await expect.poll(() => processesOf(world.folder), { timeout: 15_000 }).toEqual([])
+    await expect.poll(() => processesOf(world.folder)).toEqual([])
   },
-  180_000,
 )

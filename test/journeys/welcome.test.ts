@@ -90,4 +90,4 @@ test('a newcomer gets from the first sign-in to a stage at work, and a reviewer 
   await third.page.getByRole('heading', { name: 'Guest Book' }).waitFor()
   expect(await third.quit()).toBe(0)
   expect(await second.quit()).toBe(0)
-}, 180_000)
+})

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
 import { signIn } from './application'
 import { picture } from './picture'
-import { ROAD_MS, walk } from './road'
+import { walk } from './road'
 import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
 
 const host = await startDeployHost()
@@ -68,5 +68,4 @@ test.runIf(host)(
     expect(await repository.git('show', 'main:server.js')).toContain('Guest book')
     expect(await application.quit()).toBe(0)
   },
-  ROAD_MS,
 )
