@@ -7,6 +7,7 @@ import type { House } from '../house'
 import { answerFailures } from '../http/answers'
 import { readBody } from '../http/body'
 import { Refusal } from '../http/refusal'
+import { sourceOf } from '../http/source'
 import { type Holder, holderOf, isComplete } from './callers'
 import { givenEmail } from './email'
 import { keysOf } from './gateway-keys'
@@ -60,7 +61,7 @@ export function accountsApp(house: House): Hono<WithHolder> {
 
   app.post('/auth/2fa/verify', async c => {
     const { code } = await readBody(c, z.object({ code: z.string().max(20) }))
-    await verifyCode(house, c.get('holder'), code)
+    await verifyCode(house, c.get('holder'), code, sourceOf(house, c))
     return c.json({ data: {} })
   })
 

@@ -1,12 +1,12 @@
 // Slows down guessing: after a few misses, each further one doubles the wait for the next try.
 
 import type { House } from '../house'
-import { follow, take } from '../storage/passing'
+import { follow, forget, take } from '../storage/passing'
 
 const FREE_TRIES = 5
 const FIRST_WAIT_MS = 15_000
 const LONGEST_WAIT_MS = 15 * 60_000
-const MISSES = 'misses'
+const place = (what: string) => `misses ${what}`
 
 interface Misses {
   count: number
@@ -14,14 +14,19 @@ interface Misses {
 }
 
 /** Whether there may be a try now. It counts as a miss until `succeeded` says otherwise. */
-export async function mayTry(house: House, key: string): Promise<boolean> {
+export async function mayTry(
+  house: House,
+  what: string,
+  from = '',
+  freeTries = FREE_TRIES,
+): Promise<boolean> {
   const now = house.now().getTime()
   let may = true
-  await follow<Misses>(house, MISSES, key, known => {
+  await follow<Misses>(house, place(what), from, known => {
     may = !known || known.until <= now
     if (!may) return null
     const count = (known?.count ?? 0) + 1
-    const wait = count < FREE_TRIES ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (count - FREE_TRIES))
+    const wait = count < freeTries ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (count - freeTries))
     // Whoever then keeps away for as long as the longest wait begins anew. A free try names no time: the clock of another
     // server may be a little behind.
     return { value: { count, until: wait && now + wait }, lastsMs: wait + LONGEST_WAIT_MS }
@@ -29,4 +34,8 @@ export async function mayTry(house: House, key: string): Promise<boolean> {
   return may
 }
 
-export const succeeded = (house: House, key: string): Promise<unknown> => take(house, MISSES, key)
+export const succeeded = (house: House, what: string, from = ''): Promise<unknown> =>
+  take(house, place(what), from)
+
+/** Wherever the misses came from. */
+export const forgive = (house: House, what: string): Promise<unknown> => forget(house, place(what))

@@ -13,7 +13,11 @@ test('a new password ends whatever the old one let in, also what was under way',
   const { house } = await testHouse({ embedded: false })
   const { id } = await addAccount(house.db, EMAIL, await hashPassword('the old one', 2), house.now())
   const signIn = async (password: string) => {
-    const account = await signInWithPassword(house, { email: EMAIL, password }, false)
+    const account = await signInWithPassword(
+      house,
+      { email: EMAIL, password },
+      { isApplication: false, source: '' },
+    )
     if (typeof account === 'string') throw new Error(account)
     return account
   }

@@ -1,7 +1,8 @@
 // Passwords are kept as salted hashes that take a tenth of a second to compute, so that a stolen database doesn't
 // give them away.
 
-import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
+import { promisify } from 'node:util'
 
 export const PASSWORD_LENGTH = { min: 8, max: 1000 }
 
@@ -9,14 +10,31 @@ export const PASSWORD_LENGTH = { min: 8, max: 1000 }
 export const PASSWORD_COST = 2 ** 15
 const HASH_BYTES = 32
 
-const derive = (password: string, salt: Buffer, cost: number) =>
-  new Promise<Buffer>((resolve, reject) => {
-    const options = { N: cost, r: 8, p: 3, maxmem: 64 * 1024 * 1024 }
+const hashed = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
+
+/** Node.js has four threads for such work, and reads files and looks up names with them, too. */
+const AT_ONCE = 2
+let running = 0
+const waiting: (() => void)[] = []
+
+async function derive(password: string, salt: Buffer, cost: number): Promise<Buffer> {
+  if (running < AT_ONCE) running++
+  else await new Promise<void>(resolve => waiting.push(resolve))
+  try {
     // The same letters can be typed as different characters on different keyboards.
-    scrypt(password.normalize('NFKC'), salt, HASH_BYTES, options, (error, hash) =>
-      error ? reject(error) : resolve(hash),
-    )
-  })
+    return await hashed(password.normalize('NFKC'), salt, HASH_BYTES, {
+      N: cost,
+      r: 8,
+      p: 3,
+      maxmem: 64 * 1024 * 1024,
+    })
+  } finally {
+    // Whoever waits takes over the place.
+    const next = waiting.shift()
+    if (next) next()
+    else running--
+  }
+}
 
 /** Carries its own cost, so that a later version can raise it. */
 export async function hashPassword(password: string, cost = PASSWORD_COST): Promise<string> {

@@ -3,8 +3,9 @@
 
 import type { Selectable } from 'kysely'
 import type { House } from '../house'
+import { networkOf, note } from '../http/source'
 import { type Db, takeTurns } from '../storage/database'
-import { mayTry, succeeded } from './attempts'
+import { forgive, mayTry, succeeded } from './attempts'
 import { Email } from './email'
 import { addAccount } from './links'
 import { hashPassword, PASSWORD_LENGTH, passwordMatches } from './passwords'
@@ -18,11 +19,33 @@ export type SignInRefusal =
   | 'TOO_MANY_ATTEMPTS_TRY_LATER'
   | 'USER_DISABLED'
 
+interface Asker {
+  /** The application that this server is embedded in asks, and nobody else can. */
+  isApplication: boolean
+  /** The address of their computer. */
+  source: string
+}
+
+/** Whoever guesses for one address, or for many, is stopped where they are: colleagues elsewhere still get in. */
+const MOST_FROM_ONE_PLACE = 50
+const MOST_FROM_ANYWHERE = 100
+
 export async function signInWithPassword(
   house: House,
   given: { email: unknown; password: unknown },
-  /** Whether the application asks that this server is embedded in, and nobody else can. */
-  mayBeFirst: boolean,
+  asker: Asker,
+): Promise<Account | SignInRefusal> {
+  const outcome = await signIn(house, given, asker)
+  const email = Email.safeParse(given.email).data ?? 'no address'
+  const said = typeof outcome === 'string' ? `Sign-in refused (${outcome})` : 'Signed in with a password'
+  note(house, asker.source, `${said}: ${email}`)
+  return outcome
+}
+
+async function signIn(
+  house: House,
+  given: { email: unknown; password: unknown },
+  asker: Asker,
 ): Promise<Account | SignInRefusal> {
   const read = Email.safeParse(given.email)
   if (!read.success) return 'INVALID_EMAIL'
@@ -30,13 +53,16 @@ export async function signInWithPassword(
   const { password } = given
   if (typeof password !== 'string' || !password || password.length > PASSWORD_LENGTH.max)
     return 'MISSING_PASSWORD'
-  const tries = triesOf(email, mayBeFirst)
-  if (!(await mayTry(house, tries))) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
+  const tries = triesOf(email, asker)
+  for (const each of tries) {
+    if (!(await mayTry(house, ...each))) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
+  }
+  const isIn = () => Promise.all(tries.map(([what, from]) => succeeded(house, what, from)))
 
   const known = await accountOf(house.db, email)
-  const first = mayBeFirst && !(await anyWorkspace(house.db))
+  const first = asker.isApplication && !(await anyWorkspace(house.db))
   if ((known || !first) && (await passwordMatches(password, known?.password ?? null, house.passwordCost))) {
-    await succeeded(house, tries)
+    await isIn()
     return known?.is_active ? toAccount(known) : 'USER_DISABLED'
   }
   if (!first) return 'INVALID_LOGIN_CREDENTIALS'
@@ -51,18 +77,26 @@ export async function signInWithPassword(
     return addAccount(tx, email, hash, house.now())
   })
   if (!account) return 'INVALID_LOGIN_CREDENTIALS'
-  await succeeded(house, tries)
+  await isIn()
   return toAccount(account)
 }
 
-/** Kept apart: what others on this computer guess on the account pages must not lock its user out of the application. */
-const triesOf = (email: string, fromApplication: boolean) =>
-  fromApplication ? `application ${email}` : email
+function triesOf(
+  email: string,
+  { isApplication, source }: Asker,
+): [what: string, from: string, free?: number][] {
+  // Kept apart: what others on this computer guess on the account pages must not lock its user out of the application.
+  if (isApplication) return [[email, 'application']]
+  const network = networkOf(source)
+  return [
+    [email, network],
+    ['anybody', network, MOST_FROM_ONE_PLACE],
+    [email, 'anywhere', MOST_FROM_ANYWHERE],
+  ]
+}
 
 /** Whoever has a new password needn't wait for their tries with the old one. */
-export async function forgiveMisses(house: House, email: string): Promise<void> {
-  for (const fromApplication of [true, false]) await succeeded(house, triesOf(email, fromApplication))
-}
+export const forgiveMisses = (house: House, email: string): Promise<unknown> => forgive(house, email)
 
 export const accountOf = (db: Db, email: string) =>
   db.selectFrom('users').selectAll().where('email', '=', email).executeTakeFirst()

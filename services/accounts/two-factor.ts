@@ -3,6 +3,7 @@
 import { randomInt } from 'node:crypto'
 import { type House, hashOf } from '../house'
 import { Refusal } from '../http/refusal'
+import { note } from '../http/source'
 import { mayTry, succeeded } from './attempts'
 import type { Holder } from './callers'
 
@@ -39,7 +40,7 @@ export async function sendCode(house: House, holder: Holder): Promise<void> {
   })
 }
 
-export async function verifyCode(house: House, holder: Holder, code: string) {
+export async function verifyCode(house: House, holder: Holder, code: string, source: string) {
   if (!(await mayTry(house, `code ${holder.id}`))) {
     throw new Refusal('rate_limited', 'Too many attempts. Ask for a new code.')
   }
@@ -50,6 +51,7 @@ export async function verifyCode(house: House, holder: Holder, code: string) {
     .where('code_hash', '=', codeHash(holder, code))
     .where('code_sent_at', '>', new Date(house.now().getTime() - VALID_MS).toISOString())
     .executeTakeFirst()
+  note(house, source, `Code ${accepted.numUpdatedRows ? 'accepted' : 'refused'}: ${holder.email}`)
   if (!accepted.numUpdatedRows) {
     throw new Refusal('validation_failed', 'This code is wrong or has expired. Check the latest mail.')
   }

@@ -25,6 +25,9 @@ export async function take<T>(house: House, place: string, name: string): Promis
   return row && row.until > house.now().getTime() ? JSON.parse(row.value) : undefined
 }
 
+export const forget = (house: House, place: string): Promise<unknown> =>
+  house.db.deleteFrom('passing').where('place', '=', place).execute()
+
 export async function keptIn<T>(house: House, place: string): Promise<{ name: string; value: T }[]> {
   const rows = await house.db
     .selectFrom('passing')

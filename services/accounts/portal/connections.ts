@@ -6,6 +6,7 @@ import { Hono } from 'hono'
 import { z } from 'zod'
 import { type House, hashOf, newSecret } from '../../house'
 import { Refusal } from '../../http/refusal'
+import { note, sourceOf } from '../../http/source'
 import { keep, take } from '../../storage/passing'
 import { type Account, openSession, renewSession } from '../sessions'
 import { readToken, TOKEN_SECONDS } from '../tokens'
@@ -120,7 +121,10 @@ export function connections(house: House): Connections {
       return c.json({ error: 'invalid_grant' }, 400)
     }
     const session = await openSession(house, granted.account, 'mcp', true)
-    return session ? tokens(session.idToken, session.refreshToken) : c.json({ error: 'invalid_grant' }, 400)
+    if (!session) return c.json({ error: 'invalid_grant' }, 400)
+    const program = clientName(granted.wish.client_id)
+    note(house, sourceOf(house, c), `Connected ${JSON.stringify(program)}: ${granted.account.email}`)
+    return tokens(session.idToken, session.refreshToken)
   })
 
   app.post('/oauth/revoke', async c => {

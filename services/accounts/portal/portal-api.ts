@@ -6,6 +6,7 @@ import { type House, newSecret, portalAddress } from '../../house'
 import { answerFailures } from '../../http/answers'
 import { readBody } from '../../http/body'
 import { Refusal } from '../../http/refusal'
+import { note, sourceOf } from '../../http/source'
 import { keep, take } from '../../storage/passing'
 import { type Holder, holderOf, isComplete, signedOut } from '../callers'
 import { Email } from '../email'
@@ -72,11 +73,13 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
     const { link, email, password } = await readBody(c, Chosen)
     const account = await useLink(house, link, { email: email ?? null, password })
     await forgiveMisses(house, account.email)
+    note(house, sourceOf(house, c), `New password: ${account.email}`)
     return c.json({ data: { isNew: account.isNew } })
   })
 
   api.post('/sign-in', async c => {
-    const account = await signInWithPassword(house, await readBody(c, Credentials), false)
+    const asker = { isApplication: false, source: sourceOf(house, c) }
+    const account = await signInWithPassword(house, await readBody(c, Credentials), asker)
     if (typeof account === 'string') throw new Refusal('sign_in_refused', SIGN_IN_REFUSED[account])
     const session = await openSession(house, account, 'portal')
     if (!session) throw new Refusal('sign_in_refused', SIGN_IN_REFUSED.INVALID_LOGIN_CREDENTIALS)
@@ -98,6 +101,8 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
       .executeTakeFirst()
     const uses = stored && (await passkeyUses(given, stored, question))
     const session = stored && uses != null && (await openSession(house, toAccount(stored), 'app', true))
+    const said = session ? 'Signed in with a passkey' : 'Sign-in refused (passkey)'
+    note(house, sourceOf(house, c), `${said}: ${stored?.email ?? 'nobody known'}`)
     if (!stored || uses == null || !session) {
       throw new Refusal('sign_in_refused', 'This passkey isn’t known here. Use another way to sign in.')
     }
@@ -125,7 +130,7 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
 
   api.post('/code/verify', async c => {
     const { code } = await readBody(c, z.object({ code: z.string().max(20) }))
-    await verifyCode(house, c.get('holder'), code)
+    await verifyCode(house, c.get('holder'), code, sourceOf(house, c))
     return c.json({ data: {} })
   })
 

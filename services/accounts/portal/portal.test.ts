@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { findBrowser } from '../../../scripts/browser.mjs'
 import { addPasskeyDevice } from '../../../test/doubles/passkeys'
 import { bearer, PASSWORD, send, testServices } from '../../for-tests/server'
@@ -108,6 +108,37 @@ test('repeated misses slow a sign-in down, for that address only, and strangersâ
   expect((await server.signIn('ines@example.com', 'a guess')).error?.message).toBe(
     'INVALID_LOGIN_CREDENTIALS',
   )
+})
+
+test('who guesses on a teamâ€™s server is stopped where they are, and its log tells', async () => {
+  const logged = vi.spyOn(console, 'log').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  const server = await testServices({ team: { host: '127.0.0.1', port: 0 } })
+  const email = 'ines@example.com'
+  const link = server.services.firstLink?.split('/').pop()
+  const page = { origin: server.at.portal }
+  await send('POST', `${server.at.portal}/account/api/password`, { link, email, password: PASSWORD }, page)
+
+  const identity = server.services.addresses.PLOVIN_FIREBASE_IDENTITY_URL
+  /** A proxy adds the last address itself. */
+  const signIn = async (source: string, password: string) => {
+    const from = { 'x-forwarded-for': `198.51.100.${Math.floor(Math.random() * 250)}, ${source}` }
+    const path = '/accounts:signInWithPassword?key=k'
+    return (await send('POST', identity + path, { email, password }, from)).error?.message ?? 'in'
+  }
+  for (let tries = 0; tries < 5; tries++) await signIn('2001:db8::1', 'a guess')
+  expect(await signIn('2001:db8:0:0:9::2', PASSWORD)).toBe('TOO_MANY_ATTEMPTS_TRY_LATER')
+  expect(await signIn('203.0.113.7', PASSWORD)).toBe('in')
+
+  // The other server of the run has a log of its own.
+  if (inject('postgres')) return
+  const lines = logged.mock.calls.map(([line]) => String(line).replace(/^\S+Z /, ''))
+  expect(lines).toEqual([
+    `New password: ${email}, from 127.0.0.1`,
+    ...Array(5).fill(`Sign-in refused (INVALID_LOGIN_CREDENTIALS): ${email}, from 2001:db8::1`),
+    `Sign-in refused (TOO_MANY_ATTEMPTS_TRY_LATER): ${email}, from 2001:db8:0:0:9::2`,
+    `Signed in with a password: ${email}, from 203.0.113.7`,
+  ])
 })
 
 test('a forgotten password leads to a new one, a passkey, and back into the application', async () => {

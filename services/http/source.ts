@@ -1,0 +1,41 @@
+// Which computer a request comes from, for counting and for the log.
+
+import { BlockList, isIP, isIPv4 } from 'node:net'
+import type { HttpBindings } from '@hono/node-server'
+import type { Context } from 'hono'
+import type { House } from '../house'
+
+/** Where a proxy may stand. Whoever asks from elsewhere can say what they like about where they come from. */
+const NEAR = new BlockList()
+for (const [network, bits] of [
+  ['127.0.0.0', 8],
+  ['10.0.0.0', 8],
+  ['172.16.0.0', 12],
+  ['192.168.0.0', 16],
+] as const) {
+  NEAR.addSubnet(network, bits)
+}
+NEAR.addAddress('::1', 'ipv6')
+NEAR.addSubnet('fc00::', 7, 'ipv6')
+
+export function sourceOf(house: Pick<House, 'embedded'>, c: Pick<Context, 'env' | 'req'>): string {
+  const { incoming } = (c.env ?? {}) as Partial<HttpBindings>
+  const caller = incoming?.socket.remoteAddress?.replace(/^::ffff:/, '') ?? ''
+  if (house.embedded || !isIP(caller) || !NEAR.check(caller, isIPv4(caller) ? 'ipv4' : 'ipv6')) return caller
+  // Each proxy adds whom it was asked by, so only the last one is the word of ours.
+  const told = c.req.header('x-forwarded-for')?.split(',').at(-1)?.trim() ?? ''
+  return isIP(told) ? told : caller
+}
+
+/** What one person may have many addresses in: with IPv6, the first half names their network. */
+export function networkOf(source: string): string {
+  if (isIP(source) !== 6) return source
+  const [before = [], after = []] = source.split('::').map(part => part.split(':').filter(Boolean))
+  const between = Array(Math.max(0, 8 - before.length - after.length)).fill('0')
+  return [...before, ...between, ...after].slice(0, 4).join(':')
+}
+
+/** Read by the operator, and by programs that keep out who guesses. */
+export function note(house: Pick<House, 'embedded'>, source: string, text: string): void {
+  if (!house.embedded) console.log(`${new Date().toISOString()} ${text}, from ${source || 'here'}`)
+}
