@@ -57,9 +57,50 @@ test('an answer that is lost doesn’t write a line twice', async () => {
   box.log(run.id, [chunk('one')])
   await box.flush()
   expect(box.unsent()).toHaveLength(1)
+  box.log(run.id, [chunk('two')])
   await box.flush()
   broken.mockRestore()
-  expect(await texts()).toEqual(['one'])
+  expect(await texts()).toEqual(['one', 'two'])
+})
+
+test.each([
+  ['usual', 1024 * 1024],
+  ['strict', 50_000],
+])('what piled up offline gets through a proxy with a %s limit', async (_, most) => {
+  const { box, run, texts, stop, start } = await testRun()
+  await stop()
+  const lines = Array.from({ length: 12_000 }, (_, at) => `${at} “üéß” ${'.'.repeat(60)}`)
+  for (let at = 0; at < lines.length; at += 1000) box.log(run.id, lines.slice(at, at + 1000).map(chunk))
+  await box.flush()
+  await start()
+  const { fetch } = globalThis
+  const proxied = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const tooLarge = Buffer.byteLength(String(init?.body ?? '')) > most
+    return tooLarge
+      ? new Response('<h1>413 Request Entity Too Large</h1>', { status: 413 })
+      : fetch(url, init)
+  })
+  await box.flush()
+  proxied.mockRestore()
+  expect(await texts()).toEqual(lines)
+})
+
+test('a crash between two parts of what was too large repeats none', async () => {
+  const { box, run, project, file, stop, start } = await testRun()
+  await stop()
+  box.log(run.id, ['one', 'two', 'three'].map(chunk))
+  await box.flush()
+  await start()
+  const { fetch } = globalThis
+  const proxied = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const body = String(init?.body ?? '')
+    if (body.includes('one') && body.includes('three')) return new Response('too large', { status: 413 })
+    if (body.includes('three')) throw new TypeError('fetch failed')
+    return fetch(url, init)
+  })
+  await box.flush()
+  proxied.mockRestore()
+  expect(afterCrash(project.id, file)).toEqual(['three'])
 })
 
 test('what the service refuses for good doesn’t hold up the rest, and nobody sends another’s words', async () => {

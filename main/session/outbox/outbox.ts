@@ -10,7 +10,7 @@ import { flushSoon } from '../../core/replace-file'
 import type { Result } from '../../core/result'
 import { onSessionChange } from '../id-token'
 import type { RunLogChunk } from '../records'
-import { call, path } from '../service/client'
+import { call, path, TOO_LARGE } from '../service/client'
 import { activeDrive, inDrive } from '../service/drive'
 import { appendRunLogs } from '../service/runs'
 import { everyonesStageFiles, stageFile } from '../stage-files'
@@ -47,8 +47,8 @@ export interface Outbox {
   count(): number
 }
 
-/** The service refuses 16 MB, and nobody should wait long for one answer. */
-const MOST_AT_ONCE = 1024 * 1024
+/** The service takes 16 MB, but proxies before it often only 1, and nobody should wait long for one answer. */
+const MOST_BYTES = 512 * 1024
 const FIRST_WAIT_MS = 1000
 const LONGEST_WAIT_MS = 60_000
 
@@ -103,6 +103,9 @@ function open(file: string, user: string | null) {
   let waitMs = FIRST_WAIT_MS
   let timer: NodeJS.Timeout | undefined
   const waiting = new Set<() => void>()
+  let mostBytes = MOST_BYTES
+  /** They may have arrived. Only the same lines have the same key, so these stay among themselves. */
+  let unanswered: Entry[] | null = null
 
   function add(entry: Pick<Entry, 'fact' | 'log'>): void {
     const whole = {
@@ -137,9 +140,12 @@ function open(file: string, user: string | null) {
   async function sendAll(): Promise<boolean> {
     while (entries.length) {
       if (signedInUser() !== user) return false
-      const batch = firstOf(entries)
+      const batch: Entry[] = unanswered ?? firstOf(entries, mostBytes)
+      unanswered = batch
       const answer = await deliver(batch)
       if (!answer.ok && mayPass(answer.error, SIGNED_OUT)) return false
+      unanswered = null
+      if (!answer.ok && answer.error.code === TOO_LARGE && makeSmaller(batch)) continue
       if (!answer.ok) console.warn('[plovin] The service refuses for good:', answer.error.message)
       waitMs = FIRST_WAIT_MS
       entries = entries.slice(batch.length)
@@ -148,6 +154,17 @@ function open(file: string, user: string | null) {
     }
     for (const tell of waiting) tell()
     waiting.clear()
+    return true
+  }
+
+  /** False: one line alone is too large. */
+  function makeSmaller(batch: Entry[]): boolean {
+    if (batch.length === 1) {
+      if ((batch[0]?.log?.chunks.length ?? 0) < 2) return false
+      keep(file, HALVED)
+      halve(entries)
+    }
+    mostBytes = Math.min(mostBytes, bytesOf(batch) / 2)
     return true
   }
 
@@ -178,16 +195,33 @@ function open(file: string, user: string | null) {
 }
 
 /** The lines of one run travel together. */
-function firstOf(entries: readonly Entry[]): Entry[] {
+function firstOf(entries: readonly Entry[], mostBytes: number): Entry[] {
   const [first] = entries as [Entry]
   if (!first.log) return [first]
   let size = 0
-  const end = entries.findIndex(({ log, workspaceId, drive }, index) => {
+  const end = entries.findIndex((entry, index) => {
+    const { log, workspaceId, drive } = entry
     if (log?.run !== first.log?.run || workspaceId !== first.workspaceId || drive !== first.drive) return true
-    for (const { text } of log?.chunks ?? []) size += text.length
-    return index > 0 && size > MOST_AT_ONCE
+    size += bytesOf([entry])
+    return index > 0 && size > mostBytes
   })
   return entries.slice(0, end < 0 ? undefined : end)
+}
+
+const bytesOf = (entries: readonly Entry[]) => Buffer.byteLength(JSON.stringify(entries))
+
+/** Makes two entries of the first one, whose lines are too many for one request. */
+function halve(entries: Entry[]): void {
+  const [entry] = entries
+  if (!entry?.log) return
+  const { run, chunks } = entry.log
+  const middle = Math.ceil(chunks.length / 2)
+  const halves = [chunks.slice(0, middle), chunks.slice(middle)]
+  entries.splice(
+    0,
+    1,
+    ...halves.map((chunks, half) => ({ ...entry, key: `${entry.key}/${half}`, log: { run, chunks } })),
+  )
 }
 
 function deliver(batch: readonly Entry[]): Promise<Result<unknown>> {
@@ -208,7 +242,10 @@ interface Told {
   told: number
 }
 
-function keep(file: string, line: Entry | Told): void {
+/** The oldest entry is two from here on. */
+const HALVED = { halved: true }
+
+function keep(file: string, line: Entry | Told | typeof HALVED): void {
   try {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
     // What a crash has cut off ends here.
@@ -238,8 +275,9 @@ function read(file: string): Entry[] {
   const entries: Entry[] = []
   for (const written of text.split('\n')) {
     try {
-      const line: Entry | Told = JSON.parse(written)
+      const line: Entry | Told | typeof HALVED = JSON.parse(written)
       if ('told' in line) entries.splice(0, line.told)
+      else if ('halved' in line) halve(entries)
       else entries.push(line)
     } catch {
       // Blank, or cut off.

@@ -26,6 +26,8 @@ export interface Reply {
   workspaceId: string | null
 }
 
+export const TOO_LARGE = 'payload_too_large'
+
 const unreachable = () => fail('network_error', 'Couldn’t reach the Pipeline API. Check the connection.')
 
 let readGate: (() => Promise<void>) | null = null
@@ -187,7 +189,8 @@ export function refusal(
   { response, workspaceId }: Reply,
   text: string,
   otherwise = `The Pipeline API answered with an error (${response.status}).`,
-  otherwiseCode = 'internal_error',
+  // A proxy refuses what is too large with a page of its own: the service never got it.
+  otherwiseCode = response.status === 413 ? TOO_LARGE : 'internal_error',
 ): Result<never> {
   const body = parseEnvelope(redact(text))
   const code = textOr(body?.error?.code, otherwiseCode)
