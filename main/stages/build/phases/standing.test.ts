@@ -157,6 +157,9 @@ test('a message reaches the task that can take it', () => {
   add(r, ended('1', 'blocked'), ended('2', 'question', 'A or B?'))
   expect(next()).toBe('2')
   add(r, reply('2', { to: ['b'] }))
+  // The agent's own question is still open.
+  expect(next()).toBe(undefined)
+  add(r, say('2', 'c', 'answer'), reply('2', { to: ['c'] }))
   expect(next()).toBe('1')
   expect(phaseNotes(r.phases[0]!, r.phases[0]!.tasks[0]!)).toEqual(['VASK-2: Say b'])
   const [message] = r.phases[0]!.tasks[1]!.thread
