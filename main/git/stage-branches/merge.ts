@@ -9,7 +9,7 @@ import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, must } from '../commands/git'
-import { GitError } from '../commands/git-error'
+import { GitError, messageOf } from '../commands/git-error'
 import { remoteRef } from '../commands/refs'
 import { commitSeen } from './code'
 import { commitAlone, type StageFile } from './commit'
@@ -34,11 +34,11 @@ interface MergeOptions {
   code?: string | null
 }
 
-/** Never fails: the stage’s note and the run’s log say how it went. */
+/** Never fails: the stage’s note and the run’s log say how it went. Gives the reason when it didn’t work. */
 export async function mergeStage(
   target: StageTarget,
   { env, run, files = [], code }: MergeOptions = {},
-): Promise<void> {
+): Promise<string | null> {
   const { project, stage, checkout } = target
   const work = async (handle: CheckoutHandle): Promise<void> => {
     const branch = await branchOf(handle, target)
@@ -89,8 +89,9 @@ export async function mergeStage(
     note(target, { busy: null, error: unpushed && `Couldn’t push ${branch}: ${unpushed}` })
   }
   // It changes branches: while anybody works in the folder, it goes on elsewhere.
-  await stageJob(target, work, { env, by: undefined }).catch(() => {})
+  const failure = await stageJob(target, work, { env, by: undefined }).then(() => null, messageOf)
   afterBaseWork(project.id)
+  return failure
 }
 
 async function commitApproved(

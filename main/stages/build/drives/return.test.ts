@@ -92,3 +92,33 @@ test('what a fix that was stopped has changed doesn’t reach the base branch wh
   expect(t.remote.git('ls-tree', '--name-only', 'main')).not.toContain('half.js')
   expect(t.checkout.git('stash', 'list')).toContain('plovin: “Fix: SQL from input” fix (skipped)')
 })
+
+test('fixes that don’t reach the base branch finish nothing', async () => {
+  const t = await returned()
+  const { seed } = t
+  const push = (content: string) => {
+    seed.git('pull', '--quiet', '--rebase', 'origin', 'main')
+    seed.commit('notes/fixes.md', content)
+    seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  }
+  t.planTurn(/SQL from input/, [
+    { write: 'notes/fixes.md', content: 'Ours\n' },
+    { run: 'sleep 1' },
+    { say: 'COMMIT: fix: mend it' },
+  ])
+  must(await stage06.state(t.id))
+  const r = must(await store.recordOf(t.id))
+  await vi.waitFor(() => expect(r.tracker?.files).toContain('notes/fixes.md'))
+  push('Theirs\n')
+  const failed = await t.idle()
+  expect(failed.error).toMatch(/^Couldn’t merge the fixes into main: .*notes\/fixes\.md/)
+  expect(failed).toMatchObject({ phase: 'returned', recovery: { kind: 'retry' } })
+  expect(must(await getProject(t.id)).stages[5]?.status).not.toBe('done')
+
+  seed.git('rm', '--quiet', 'notes/fixes.md')
+  seed.git('commit', '--quiet', '--message', 'Take it back')
+  seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  must(await stage06.retry(t.id))
+  expect(await t.idle()).toMatchObject({ error: null, phase: 'approved' })
+  expect(t.remote.at('main', 'notes/fixes.md')).toContain('Fixed')
+})

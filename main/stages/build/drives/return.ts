@@ -85,7 +85,9 @@ const mergeFixes = (r: Stage06Memory, drive: Drive): Promise<void> =>
     await drive.check()
     const subject = `fix(stage-${pad2(r.stage.number)}): what was mended by hand`
     await commitStage(targetOf(r), { subject, run }, { env })
-    await mergeStage(targetOf(r), { run, env })
+    const failure = await mergeStage(targetOf(r), { run, env })
+    // Testing would look at a base branch that lacks them.
+    if (failure) throw new Error(`Couldn’t merge the fixes into ${tree.base}: ${failure}`)
   })
 
 /** Once for each run that waits, and only when there is something that an agent can mend. */
