@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from './replace-file'
+import { replaceFile } from '../../common/node/replace-file'
 import { shell } from './shell'
 
 let deviceId: string | null = null

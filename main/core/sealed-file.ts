@@ -4,8 +4,8 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, resolve, sep } from 'node:path'
+import { replaceFile } from '../../common/node/replace-file'
 import { OS } from './platform'
-import { replaceFile } from './replace-file'
 import { fail, ok, type Result } from './result'
 import { shell } from './shell'
 

@@ -3,7 +3,7 @@
 
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { replaceFile } from './replace-file'
+import { replaceFile } from '../../common/node/replace-file'
 import { shell } from './shell'
 
 export function settingsFile<T extends object>(name: string) {

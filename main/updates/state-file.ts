@@ -2,8 +2,8 @@
 
 import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { dirname, isAbsolute } from 'node:path'
+import { replaceFile } from '../../common/node/replace-file'
 import { isObject } from '../../common/texts'
-import { replaceFile } from '../core/replace-file'
 import type { UpdateLog } from './http'
 import type { UpdateChannel, UpdateError } from './records'
 import { ARTIFACT_KINDS, type InstallPlan, type Release, UPDATE_CHANNELS } from './releases'

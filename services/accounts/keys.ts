@@ -1,8 +1,9 @@
 // The secrets of one installation, made at its first start and never shipped.
 
 import { randomBytes } from 'node:crypto'
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { replaceFile } from '../../common/node/replace-file'
 import { KEY_LOST } from '../../common/refusals'
 import type { KeyStore } from '../../main/shell/types'
 import { hashOf } from '../house'
@@ -143,14 +144,6 @@ function readSecret<T>(file: string, ...forms: string[][]): T | null {
 
 function writeSecret<T>(file: string, secret: T): T {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-  const part = openSync(`${file}.new`, 'w', 0o600)
-  try {
-    writeFileSync(part, JSON.stringify(secret))
-    // On the disk before it has its name: a loss of power must not leave an empty file behind.
-    fsyncSync(part)
-  } finally {
-    closeSync(part)
-  }
-  renameSync(`${file}.new`, file)
+  replaceFile(file, JSON.stringify(secret), 0o600)
   return secret
 }

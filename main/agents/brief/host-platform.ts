@@ -2,10 +2,10 @@
 
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { replaceFile } from '../../../common/node/replace-file'
 import { hostLabel, type SshHost } from '../../connectors/ssh/host'
 import type { Env } from '../../core/platform'
 import { lastLine } from '../../core/process'
-import { replaceFile } from '../../core/replace-file'
 import { shell } from '../../core/shell'
 import { neighbours } from '../neighbours'
 import { type Fields, parseFields, textOf } from '../program/json'

@@ -3,7 +3,7 @@
 
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { replaceFile } from '../../core/replace-file'
+import { replaceFile } from '../../../common/node/replace-file'
 import { shell } from '../../core/shell'
 import type { LimitedProduct } from '../products'
 import { type Fields, fieldsOf, parseFields, textOf } from '../program/json'

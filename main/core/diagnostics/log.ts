@@ -2,7 +2,7 @@
 // a copy, and a support session, which reads it here. Whatever happens to the file, recording disturbs nobody.
 
 import { appendFileSync, mkdirSync, readFileSync } from 'node:fs'
-import { replaceFile } from '../replace-file'
+import { replaceFile } from '../../../common/node/replace-file'
 import { clean, safeUrl } from './safe-url'
 
 /** How far back the log reaches. */

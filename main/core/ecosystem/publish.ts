@@ -4,9 +4,9 @@
 import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { replaceFile } from '../../../common/node/replace-file'
 import { EcosystemChannels } from '../bridge/ecosystem'
 import { listen } from '../bridge/handlers'
-import { replaceFile } from '../replace-file'
 import { shell } from '../shell'
 import { type EcosystemPatch, type EcosystemStatus, patched, SLUG } from './status'
 

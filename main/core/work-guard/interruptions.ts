@@ -3,6 +3,7 @@
 
 import { mkdirSync, rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { flushSoon, replaceFile } from '../../../common/node/replace-file'
 import { TAKEN_OVER } from '../../../common/refusals'
 import type { Run } from '../../session/records'
 import { device } from '../device'
@@ -17,7 +18,6 @@ import {
   type RunningProcess,
   stopProcesses,
 } from '../process'
-import { flushSoon, replaceFile } from '../replace-file'
 import type { Result } from '../result'
 import { type InFlightLedger, type InterruptedRun, ledgerFile, type RunInFlight, readLedgers } from './ledger'
 import type { WorkItem } from './work'

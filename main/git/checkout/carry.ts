@@ -3,8 +3,8 @@
 
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { replaceFile } from '../../../common/node/replace-file'
 import type { ChildRunResult } from '../../core/process'
-import { replaceFile } from '../../core/replace-file'
 import { changedFiles } from '../commands/changed-files'
 import { ask, type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'

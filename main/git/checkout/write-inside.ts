@@ -1,7 +1,7 @@
 // Writes a file of a checkout. Like `readInside`, it follows neither a path nor a link of the repository out of it.
 
 import { rm } from 'node:fs/promises'
-import { replaceFile } from '../../core/replace-file'
+import { replaceFile } from '../../../common/node/replace-file'
 import { placeInside } from './place-inside'
 
 /** Null: there is to be no such file. */

@@ -1,9 +1,9 @@
 // Commits a stage's work on its branch and publishes it. A commit that can't be pushed waits for the next one.
 
 import { rm } from 'node:fs/promises'
+import { replaceFile } from '../../../common/node/replace-file'
 import { pad2 } from '../../../common/texts'
 import type { Env } from '../../core/platform'
-import { replaceFile } from '../../core/replace-file'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { placeInside } from '../checkout/place-inside'
 import { readInside } from '../checkout/read-inside'

@@ -1,6 +1,6 @@
 // The file that tells the stdio bridge where the server is. It is there only while the server runs.
 
-import { replaceFile } from '../../core/replace-file'
+import { replaceFile } from '../../../common/node/replace-file'
 import { settingsFile } from '../../core/settings-file'
 
 interface Endpoint {

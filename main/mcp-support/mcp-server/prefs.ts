@@ -2,8 +2,8 @@
 
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { replaceFile } from '../../../common/node/replace-file'
 import { DEFAULT_MCP_PREFS } from '../../core/bridge/mcp-server'
-import { replaceFile } from '../../core/replace-file'
 import { settingsFile } from '../../core/settings-file'
 import type { McpServerPrefs } from '../records'
 

@@ -2,8 +2,8 @@
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceFile } from '../../../common/node/replace-file'
 import { isObject } from '../../../common/texts'
-import { replaceFile } from '../../core/replace-file'
 import { shell } from '../../core/shell'
 
 const WIZARD_STEPS = ['repository', 'template', 'integrations', 'project'] as const

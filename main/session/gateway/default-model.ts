@@ -3,7 +3,7 @@
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from '../../core/replace-file'
+import { replaceFile } from '../../../common/node/replace-file'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { ACCOUNT_REFUSED, codingModels, fetchCatalog, type GatewayModel } from './catalog'

@@ -3,7 +3,7 @@
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from '../../core/replace-file'
+import { replaceFile } from '../../../common/node/replace-file'
 import { shell } from '../../core/shell'
 import { activeUser, holdWorkspace, isWorkspaceId, selectedWorkspaceId } from './active'
 

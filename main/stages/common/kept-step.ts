@@ -2,7 +2,7 @@
 
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { replaceFile } from '../../core/replace-file'
+import { replaceFile } from '../../../common/node/replace-file'
 import { stageFile } from '../../session'
 import type { RunLogChunk } from '../../session/records'
 import type { StageRecord } from './record'

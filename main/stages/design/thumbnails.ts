@@ -2,8 +2,8 @@
 
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { replaceFile } from '../../../common/node/replace-file'
 import { tildify } from '../../core/process'
-import { replaceFile } from '../../core/replace-file'
 import { placeInside } from '../../git'
 import { THUMBS_DIR } from './pen-dev/records'
 

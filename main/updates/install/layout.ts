@@ -7,7 +7,7 @@
 
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from '../../core/replace-file'
+import { replaceFile } from '../../../common/node/replace-file'
 import { compareVersions, isVersion } from '../versions'
 
 const VERSIONS_KEPT = 3

@@ -3,7 +3,7 @@
 
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from '../../core/replace-file'
+import { replaceFile } from '../../../common/node/replace-file'
 import { isVersion } from '../versions'
 
 export interface Unfinished {

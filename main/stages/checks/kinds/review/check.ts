@@ -3,8 +3,8 @@
 
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { replaceFile } from '../../../../../common/node/replace-file'
 import { AGENT_PRODUCT, resolveAgent, TurnTracker } from '../../../../agents'
-import { replaceFile } from '../../../../core/replace-file'
 import { CHECK_NAME, REVIEW_TURN, readable } from '../../../build'
 import { plural } from '../../../common/text'
 import type { Answer } from '../../../common/turn'
