@@ -4,6 +4,7 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../common/node/replace-file'
+import { isObject } from '../../common/texts'
 import { shell } from './shell'
 
 export function settingsFile<T extends object>(name: string) {
@@ -11,8 +12,8 @@ export function settingsFile<T extends object>(name: string) {
   /** Empty when there is none, or a damaged one. */
   const read = (): Partial<T> => {
     try {
-      const content = JSON.parse(readFileSync(path(), 'utf8'))
-      return content && typeof content === 'object' && !Array.isArray(content) ? content : {}
+      const content: unknown = JSON.parse(readFileSync(path(), 'utf8'))
+      return isObject(content) ? (content as Partial<T>) : {}
     } catch {
       return {}
     }

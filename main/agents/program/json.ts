@@ -1,9 +1,10 @@
 // Reads what other programs have written, whose fields may be missing or of another kind than expected.
 
+import { isObject } from '../../../common/texts'
+
 export type Fields = Record<string, unknown>
 
-export const fieldsOf = (value: unknown): Fields =>
-  value && typeof value === 'object' && !Array.isArray(value) ? (value as Fields) : {}
+export const fieldsOf = (value: unknown): Fields => (isObject(value) ? value : {})
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 

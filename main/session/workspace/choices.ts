@@ -4,6 +4,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
+import { isObject } from '../../../common/texts'
 import { shell } from '../../core/shell'
 import { activeUser, holdWorkspace, isWorkspaceId, selectedWorkspaceId } from './active'
 
@@ -35,7 +36,7 @@ export function clear(userId = activeUser(), only?: string): void {
 function read(): Choices {
   try {
     const choices = JSON.parse(readFileSync(file(), 'utf8'))
-    return choices && typeof choices === 'object' && !Array.isArray(choices) ? choices : {}
+    return isObject(choices) ? (choices as Choices) : {}
   } catch {
     return {}
   }

@@ -1,6 +1,7 @@
 // What of a long push the page doesn't have yet. A stage's view comes several times a second while a program prints, and little
 // of it is new each time.
 
+import { isObject } from '../../../common/texts'
 import type { News, Push } from './page'
 
 /** A short text is sent as it is. */
@@ -40,7 +41,7 @@ export function pushesOf(): Pushes {
 export function newsOf(last: unknown, next: unknown): News {
   if (Object.is(last, next)) return 0
   if (Array.isArray(last) && Array.isArray(next)) return listNews(last, next)
-  if (!isRecord(last) || !isRecord(next)) return [next]
+  if (!isObject(last) || !isObject(next)) return [next]
   const names = Object.keys(next)
   const known = Object.keys(last)
   if (names.length !== known.length || names.some((name, at) => name !== known[at])) return [next]
@@ -64,6 +65,3 @@ function listNews(last: unknown[], next: unknown[]): News {
   if (!changed.length && !from && last.length === next.length) return 0
   return { changed, from, length: next.length }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

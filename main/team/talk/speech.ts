@@ -1,5 +1,6 @@
 // Reads a teammate's words aloud, in a voice of the model gateway.
 
+import { isObject } from '../../../common/texts'
 import { redact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { within } from '../../core/time-limit'
@@ -112,7 +113,7 @@ type Body = Record<string, unknown>
 function parse(raw: string): Body {
   try {
     const body = JSON.parse(raw)
-    return typeof body === 'object' && body !== null ? body : {}
+    return isObject(body) ? body : {}
   } catch {
     return {}
   }
