@@ -8,6 +8,7 @@ import { gatewaySecret, type Keys, mustBelongTogether } from './accounts/keys'
 import { keptInFolder, type Letters, mailedBy, openedHere } from './accounts/letters'
 import { anyAccount, makeLink } from './accounts/links'
 import { PASSWORD_COST } from './accounts/passwords'
+import { DATA_FILE, mustBeWhole } from './backup'
 import { front } from './front'
 import { modelServer } from './gateway/models'
 import type { House } from './house'
@@ -84,8 +85,13 @@ export async function openInstallation(
   }
 }
 
-async function databaseOf({ folder, database }: ServicesOptions) {
-  if (!database) return openDatabase(privateFile(join(folder, 'data.db')))
+async function databaseOf({ folder, database, team }: ServicesOptions) {
+  if (!database) {
+    const file = privateFile(join(folder, DATA_FILE))
+    // Takes a while with much data. Embedded, the application would start later each time.
+    if (team) mustBeWhole(file)
+    return openDatabase(file)
+  }
   try {
     return await openDatabase(database)
   } catch (error) {

@@ -1,9 +1,23 @@
 // Runs the services alone, for a team.
 
+import { backUp } from './backup'
 import { startServices } from './index'
 import { teamServer } from './settings'
 
-try {
+const [task, place] = process.argv.slice(2)
+
+async function backUpNow(): Promise<void> {
+  if (task !== 'backup' || !place) throw new Error('Use “npm run services -- backup <new folder>”.')
+  const { folder, database } = teamServer(process.env)
+  await backUp(folder, place)
+  console.log(
+    database
+      ? `The keys are in ${place}. Everything else is in the PostgreSQL database: copy that with pg_dump.`
+      : `The backup is in ${place}.`,
+  )
+}
+
+async function serve(): Promise<void> {
   const services = await startServices(teamServer(process.env))
   console.log('The Plovin Arbenza services are running. Start the application with these settings:\n')
   for (const [name, address] of Object.entries(services.addresses)) console.log(`  ${name}=${address}`)
@@ -13,6 +27,10 @@ try {
     )
   }
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void services.close())
+}
+
+try {
+  await (task ? backUpNow() : serve())
 } catch (error) {
   console.error(error instanceof Error ? error.message : error)
   process.exitCode = 1

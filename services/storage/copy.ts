@@ -8,7 +8,11 @@ export const copyOf = (file: string): string => `${file}.before-update`
 
 /** Only one is kept. It has its name once it is whole. */
 export async function keepCopy(database: Database, file: string): Promise<void> {
-  const copy = copyOf(file)
+  await copyData(database, copyOf(file))
+}
+
+/** As it is at one moment, whatever is written meanwhile. */
+export async function copyData(database: Database, copy: string): Promise<void> {
   const unfinished = `${copy}.part`
   rmSync(unfinished, { force: true })
   await sql`vacuum into ${unfinished}`.execute(database)

@@ -12,13 +12,16 @@ export type Tx = Transaction<Tables>
 /** What a query can run on: the database itself or a transaction that is under way. */
 export type Db = Database | Tx
 
+/** A file with its tables as they are. */
+export const connect = (file: string): Database =>
+  new Kysely<Tables>({ dialect: new SqliteDialect({ database: openSqlite(file) }) })
+
 /** A file's path, ":memory:", or the address of a PostgreSQL database. Its tables are brought up to date. */
 export async function openDatabase(place: string, steps?: readonly Migration[]): Promise<Database> {
   const onServer = /^postgres(ql)?:/.test(place)
-  const dialect = onServer
-    ? new PostgresDialect({ pool: await openPostgres(place) })
-    : new SqliteDialect({ database: openSqlite(place) })
-  const database = new Kysely<Tables>({ dialect })
+  const database = onServer
+    ? new Kysely<Tables>({ dialect: new PostgresDialect({ pool: await openPostgres(place) }) })
+    : connect(place)
   try {
     if (!onServer && place !== ':memory:' && (await isOutOfDate(database, steps))) {
       await keepCopy(database, place)

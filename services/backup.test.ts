@@ -1,0 +1,63 @@
+import { cpSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, inject, onTestFinished, test, vi } from 'vitest'
+import { backUp } from './backup'
+import { bearer, PASSWORD, send, testServices } from './for-tests/server'
+
+// On PostgreSQL the data is that server's to copy.
+test.skipIf(inject('postgres'))(
+  'a backup that is made while people work takes the place of damaged data',
+  async () => {
+    const logged = vi.spyOn(console, 'log').mockImplementation(() => {})
+    onTestFinished(() => logged.mockRestore())
+    const server = await testServices({ team: { host: '127.0.0.1', port: 0 } })
+    const chosen = {
+      link: server.services.firstLink?.split('/').pop(),
+      email: 'ines@example.com',
+      password: PASSWORD,
+    }
+    await send('POST', `${server.at.portal}/account/api/password`, chosen, { origin: server.at.portal })
+    const auth = bearer((await server.signIn(chosen.email)).idToken)
+    await send('POST', `${server.at.pipeline}/workspace`, { name: 'Halden' }, auth)
+    const keys = async () =>
+      (await send('GET', `${server.at.accounts}/auth/litellm-token`, undefined, auth)).data
+    const before = await keys()
+
+    let invited = 0
+    let working = true
+    const work = (async () => {
+      while (working) {
+        const invite = { email: `${invited}@example.com`, role: 'reviewer' }
+        expect((await send('POST', `${server.at.pipeline}/workspace/members`, invite, auth)).status).toBe(201)
+        invited++
+      }
+    })()
+    await expect.poll(() => invited).toBeGreaterThan(20)
+    const confirmed = invited
+    const backup = `${server.folder}-backup`
+    const damaged = `${server.folder}-damaged`
+    onTestFinished(() => {
+      for (const folder of [backup, damaged]) rmSync(folder, { recursive: true, force: true })
+    })
+    await backUp(server.folder, backup)
+    working = false
+    await work
+    for (const file of readdirSync(backup)) expect(statSync(join(backup, file)).mode & 0o077, file).toBe(0)
+    await expect(backUp(server.folder, backup)).rejects.toThrow('EEXIST')
+
+    await server.services.close()
+    const data = join(server.folder, 'data.db')
+    for (const file of ['data.db-wal', 'data.db-shm']) rmSync(join(server.folder, file), { force: true })
+    cpSync(join(backup, 'data.db'), data)
+    truncateSync(data, Math.floor(statSync(data).size / 2))
+    await expect(server.restart()).rejects.toThrow(`${data} is damaged`)
+
+    renameSync(server.folder, damaged)
+    cpSync(backup, server.folder, { recursive: true })
+    await server.restart()
+    const again = bearer((await server.signIn(chosen.email)).idToken)
+    const members = await send('GET', `${server.at.pipeline}/workspace/members`, undefined, again)
+    expect(members.data.length).toBeGreaterThan(confirmed)
+    expect(await keys()).toEqual(before)
+  },
+)

@@ -1,0 +1,58 @@
+// Copies an installation while people work with it: its folder alone, copied as files are, may hold half of what was just
+// being written.
+
+import { chmod, copyFile, mkdir, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import Sqlite from 'libsql'
+import { copyData } from './storage/copy'
+import { connect } from './storage/database'
+
+export const DATA_FILE = 'data.db'
+const CONTENTS = 'contents'
+const KEYS = /^(gateway-key.*|keys)\.json$/
+
+/** `into` is made by it. What is there once it returns can take the place of the folder. */
+export async function backUp(folder: string, into: string): Promise<void> {
+  const files = await readdir(folder)
+  await mkdir(into, { mode: 0o700 })
+  // The data before the uploads that it names: those never change.
+  if (files.includes(DATA_FILE)) {
+    const data = connect(join(folder, DATA_FILE))
+    try {
+      await copyData(data, join(into, DATA_FILE))
+    } finally {
+      await data.destroy()
+    }
+  }
+  for (const file of files.filter(file => KEYS.test(file))) await copyPrivate(folder, into, file)
+  if (!files.includes(CONTENTS)) return
+  await mkdir(join(into, CONTENTS), { mode: 0o700 })
+  for (const file of await readdir(join(folder, CONTENTS))) {
+    if (file.endsWith('.part')) continue
+    await copyPrivate(join(folder, CONTENTS), join(into, CONTENTS), file).catch(error => {
+      // Somebody has removed it meanwhile.
+      if (error.code !== 'ENOENT') throw error
+    })
+  }
+}
+
+async function copyPrivate(from: string, to: string, file: string): Promise<void> {
+  await copyFile(join(from, file), join(to, file))
+  await chmod(join(to, file), 0o600)
+}
+
+/** Work on damaged data would spoil more of it, and every backup from then on. */
+export function mustBeWhole(file: string): void {
+  let found: string
+  const database = new Sqlite(file)
+  try {
+    const [first] = database.prepare('pragma integrity_check(1)').all() as { integrity_check: string }[]
+    found = first?.integrity_check ?? 'no answer'
+  } catch (error) {
+    found = (error as Error).message
+  } finally {
+    database.close()
+  }
+  if (found === 'ok') return
+  throw new Error(`${file} is damaged: ${found}. Put a backup in its place, as services/README.md says.`)
+}
