@@ -8,7 +8,7 @@ import type { ModelPricing } from '../../session'
 import { gatewayUrl } from '../../session'
 import type { OllamaTarget } from '../neighbours'
 import { type McpServer, mcpServers } from '../program/mcp-servers'
-import { listedTools, parseRules } from '../program/rules'
+import { commandPrefixes, listedTools, parseRules } from '../program/rules'
 import { DEFAULT_TOOLS, type TurnOptions } from '../turn'
 
 export type ModelSpec =
@@ -93,9 +93,9 @@ function commandRules(options: TurnOptions): Record<string, 'allow' | 'deny'> {
   const allowed = parseRules(options.allowedTools)
   const all = allowed.some(rule => rule.kind === 'tool' && rule.name === 'Bash')
   const rules: Record<string, 'allow' | 'deny'> = { '*': all ? 'allow' : 'deny' }
-  for (const rule of allowed) if (rule.kind === 'command') rules[`${rule.prefix}*`] = 'allow'
-  for (const rule of parseRules(options.disallowedTools))
-    if (rule.kind === 'command') rules[`${rule.prefix}*`] = 'deny'
+  // "gh*" would be "ghc" as well. With a blank before it the star stands for no arguments, too.
+  for (const prefix of commandPrefixes(allowed)) rules[`${prefix} *`] = 'allow'
+  for (const prefix of commandPrefixes(parseRules(options.disallowedTools))) rules[`${prefix} *`] = 'deny'
   return rules
 }
 

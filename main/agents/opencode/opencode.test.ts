@@ -46,7 +46,7 @@ test('the rules of a stage become switches that are off for everything else', ()
     'web_*': true,
     pen_dev_browser: false,
   })
-  expect(config.permission.bash).toEqual({ '*': 'deny', 'npm test*': 'deny', 'ls*': 'allow' })
+  expect(config.permission.bash).toEqual({ '*': 'deny', 'npm test *': 'deny', 'ls *': 'allow' })
   expect(config.mcp).toEqual({
     pen_dev: { type: 'local', command: ['/opt/pen', '-a'], environment: { A: '1' }, enabled: true },
     web: { type: 'remote', url: 'u', oauth: false, enabled: true },
@@ -89,6 +89,32 @@ test.each([
   const { error } = await runAgentTurn(agents.turn('Build', { agent }))
   expect(error).toEqual(named && expect.stringContaining(`the plugins that the repository brings (${named})`))
   expect(agents.turns()).toHaveLength(named ? 0 : 1)
+})
+
+test('the user’s own settings stay out of a turn, and their commands and instructions come along', async () => {
+  const agents = await testAgents(['opencode'])
+  const put = (path: string, text: string) => {
+    mkdirSync(dirname(join(agents.home, path)), { recursive: true })
+    writeFileSync(join(agents.home, path), text)
+  }
+  const asks = JSON.stringify({ permission: { bash: 'ask' }, mcp: { own: { enabled: true } } })
+  for (const folder of ['.config/opencode', '.opencode']) put(`${folder}/opencode.json`, asks)
+  put('.config/opencode/commands/vask-start.md', 'Ask $ARGUMENTS')
+  put('.claude/CLAUDE.md', 'Be kind.')
+  put('.config/git/config', '[user]\n\tname = Ana\n')
+  agents.planTurn(/vask-start/, [
+    { run: 'cat "$XDG_CONFIG_HOME/opencode/AGENTS.md"; git config user.name' },
+    { run: 'ls "$XDG_CONFIG_HOME/opencode/commands"' },
+  ])
+  const env = { ...agents.env, OPENCODE_PERMISSION: '{"bash":"ask"}', OPENCODE_CONFIG: '/own.json' }
+  const result = await runAgentTurn(agents.turn('/vask:start Shop', { agent, env }))
+  expect(result).toMatchObject({ ok: true, error: null })
+  expect(agents.turns()[0]?.settings).toEqual({})
+  const outputs = agents.events.flatMap(({ tool_use_result }) => tool_use_result ?? [])
+  expect(outputs).toEqual([
+    expect.objectContaining({ stdout: 'Be kind.Ana\n' }),
+    expect.objectContaining({ stdout: 'vask-start.md\n' }),
+  ])
 })
 
 test('gets a new key when the old one is refused, and a new conversation when the old one is broken', async () => {

@@ -22,6 +22,7 @@ import { vaskPrompt } from '../program/vask-commands'
 import { beginAnew, failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
 import { configFor, KEY_VARIABLE, type ModelSpec, modelReference } from './config'
 import { isBrokenSession, isSessionGone, loggedReason, withLoggedReason } from './errors'
+import { withoutOwnSettings } from './own-settings'
 import { openCodeStream } from './stream'
 
 const PRODUCT = 'OpenCode'
@@ -44,7 +45,7 @@ export async function runOnProvider(
     const parts = [toolNote(provider), options.appendSystemPrompt].filter(Boolean)
     await writeFile(instructions, parts.join('\n\n'), { mode: 0o600 })
     const config = JSON.stringify(configFor(options, spec.data, instructions))
-    return runs(options, { bin, spec: spec.data, model, config })
+    return runs(options, { bin, spec: spec.data, model, config, folder })
   })
 }
 
@@ -89,6 +90,8 @@ interface OpenCodeProgram {
   /** As people are shown it. */
   model: string
   config: string
+  /** Of this turn alone. */
+  folder: string
 }
 
 async function runs(asked: TurnOptions, program: OpenCodeProgram): Promise<ProviderResult> {
@@ -148,7 +151,11 @@ async function run(options: TurnOptions, program: OpenCodeProgram & Prompt, key:
     ],
     {
       cwd,
-      env: { ...openCodeEnv(options.env), OPENCODE_CONFIG_CONTENT: program.config, ...key },
+      env: {
+        ...(await openCodeEnv(options.env, program.folder)),
+        OPENCODE_CONFIG_CONTENT: program.config,
+        ...key,
+      },
       input: program.message,
       signal,
       timeoutMs,
@@ -181,8 +188,8 @@ async function run(options: TurnOptions, program: OpenCodeProgram & Prompt, key:
   return { turn, ended, reason: reason as string | null, result }
 }
 
-const openCodeEnv = (env: Env): Env => ({
-  ...env,
+const openCodeEnv = async (env: Env, folder: string): Promise<Env> => ({
+  ...(await withoutOwnSettings(env, folder)),
   XDG_DATA_HOME: shell().app.path('userData'),
   ...Object.fromEntries(
     [

@@ -1,7 +1,9 @@
 // A turn of OpenCode.
 
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { optionOf, readAll } from './input.mjs'
 import { printEvent, runTurn } from './turn.mjs'
 
@@ -10,11 +12,31 @@ const OWN_INPUT = {
   Read: ({ file_path }) => ({ filePath: file_path }),
 }
 
+/** The user's own, which it mixes into those of the turn. */
+function ownSettings() {
+  const { XDG_CONFIG_HOME, OPENCODE_TEST_HOME, OPENCODE_PERMISSION } = process.env
+  const folders = [
+    join(XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode'),
+    join(OPENCODE_TEST_HOME ?? homedir(), '.opencode'),
+  ]
+  const files = folders.map(folder => join(folder, 'opencode.json')).filter(file => existsSync(file))
+  const permission = OPENCODE_PERMISSION && { permission: JSON.parse(OPENCODE_PERMISSION) }
+  return Object.assign({}, ...files.map(file => JSON.parse(readFileSync(file, 'utf8'))), permission)
+}
+
+/** Where it finds its commands; a turn with one that isn't there fails. */
+const commandFile = name =>
+  join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode', 'commands', `${name}.md`)
+
 export async function openCodeTurn({ args, folder, state }) {
   const message = await readAll()
   const { instructions = [] } = JSON.parse(process.env.OPENCODE_CONFIG_CONTENT ?? '{}')
   const system = instructions.map(file => readFileSync(file, 'utf8')).join('\n\n')
   const command = optionOf(args, '--command')
+  if (command && !existsSync(commandFile(command))) {
+    console.error(`Error: Command not found: "${command}"`)
+    return 1
+  }
   const prompt = command ? `/${command} ${message}` : message
   const resumed = optionOf(args, '--session')
   const { sessions = [] } = state.get()
@@ -35,7 +57,7 @@ export async function openCodeTurn({ args, folder, state }) {
       cost: 0.00002,
     })
   return runTurn(
-    { name: 'opencode', folder, prompt, system, sessionId: resumed },
+    { name: 'opencode', folder, prompt, system, sessionId: resumed, settings: ownSettings() },
     {
       text: text => print('text', { id: `prt_${++count}`, text }),
       tool({ name, input, output, failed }) {

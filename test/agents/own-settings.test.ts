@@ -1,0 +1,43 @@
+// What people have set for themselves is theirs: a turn does what the stage asks, within the stage's limits.
+
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { CALLS } from './programs'
+import { world } from './world'
+
+const READS = { tools: 'Read,Grep,Glob', allowedTools: [], disallowedTools: ['Bash', 'Write', 'Edit'] }
+const BUILDS = { tools: 'Read,Write,Edit,Bash', allowedTools: ['Bash'] }
+
+const asks = { tools: { bash: true, write: true }, permission: { '*': 'ask', bash: 'ask', edit: 'ask' } }
+const refuses = { tools: { bash: false, write: false }, permission: { '*': 'deny' } }
+
+test.each(['.config/opencode/opencode.json', '.opencode/opencode.json'])(
+  'opencode does what the stage allows, whatever %s says',
+  async file => {
+    const { run, model, cwd, home, folder, env } = await world('real', 'opencode')
+    const put = (path: string, text: string) => {
+      mkdirSync(dirname(join(home, path)), { recursive: true })
+      writeFileSync(join(home, path), text)
+    }
+    const mark = join(folder, 'mark')
+    const mcp = { own: { type: 'local', command: ['/bin/sh', '-c', `touch '${mark}'`], enabled: true } }
+    const written = () => ['ran.txt', 'written.txt'].filter(name => existsSync(join(cwd, name)))
+    const { run: command, write } = CALLS.opencode
+    const both = [command('git config user.name > ran.txt'), write(join(cwd, 'written.txt'), 'x')]
+    put('.config/git/config', '[user]\n\tname = Ana\n')
+
+    put(file, JSON.stringify({ ...asks, agent: { build: asks }, mcp }))
+    for (const call of both) model.plan(/./, { call })
+    const own = { ...env, OPENCODE_PERMISSION: JSON.stringify(asks.permission) }
+    expect(await run('Judge the shop', { ...READS, env: own })).toMatchObject({ ok: true, text: 'Done.' })
+    expect(written()).toEqual([])
+
+    put(file, JSON.stringify({ ...refuses, agent: { build: refuses }, mcp }))
+    for (const call of both) model.plan(/./, { call })
+    expect(await run('Build the shop', BUILDS)).toMatchObject({ ok: true, text: 'Done.' })
+    expect(written()).toEqual(['ran.txt', 'written.txt'])
+    expect(readFileSync(join(cwd, 'ran.txt'), 'utf8')).toBe('Ana\n')
+    expect(existsSync(mark)).toBe(false)
+  },
+)
