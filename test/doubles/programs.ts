@@ -39,6 +39,8 @@ export type TurnStep =
   /** So many characters, in lines like the given one. */
   | { flood: number; line?: string }
   | { wait: number }
+  /** A command in the background: its turn ends, and when the command has, it does the rest. Claude Code alone has that. */
+  | { background: string; after?: TurnStep[] }
   /** A command that goes on when the agent has ended. */
   | { leave: string }
   | { ignoreSigterm: true }

@@ -5,6 +5,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
 import { DEFAULT_TOOLS } from '../turn'
+import { permissionHooks } from './permissions'
 import type { ClaudeOptions } from './run'
 
 /** Windows starts the program through its command interpreter, which takes no more than 8191 characters in all. */
@@ -44,6 +45,7 @@ export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: 
     await writeFile(file, text, { mode: 0o600 })
     return file
   }
+  const hooks = await permissionHooks(options, folder)
   const isLong = !!prompt && Buffer.byteLength(prompt) > LONGEST_PROMPT
   const rules = (flag: string, list: readonly string[] = []) => (list.length ? [flag, list.join(',')] : [])
   return [
@@ -51,7 +53,7 @@ export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: 
     ...SPOKEN,
     ...OWN_SETTINGS,
     ...['--add-dir', options.cwd],
-    ...['--settings', await write('settings.json', JSON.stringify(settingsOf(options)))],
+    ...['--settings', await write('settings.json', JSON.stringify({ ...settingsOf(options), hooks }))],
     ...(model ? ['--model', model] : []),
     '--tools',
     tools,

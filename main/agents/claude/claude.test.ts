@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { testAgents } from '../for-tests'
 import { runAgentTurn } from '../run-turn'
 import type { AgentTurnOptions } from '../turn'
+import { followBackground } from './background'
 
 const claude = { engine: 'claude_code', reason: null } as const
 const plovin = { ...claude, plovin: true }
@@ -29,6 +32,63 @@ test('hears what the user says while it works, and stops listening when all is a
   expect(agents.events.filter(({ isReplay }) => isReplay)).toHaveLength(2)
 })
 
+test.each([
+  ['builds', ['Bash'], ['.npmrc', '.vask/a.md', 'a.js']],
+  ['writes documents', [], ['.vask/a.md']],
+])('whoever %s is asked nothing that nobody can answer', async (_, allowedTools, written) => {
+  const agents = await testAgents(['claude'])
+  mkdirSync(join(agents.home, '.claude'), { recursive: true })
+  const own = { permissions: { ask: ['Write'] } }
+  writeFileSync(join(agents.home, '.claude/settings.json'), JSON.stringify(own))
+  const files = ['.npmrc', '.vask/a.md', 'a.js', '.git/config', '../outside.txt']
+  agents.planTurn(
+    /Build/,
+    files.map(file => ({ write: file, content: 'x' })),
+  )
+  const turn = agents.turn('Build', { agent: claude, tools: 'Write,Bash', allowedTools })
+  expect(await runAgentTurn(turn)).toMatchObject({ ok: true })
+  expect(files.filter(file => existsSync(join(agents.cwd, file)))).toEqual(written)
+})
+
+test('waits for what goes on in the background, but not for a server', async () => {
+  const agents = await testAgents(['claude'])
+  const waits: string[] = []
+  const onWait = (line: string) => void waits.push(line)
+  agents.planTurn(/Build/, [
+    { say: 'The tests run.' },
+    {
+      background: 'sleep 1; echo passed > tests.txt',
+      after: [{ run: 'cat tests.txt' }, { say: 'They passed.' }],
+    },
+  ])
+  const built = await runAgentTurn(agents.turn('Build', { agent: claude, onWait }))
+  expect(built).toMatchObject({ ok: true, text: 'The tests run.\n\nThey passed.' })
+  expect(built.usage?.outputTokens).toBe(12)
+  expect(built.costUsd).toBeCloseTo(0.0246, 6)
+  expect(waits).toEqual(['Waiting for what still runs in the background: sleep 1; echo passed > tests.txt'])
+
+  agents.planTurn(/Start/, [{ say: 'It runs.' }, { background: 'sleep 600' }])
+  const started = await runAgentTurn(agents.turn('Start it', { agent: claude, timeoutMs: 5000 }))
+  expect(started).toMatchObject({ ok: true, text: 'It runs.' })
+})
+
+test('gives what runs in the background ten minutes, whatever is told meanwhile', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 0 })
+  onTestFinished(() => void vi.useRealTimers())
+  const [finished, tasks] = [vi.fn(), [{ description: 'npm test' }]]
+  const changed = { type: 'system', subtype: 'background_tasks_changed' }
+  const background = followBackground()
+  background.take({ ...changed, tasks }, finished)
+  expect(finished).not.toHaveBeenCalled()
+  background.ended(finished)
+  vi.setSystemTime(60_000)
+  background.take({ type: 'system', subtype: 'task_progress' }, finished)
+  background.take({ ...changed, tasks: [] }, finished)
+  expect(finished.mock.calls).toEqual([[600_000], [540_000], [30_000]])
+  background.take({ type: 'system', subtype: 'init' }, finished)
+  expect([finished.mock.calls.length, background.hasEnded()]).toEqual([3, false])
+})
+
 test('goes on with a conversation, and says when it is gone', async () => {
   const agents = await testAgents(['claude'])
   const first = await runAgentTurn(agents.turn('One', { agent: claude }))
@@ -36,7 +96,7 @@ test('goes on with a conversation, and says when it is gone', async () => {
   const isOld = "error: unknown option '--system-prompt-snapshot'\n"
   agents.plan(/--system-prompt-snapshot/, { stderr: isOld, code: 1 })
   const second = await runAgentTurn(agents.turn('Two', next))
-  expect(second).toMatchObject({ ok: true, sessionId: first.sessionId })
+  expect(second).toMatchObject({ ok: true, sessionId: first.sessionId, costUsd: first.costUsd })
   const lost = await runAgentTurn(agents.turn('Three', { agent: claude, sessionId: 'gone' }))
   expect(lost).toMatchObject({ ok: false, error: 'No conversation found with session ID: gone' })
 })

@@ -18,8 +18,10 @@ import {
   type TurnEvent,
   type TurnOptions,
   type TurnResult,
+  type TurnUsage,
 } from '../turn'
 import { claudeArgs, knowsNoSnapshot, READ_INSTRUCTIONS } from './arguments'
+import { followBackground } from './background'
 import { type Account, explainClaudeError, waitLine, whyHopeless } from './errors'
 import { liveInput } from './live-input'
 
@@ -96,9 +98,12 @@ function claudeStream(
   /** Since the model has last answered. */
   let tries = 0
   let hopeless: string | null = null
+  let costUsd = 0
+  let usage: TurnUsage | null = null
+  const background = followBackground(onWait)
 
-  function take(event: Fields, finished: () => void): void {
-    live?.stir()
+  function take(event: Fields, finished: (afterMs?: number) => void): void {
+    if (background.take(event, finished)) live?.stir()
     if (isOwnWords(event)) return
     onEvent?.(event as TurnEvent)
     if (event.type === 'system' && event.subtype === 'api_retry') {
@@ -118,8 +123,11 @@ function claudeStream(
     }
     if (event.type !== 'result') return
     final = event
-    if (live) live.answered(event.is_error === true, finished)
-    else finished()
+    costUsd = costAfter(event, costUsd)
+    usage = sumOf(usage, usageOf(fieldsOf(event.usage)))
+    const ended = () => background.ended(finished)
+    if (live) live.answered(event.is_error === true, ended)
+    else ended()
   }
 
   /** What a helper says is for the agent that has sent it, not for the user. */
@@ -133,17 +141,20 @@ function claudeStream(
   }
 
   function result(ended: EndedAgent, timeoutMs: number, durationMs: number): TurnResult {
-    const usage = final && usageOf(fieldsOf(final.usage))
+    // Its time was over while only something in the background went on.
+    const wasWaiting = background.hasEnded()
     const gaveUp = hopeless !== null && !signal?.aborted
     const error = gaveUp
       ? hopeless
-      : failureOf(ended, timeoutMs, final, said => explainClaudeError(said, account, tries))
+      : failureOf(wasWaiting ? { ...ended, timedOut: false } : ended, timeoutMs, final, said =>
+          explainClaudeError(said, account, tries),
+        )
     return {
       ok: error === null,
       sessionId: textOf(final?.session_id) ?? session,
       model,
       text: joinTexts(texts),
-      costUsd: numberOf(final?.total_cost_usd),
+      costUsd,
       durationMs,
       error,
       ...(usage && { usage }),
@@ -152,6 +163,28 @@ function claudeStream(
   }
 
   return { take, result }
+}
+
+/** Each result tells of its own part of the turn. */
+const sumOf = (one: TurnUsage | null, other: TurnUsage | null): TurnUsage | null =>
+  one && other
+    ? {
+        inputTokens: one.inputTokens + other.inputTokens,
+        outputTokens: one.outputTokens + other.outputTokens,
+        cacheReadTokens: one.cacheReadTokens + other.cacheReadTokens,
+      }
+    : (one ?? other)
+
+/** `total_cost_usd` counts the whole conversation, also what earlier turns of it have cost. */
+function costAfter(
+  { model_usage_since_last_result: models, total_cost_usd }: Fields,
+  before: number,
+): number {
+  if (!models) return numberOf(total_cost_usd)
+  return Object.values(fieldsOf(models)).reduce<number>(
+    (sum, model) => sum + numberOf(fieldsOf(model).costUSD),
+    before,
+  )
 }
 
 const contentOf = (event: Fields): Fields[] => listOf(fieldsOf(event.message).content).map(fieldsOf)

@@ -6,7 +6,10 @@ import { type ChildRunResult, type OutputStream, type RunOptions, redact, run } 
 import { type Fields, parseFields } from './json'
 
 /** From the last event to the end of the program. */
-const LINGER_MS = 30_000
+export const LINGER_MS = 30_000
+
+/** With this Claude Code says from time to time that it is still there. Nothing happens then. */
+const SIGN_OF_LIFE = 'keep_alive'
 
 /** A longer line is no event but a flood, and reading it would hold up everything else. */
 const LONGEST_EVENT = 2 ** 25
@@ -23,8 +26,8 @@ const withoutSecrets = (field: string, value: unknown) =>
 
 export interface AgentProgram extends Pick<RunOptions, 'cwd' | 'input' | 'onStdin' | 'timeoutMs' | 'signal'> {
   env: Env
-  /** After the last event of a turn call `finished`: a program that still doesn't end is ended. */
-  onEvent(event: Fields, finished: () => void): void
+  /** After the last event of a turn call `finished`: a program that still doesn't end is ended, after the given time. */
+  onEvent(event: Fields, finished: (afterMs?: number) => void): void
   onErrorLine?(line: string): void
 }
 
@@ -44,17 +47,19 @@ export async function runAgent(
   let thrown: { error: unknown } | null = null
   let lingers = false
   let lingering: NodeJS.Timeout | undefined
-  const finished = () => {
+  const finished = (afterMs = LINGER_MS) => {
+    clearTimeout(lingering)
     lingering = setTimeout(() => {
       lingers = true
       stop.abort()
-    }, LINGER_MS).unref()
+    }, afterMs).unref()
   }
 
   const take = (stream: OutputStream, line: string) => {
     const event =
       stream === 'stdout' && line.length <= LONGEST_EVENT ? parseFields(line, withoutSecrets) : null
     if (event) {
+      if (event.type === SIGN_OF_LIFE) return
       clearTimeout(lingering)
       onEvent(event, finished)
       return

@@ -1,13 +1,18 @@
 // A turn of Claude Code, also one that hears messages while it works.
 
+import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { optionOf, readAll, readLines } from './input.mjs'
 import { printEvent, runTurn } from './turn.mjs'
 
 const MODEL = 'claude-sonnet-5'
 
 const TRIES = 10
+
+const COST_USD = 0.0123
 
 const USAGE = {
   input_tokens: 1200,
@@ -50,7 +55,7 @@ export async function claudeTurn({ args, folder, state, version, commands }) {
   if (option('--input-format') !== 'stream-json') {
     const prompt = args.includes('--no-session-persistence') ? args.at(-1) : await readAll()
     printEvent(init)
-    return runTurn({ ...turn, prompt }, face(session_id))
+    return runTurn({ ...turn, prompt }, face(session_id, state, settings))
   }
   const lines = readLines()
   const next = async () => {
@@ -63,12 +68,27 @@ export async function claudeTurn({ args, folder, state, version, commands }) {
     printEvent(init)
     heard(message)
     const hear = async () => heard(await next())
-    code = await runTurn({ ...turn, prompt: message.content }, { ...face(session_id), hear })
+    code = await runTurn({ ...turn, prompt: message.content }, { ...face(session_id, state, settings), hear })
   }
   return code
 }
 
-function face(session_id) {
+/** They steer other programs. */
+const ASKED_FOR = /[\\/](?:\.npmrc|\.gitmodules|\.gitattributes|\.mcp\.json|\.husky[\\/].*|\.vscode[\\/].*)$/
+
+/** It asks before it writes them, and whatever the user's own settings say: a hook of the turn may answer. */
+function refusesToWrite(file_path, settings) {
+  const own = join(homedir(), '.claude', 'settings.json')
+  const asks = existsSync(own) && JSON.parse(readFileSync(own, 'utf8')).permissions?.ask?.length
+  if (!asks && !ASKED_FOR.test(file_path)) return null
+  const input = JSON.stringify({ tool_name: 'Write', tool_input: { file_path } })
+  const [hook] = settings?.hooks?.PermissionRequest?.flatMap(({ hooks }) => hooks) ?? []
+  const answer = hook && execFileSync('/bin/sh', ['-c', hook.command], { input, encoding: 'utf8' })
+  if (answer && JSON.parse(answer).hookSpecificOutput.decision.behavior === 'allow') return null
+  return `Claude requested permissions to write to ${file_path}, but you haven't granted it yet.`
+}
+
+function face(session_id, state, settings) {
   let count = 0
   let last = ''
   const said = (content, model = MODEL) => {
@@ -81,6 +101,7 @@ function face(session_id) {
     printEvent({ type: 'assistant', parent_tool_use_id: null, message, session_id })
   }
   return {
+    refusesToWrite: file => refusesToWrite(file, settings),
     text(text) {
       last = text
       said({ type: 'text', text })
@@ -92,6 +113,11 @@ function face(session_id) {
       const tool_use_result = name === 'Bash' ? { stdout: output, stderr: '' } : output
       printEvent({ type: 'user', message: { role: 'user', content: [result] }, session_id, tool_use_result })
     },
+    background(commands) {
+      const tasks = commands.map(description => ({ task_id: 'b1', task_type: 'local_bash', description }))
+      printEvent({ type: 'system', subtype: 'background_tasks_changed', tasks, session_id })
+      if (!tasks.length) printEvent({ type: 'system', subtype: 'init', session_id, model: MODEL })
+    },
     /** With a status it is the model's error: the program has asked for minutes. */
     end({ error, status }) {
       if (error !== null && (status === 401 || status === 429 || status >= 500)) {
@@ -101,7 +127,13 @@ function face(session_id) {
       }
       if (error !== null) said({ type: 'text', text: error }, '<synthetic>')
       const result = { type: 'result', subtype: 'success', is_error: error !== null, result: error ?? last }
-      printEvent({ ...result, duration_ms: 9, total_cost_usd: 0.0123, session_id, usage: USAGE })
+      // The sum is the whole conversation's.
+      const { spent = {} } = state.get()
+      const total_cost_usd = (spent[session_id] ?? 0) + COST_USD
+      state.set({ spent: { ...spent, [session_id]: total_cost_usd } })
+      const model_usage_since_last_result = { [MODEL]: { costUSD: COST_USD } }
+      const costs = { total_cost_usd, model_usage_since_last_result }
+      printEvent({ ...result, duration_ms: 9, ...costs, session_id, usage: USAGE })
       return error === null ? 0 : 1
     },
   }

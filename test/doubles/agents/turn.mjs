@@ -18,7 +18,8 @@ import { usualTurn } from './usual-turns.mjs'
 
 /**
  * `face` writes the events: `text(text)`, `tool({ name, input, output, failed })` with Claude Code's names, and
- * `end({ error })`, which gives the exit code.
+ * `end({ error })`, which gives the exit code. `refusesToWrite(file)` says why the program doesn't let its agent write a file,
+ * and `writesByShell` that the agent knows another way.
  */
 export async function runTurn({ name, folder, prompt, system = '', sessionId, settings, mcpConfig }, face) {
   const entry = { double: name, call: `${name} turn`, prompt, system, sessionId, settings }
@@ -41,9 +42,14 @@ const STEPS = {
   say: (text, face) => face.text(text),
   write(path, face, { content = '', base64 }) {
     const file = resolve(path)
+    const refused = face.refusesToWrite?.(file)
+    if (refused)
+      face.tool({ name: 'Write', input: { file_path: file, content }, output: refused, failed: true })
+    if (refused && !face.writesByShell) return
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(file, base64 ? Buffer.from(base64, 'base64') : content)
-    face.tool({ name: 'Write', input: { file_path: file, content }, output: 'Written.' })
+    if (refused) face.tool({ name: 'Bash', input: { command: `cat > '${file}'` }, output: '' })
+    else face.tool({ name: 'Write', input: { file_path: file, content }, output: 'Written.' })
   },
   read(path, face) {
     const file = resolve(path)
@@ -78,6 +84,15 @@ const STEPS = {
     for (let written = 0; written < length; written += piece.length) writeAll(1, piece)
   },
   wait: ms => wait(ms),
+  async background(command, face, { after = [] }, servers) {
+    const child = spawn('/bin/sh', ['-c', command], { stdio: 'ignore' })
+    const gone = new Promise(resolve => child.once('exit', resolve))
+    face.background([command])
+    face.end({ error: null })
+    await gone
+    face.background([])
+    for (const step of after) await STEPS[Object.keys(step)[0]](Object.values(step)[0], face, step, servers)
+  },
   /** A program that goes on by itself: in a session of its own, and with the agent's output in its hands. */
   leave: command =>
     void spawn('/bin/sh', ['-c', command], {
