@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testAgents } from '../for-tests'
@@ -14,7 +14,8 @@ test('the rules of a stage become a policy that allows nothing else', () => {
       tools: 'Read,Bash,Task*,WebFetch',
       allowedTools: [
         'Bash(npm test:*)',
-        'Bash(ls)',
+        'Bash(git log:*)',
+        'Bash(cat:*)',
         'mcp__pen_dev__execute',
         'mcp__playwright',
         'mcp__other__x',
@@ -38,9 +39,15 @@ priority = 600
 
 [[rule]]
 toolName = "run_shell_command"
-commandPrefix = ["npm test","ls"]
+commandPrefix = ["npm test","git log"]
 decision = "allow"
 priority = 600
+
+[[rule]]
+toolName = "run_shell_command"
+argsPattern = "--no-index"
+decision = "deny"
+priority = 900
 
 [[rule]]
 mcpName = "pen-dev"
@@ -68,6 +75,25 @@ priority = 900
 `)
   expect(geminiPolicy({ tools: '' }, [])).not.toContain('"allow"')
   expect(geminiPolicy({ tools: 'Bash', allowedTools: ['Bash'] }, [])).toContain('allowRedirection = true')
+})
+
+test('writes build files with its shell, where it has one', async () => {
+  const agents = await testAgents(['gemini'])
+  const build = [
+    { write: 'package.json', content: '{}' },
+    { write: 'a.js', content: '' },
+  ]
+  const files = () => readdirSync(agents.cwd).toSorted()
+  agents.planTurn(/Draw/, build)
+  await runAgentTurn(agents.turn('Draw', { agent, tools: 'Write' }))
+  expect(files()).toEqual(['a.js'])
+  agents.planTurn(/Build/, build)
+  await runAgentTurn(agents.turn('Build', { agent, tools: 'Write,Bash', allowedTools: ['Bash'] }))
+  expect(files()).toEqual(['a.js', 'package.json'])
+  expect(agents.calls().map(({ call }) => /--approval-mode (\w+)/.exec(call)?.[1])).toEqual([
+    'default',
+    'yolo',
+  ])
 })
 
 test('gets its servers for one turn, and tells of their tools as Claude Code would', async () => {

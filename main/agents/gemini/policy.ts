@@ -24,17 +24,23 @@ const TOOLS: Readonly<Record<string, readonly string[]>> = {
 }
 
 const SHELL = 'run_shell_command'
+
+/** These commands would read whatever the user may read; the agent's own tools do the same, and keep to the checkout. */
+const READS_ANYWHERE = /^(?:cat|head|tail|wc|grep|ls|tree)\b/
 const [DENY_ALL, ALLOW, DENY] = [500, 600, 900]
+
+/** The stage lets the agent run any command. */
+export const hasWholeShell = ({ tools = DEFAULT_TOOLS, allowedTools = [] }: Limits): boolean =>
+  allowedTools.includes('Bash') && listedTools(tools, TOOLS).includes('Bash')
+
+type Limits = Pick<TurnOptions, 'tools' | 'allowedTools' | 'disallowedTools'>
 
 /** Gemini CLI takes an underscore for the end of a server's name. */
 export const geminiServer = (name: string): string => name.replace(/[^A-Za-z\d-]/g, '-')
 
 type PolicyRule = Record<string, string | number | boolean | readonly string[]>
 
-export function geminiPolicy(
-  options: Pick<TurnOptions, 'tools' | 'allowedTools' | 'disallowedTools'>,
-  servers: readonly string[],
-): string {
+export function geminiPolicy(options: Limits, servers: readonly string[]): string {
   const allowed = parseRules(options.allowedTools)
   const denied = parseRules(options.disallowedTools)
   const rules: PolicyRule[] = [
@@ -65,10 +71,16 @@ function builtIn(tools: string, allowed: Rule[], denied: Rule[]): PolicyRule[] {
       ? isNamed(allowed, 'Bash')
         ? // Otherwise "npm test 2>&1" would be refused for its redirection.
           [{ toolName: SHELL, ...grant, allowRedirection: true, allowCommandSubstitution: true }]
-        : commands(allowed, grant)
+        : [
+            ...commands(allowed.filter(isKeptIn), grant),
+            // Git compares any two files so.
+            { toolName: SHELL, argsPattern: '--no-index', decision: 'deny', priority: DENY },
+          ]
       : []),
   ]
 }
+
+const isKeptIn = (rule: Rule) => rule.kind !== 'command' || !READS_ANYWHERE.test(rule.prefix)
 
 function commands(rules: Rule[], decision: PolicyRule): PolicyRule[] {
   const commandPrefix = commandPrefixes(rules)

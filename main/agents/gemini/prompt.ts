@@ -2,22 +2,28 @@
 
 import { commandText, vaskCommandFile, vaskPrompt } from '../program/vask-commands'
 import type { TurnOptions } from '../turn'
-import { geminiServer } from './policy'
+import { geminiServer, hasWholeShell } from './policy'
 
 const TOOL_NOTE =
-  'You run as Gemini CLI inside Plovin, headless: nobody answers questions or approves anything. Where these instructions name Claude Code tools, use yours: Read → read_file, Write → write_file, Edit → replace, Glob → glob, Grep → grep_search, Bash → run_shell_command, WebFetch → web_fetch, WebSearch → google_web_search, TodoWrite / TaskCreate / TaskUpdate → write_todos (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → mcp_<server>_<tool>. A tool or command that is denied stays denied: work without it.'
+  'You run as Gemini CLI inside Plovin, headless: nobody answers questions or approves anything. Where these instructions name Claude Code tools, use yours: Read → read_file, Write → write_file, Edit → replace, Glob → glob, Grep → grep_search, Bash → run_shell_command, WebFetch → web_fetch, WebSearch → google_web_search, TodoWrite / TaskCreate / TaskUpdate → write_todos (if you have it; send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → mcp_<server>_<tool>. A tool or command that is denied stays denied: work without it.'
+
+/** Gemini CLI wants a person to confirm each of them, and there is none. */
+const BUILD_FILES_NOTE =
+  'write_file and replace refuse build files: package.json, lock files, Dockerfile, Makefile, go.mod, pyproject.toml and the like. Write and change those with run_shell_command, for example with a here-document.'
 
 export function geminiPrompt(
-  { prompt, tools, appendSystemPrompt }: Pick<TurnOptions, 'prompt' | 'tools' | 'appendSystemPrompt'>,
+  options: Pick<TurnOptions, 'prompt' | 'tools' | 'allowedTools' | 'appendSystemPrompt'>,
   servers: readonly string[],
   bundle: string | null,
 ): string {
+  const { prompt, tools, appendSystemPrompt } = options
   const system = appendSystemPrompt?.trim()
   if (tools === '' && !system && !servers.length) return prompt
   const renamed = servers.filter(server => geminiServer(server) !== server)
   const names = renamed.map(server => `${server} → mcp_${geminiServer(server)}_<tool>`)
   const instructions = [
     TOOL_NOTE,
+    hasWholeShell(options) && BUILD_FILES_NOTE,
     names.length && `MCP servers here: ${names.join(', ')}.`,
     bundle && `VASK’s own files (references/, agents/, templates) are in ${bundle}: read them from there.`,
     system,

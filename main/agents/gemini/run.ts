@@ -16,7 +16,7 @@ import { beginAnew, failedTurn, STOPPED, type TurnOptions, type TurnResult } fro
 import { withoutEnvFiles } from './env-files'
 import { explainGeminiError, isSignedOut } from './errors'
 import { writeExtension } from './extension'
-import { geminiPolicy, geminiServer } from './policy'
+import { geminiPolicy, geminiServer, hasWholeShell } from './policy'
 import { expandVaskCommand, geminiPrompt } from './prompt'
 import { geminiStream } from './stream'
 
@@ -62,7 +62,9 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
         ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
       },
       args: [
-        ...['--prompt', '', '--output-format', 'stream-json', '--skip-trust', '--approval-mode', 'default'],
+        ...['--prompt', '', '--output-format', 'stream-json', '--skip-trust'],
+        // Whoever may run any command is refused "rm -rf" and "ln -s" otherwise. The policy holds all the same.
+        ...['--approval-mode', hasWholeShell(options) ? 'yolo' : 'default'],
         ...['--policy', policy, '--extensions', extension?.name ?? 'none'],
         ...['--allowed-mcp-server-names', ...(names.length ? names.map(geminiServer) : ['plovin-none'])],
         ...(bundle ? ['--include-directories', bundle] : []),

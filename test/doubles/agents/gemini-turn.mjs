@@ -8,6 +8,10 @@ const MODEL = 'gemini-3-pro'
 
 const OWN_NAME = { Write: 'write_file', Read: 'read_file', Edit: 'replace', Bash: 'run_shell_command' }
 
+/** It wants a person to confirm them. */
+const BUILD_FILE =
+  /(?:^|[\\/])(?:(?:package(?:-lock)?|Dockerfile|Containerfile|[Mm]akefile|go|pyproject|Cargo)(?:\.[\w.]+)?|pom\.xml|yarn\.lock|pnpm-lock\.yaml)$/
+
 export async function geminiTurn({ args, folder, state }) {
   const input = await readAll()
   const resumed = optionOf(args, '--resume')
@@ -26,6 +30,9 @@ export async function geminiTurn({ args, folder, state }) {
   return runTurn(
     { name: 'gemini', folder, prompt, system, sessionId: resumed },
     {
+      refusesToWrite: file =>
+        BUILD_FILE.test(file) && 'Modifying build configuration files requires explicit user confirmation',
+      writesByShell: /refuse build files[\s\S]*run_shell_command/.test(system),
       text(text) {
         const half = Math.ceil(text.length / 2)
         message('assistant', text.slice(0, half))

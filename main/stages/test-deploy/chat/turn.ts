@@ -71,7 +71,9 @@ export async function takeTurn(r: Stage08Memory, request: Request, { signal, say
   signal.throwIfAborted()
   return inWorkTree(checkout, sha, async cwd => {
     const copy = await openCopy(checkout, cwd, sha, r.project.facts.branch)
-    const agent = await chooseAgent(null, env, r.stage.tools)
+    // Gemini CLI writes no Dockerfile without a shell.
+    const tools = hears ? r.stage.tools.filter(tool => tool !== 'gemini') : r.stage.tools
+    const agent = await chooseAgent(null, env, tools)
     signal.throwIfAborted()
     say('Reading the request…')
     const earlier = conversation.messages.slice(0, -1)
