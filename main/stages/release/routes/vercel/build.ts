@@ -1,8 +1,8 @@
 // Has Vercel build the release beside the live one, and sees that it answers before any visitor is sent there.
 
-import { setTimeout as wait } from 'node:timers/promises'
+import { retry } from '../../../../core/retry'
 import type { Pass } from '../../../../deploy/checks/hosted-smoke-test'
-import { httpCheck, tellCheck } from '../../../../deploy/checks/http-check'
+import { type HttpCheckResult, httpCheck, tellCheck } from '../../../../deploy/checks/http-check'
 import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import type { StepResult } from '../../../../deploy/steps/records'
 import { buildOnVercel, knownDeployment, ready } from '../../../../deploy/vercel/build'
@@ -49,33 +49,36 @@ async function keptBuild(context: ReleaseContext, pace: Pace): Promise<StepResul
 async function probe(context: ReleaseContext, base: string, pace: Pace): Promise<string> {
   const { setup, signal, add } = context
   const url = base + (setup?.smokePaths[0] ?? '/')
+  const isLocked = ({ status }: HttpCheckResult) => status === 401 || status === 403
+  // Often to the production name, which may not lead anywhere yet.
+  const leadsAway = ({ finalUrl }: HttpCheckResult) => new URL(finalUrl).host !== new URL(url).host
   let pass: Pass | null | undefined
-  for (let attempt = 1; ; attempt++) {
+  const look = async (): Promise<HttpCheckResult> => {
     const result = await httpCheck(url, signal, { headers: pass?.headers })
     throwIfCanceled(signal)
     tellCheck(add, result)
-    const { status, error, transient, finalUrl } = result
-    const isLocked = status === 401 || status === 403
-    if (isLocked && pass === undefined) {
-      pass = await findPass(context, pace)
-      if (pass) continue
-    }
-    if (status !== null && status < 500) return `answers ${status}${isLocked ? ' (protected)' : ''}`
-    // Often to the production name, which may not lead anywhere yet.
-    const { host } = new URL(finalUrl)
-    if (host !== new URL(url).host) return `leads to ${host}`
-    if (!transient || attempt >= TRIES) {
-      const answer = status === null ? `doesn’t answer: ${error}` : `answers ${status}`
-      throw new StepError(
-        `The new deployment ${answer} on its own URL.`,
-        [
-          'It fails at startup in production: open its runtime logs on Vercel.',
-          'A variable the app needs in production is missing (the test environment’s variables go to the project as production variables).',
-        ],
-        { toolId: null },
-      )
-    }
-    await wait(WAIT_S * attempt * (pace.secondMs ?? 1000), undefined, { signal }).catch(() => {})
-    throwIfCanceled(signal)
+    if (!isLocked(result) || pass !== undefined) return result
+    pass = await findPass(context, pace)
+    return pass ? look() : result
   }
+  const result = await retry(look, {
+    signal,
+    afterAnswer: (result, attempt) =>
+      result.transient && !leadsAway(result) && attempt < TRIES
+        ? WAIT_S * attempt * (pace.secondMs ?? 1000)
+        : null,
+  })
+  throwIfCanceled(signal)
+  const { status, error, finalUrl } = result
+  if (status !== null && status < 500) return `answers ${status}${isLocked(result) ? ' (protected)' : ''}`
+  if (leadsAway(result)) return `leads to ${new URL(finalUrl).host}`
+  const answer = status === null ? `doesn’t answer: ${error}` : `answers ${status}`
+  throw new StepError(
+    `The new deployment ${answer} on its own URL.`,
+    [
+      'It fails at startup in production: open its runtime logs on Vercel.',
+      'A variable the app needs in production is missing (the test environment’s variables go to the project as production variables).',
+    ],
+    { toolId: null },
+  )
 }
