@@ -177,7 +177,7 @@ test('an iteration ships what was chosen and hands the rest to the next one', as
   expect(await backlog()).toEqual(['Faster done 2', 'GIFTS scheduled 4', 'SEARCH done 2'])
 })
 
-test('a new plan keeps what is built and being built, unless name and features are others', async () => {
+test('a new plan keeps what is built and being built, also when it has another phase in its place', async () => {
   const { builder, path } = await loopProject()
   const phase = (number: number, name: string, features: string[], weeks = 1) => ({
     number,
@@ -191,6 +191,7 @@ test('a new plan keeps what is built and being built, unless name and features a
     phase(3, 'Mail', ['Letters']),
     phase(4, 'Chat', []),
     phase(5, 'Later', ['Reports']),
+    phase(6, 'Begun', ['Wishes']),
   ]
   const { data: before } = await builder('POST', `${path}/phases`, { phases: old })
   await builder('POST', `${path}/phases/${before[0].id}/approve`)
@@ -198,6 +199,7 @@ test('a new plan keeps what is built and being built, unless name and features a
     await builder('POST', `/phases/${id}/tasks`, { name: 'Begun' })
     await builder('PATCH', `/phases/${id}`, { status: 'in_progress' })
   }
+  await builder('PATCH', `/phases/${before[5].id}`, { status: 'in_progress' })
   const { data: after } = await builder('PUT', `${path}/phases`, {
     phases: [
       phase(1, 'Basics', ['Sign in'], 2),
@@ -205,15 +207,20 @@ test('a new plan keeps what is built and being built, unless name and features a
       phase(3, 'Mail', ['Letters', 'Newsletter'], 2),
       phase(4, 'Talk', []),
       phase(5, 'Later', ['Reports']),
+      phase(6, 'Not planned yet', ['Gifts']),
     ],
   })
   expect(after).toMatchObject([
     { id: before[0].id, name: 'Core', status: 'merged', weeks: 1 },
     { id: before[1].id, name: 'Shop', status: 'in_progress', weeks: 2, tasks: [{ name: 'Begun' }] },
     { id: before[2].id, features: ['Letters', 'Newsletter'], tasks: [{ name: 'Begun' }] },
-    { name: 'Talk', status: 'pending', tasks: [] },
-    { name: 'Later', status: 'pending' },
+    { id: before[3].id, number: 4, name: 'Chat', tasks: [{ name: 'Begun' }] },
+    { number: 5, name: 'Later', status: 'pending' },
+    { id: before[5].id, number: 6, name: 'Not planned yet', features: ['Gifts'] },
+    { number: 7, name: 'Talk', status: 'pending', tasks: [] },
   ])
+  const { data: merged } = await builder('PUT', `${path}/phases`, { phases: [phase(1, 'Else', ['All'])] })
+  expect(merged[0]).toMatchObject({ id: before[0].id, name: 'Core', status: 'merged' })
 })
 
 test('features that an automatic gate approves count as chosen', async () => {

@@ -58,25 +58,38 @@ export function phaseRoutes(app: App, house: House): void {
     return planned(c, (tx, project) => addPhases(tx, project, phases))
   })
 
-  // What is built or being built keeps its tasks when it comes back in the new plan.
+  // What is built or being built stays, whatever the new plan says of it.
   app.put('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
     return planned(c, async (tx, project) => {
       const before = await buildPhases(tx, project).execute()
-      const kept = before.filter(
-        old => old.status !== 'pending' && phases.some(phase => isSamePhase(old, phase)),
-      )
-      for (const { id, number, status } of kept) {
-        const phase = phases.find(phase => phase.number === number)
-        // Its name stays: that of its branch is made from it. What is merged was built by the old plan.
-        if (phase && status !== 'merged') {
-          await tx.updateTable('phases').set(plannedFields(phase)).where('id', '=', id).execute()
-        }
-      }
+      const withTasks = await tx
+        .selectFrom('tasks')
+        .select('phase_id')
+        .distinct()
+        .where('project_id', '=', project.id)
+        .execute()
+      const hasTasks = ({ id }: { id: string }) => withTasks.some(task => task.phase_id === id)
+      const kept = before.filter(old => old.status !== 'pending' || hasTasks(old))
       const replaced = before.filter(old => !kept.includes(old)).map(({ id }) => id)
       if (replaced.length) await tx.deleteFrom('phases').where('id', 'in', replaced).execute()
-      const isNew = ({ number }: { number: number }) => !kept.some(old => old.number === number)
-      return [...kept.map(({ id }) => id), ...(await addPhases(tx, project, phases.filter(isNew)))]
+      let last = Math.max(0, ...[...kept, ...phases].map(({ number }) => number))
+      const added: PlannedPhase[] = []
+      for (const phase of phases) {
+        const old = kept.find(({ number }) => number === phase.number)
+        const isSame = old && isSamePhase(old, phase)
+        if (!old) added.push(phase)
+        // Another one, in the place of one that stays.
+        else if (!isSame && (old.status === 'merged' || hasTasks(old)))
+          added.push({ ...phase, number: ++last })
+        // What is merged was built by the old plan.
+        else if (old.status !== 'merged') {
+          // Its name stays: that of its branch is made from it.
+          const change = { ...plannedFields(phase), ...(!isSame && { name: phase.name }) }
+          await tx.updateTable('phases').set(change).where('id', '=', old.id).execute()
+        }
+      }
+      return [...kept.map(({ id }) => id), ...(await addPhases(tx, project, added))]
     })
   })
 

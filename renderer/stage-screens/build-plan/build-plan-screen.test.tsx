@@ -84,6 +84,21 @@ describe('features', () => {
     ])
   })
 
+  test('of a phase that is built stay there, and no others get in', async () => {
+    const begun = [
+      { number: 1, name: 'See the water', features: ['Storm outlook', 'Level chart'], isMerged: true },
+    ]
+    answer({ 'pipeline:stage05-state': () => ok(planned({ begun })) })
+    await render(<App />)
+    await expect.element(column(ONE).getByText('built')).toBeVisible()
+    // What was added since may still go.
+    expect(namesIn(column(ONE))).toEqual(['Harbour limits'])
+    await expect.element(column(ONE).getByRole('button', { name: /^Actions/ })).not.toBeInTheDocument()
+    await button('Report').click()
+    await expect.element(page.getByRole('menuitem', { name: `Move to ${TWO}` })).toBeVisible()
+    await expect.element(page.getByRole('menuitem', { name: `Move to ${ONE}` })).not.toBeInTheDocument()
+  })
+
   test('are moved with the keyboard, which stays with them', async () => {
     await render(<App />)
     answer({

@@ -67,6 +67,7 @@ export const view05 = (more: Partial<Stage05View> = {}): Stage05View => ({
   spec: null,
   features: [],
   plan: null,
+  begun: [],
   buildPlan: null,
   preview: null,
   unsaved: false,

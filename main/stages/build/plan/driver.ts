@@ -22,6 +22,7 @@ import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { plural } from '../../common/text'
 import { converse } from '../../common/turn'
+import { keepBegun } from './begun'
 import {
   approves,
   blank,
@@ -58,11 +59,13 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   blank,
   place,
   async load(r) {
+    await readBegun(r)
     if (!r.product?.currentVersion) return ok(null)
     const text = await getArtifactContent(r.product.id)
     if (text.ok) r.scope = parseScope(text.data)
     return text
   },
+  refresh: readBegun,
   fold,
   keep: ({ missingRepository }) => ({ missingRepository }),
   loaded(r) {
@@ -99,6 +102,11 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
     const outputs = ownVersions(r.stage.number, [r.buildPlan])
     await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs, holdReasons })
   },
+}
+
+/** Whatever depends on them reads them anew. */
+async function readBegun(r: Stage05Memory): Promise<void> {
+  r.begun = await begunPhases(r.project.id).catch(() => r.begun)
 }
 
 const late = new WeakMap<Stage05Memory, Promise<void>>()
@@ -142,7 +150,7 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
   const plan = parsePlan(text, r.scope)
   if (!plan) throw new Error(`${PLAN_FILE} isn’t a build plan Plovin can read.`)
-  return plan
+  return keepBegun(plan, begun, r.scope)
 }
 
 function askForPlan(

@@ -21,6 +21,7 @@ import { applyDecisions, confirmedAfter } from './curate'
 import { renderBuildPlan } from './document'
 import type {
   BasePlan,
+  BegunPhase,
   CuratedPlan,
   PlanDecision,
   ScopeFeature,
@@ -40,6 +41,7 @@ export interface Stage05Memory extends WithActivity {
   buildPlan: Artifact | null
   /** What the features document has in scope. */
   scope: ScopeFeature[]
+  begun: BegunPhase[]
   /** The agent's plan, without the user's edits. */
   base: BasePlan | null
   /** Assumptions that were confirmed of an earlier plan, and stand in this one word for word. */
@@ -74,6 +76,7 @@ export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
   spec: null,
   buildPlan: null,
   scope: [],
+  begun: [],
   base: null,
   carried: new Set(),
   decisions: [],
@@ -232,6 +235,7 @@ export function view(r: Stage05Memory): OwnView<'phase_breakdown'> {
     spec: r.product ? null : r.spec,
     features: featuresOf(r),
     plan,
+    begun: r.begun,
     buildPlan: r.buildPlan,
     preview,
     unsaved: preview !== null && r.buildPlan?.checksum !== digestOf(preview),

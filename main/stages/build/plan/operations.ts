@@ -15,6 +15,7 @@ import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { plural } from '../../common/text'
 import { refusedNow } from '../../common/work'
+import { lockedBy } from './begun'
 import { describe } from './curate'
 import { driver, handOnLate, planFiles, savePlan, sizeOf, store, unplannedOf } from './driver'
 import { cleanDecision } from './fields'
@@ -128,6 +129,8 @@ async function decide(projectId: string, raw: unknown): Answer {
     if (phaseOf(r) !== 'review') return fail('invalid_state', 'The plan can’t be changed at this point.')
     const plan = planOf(r)
     if (!newestRun(r) || !plan) return NO_PLAN
+    const locked = lockedBy(decision, plan, r.begun, featuresOf(r))
+    if (locked) return fail('invalid_state', locked)
     return isGone(r, plan, decision) ?? curate(store, r, decision, curation)
   })
 }

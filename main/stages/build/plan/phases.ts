@@ -6,9 +6,11 @@ import { createPhases, listPhases, type PlannedPhase, replacePhases } from '../.
 import type { Phase, Run } from '../../../session/records'
 import { line } from '../../common/log'
 import { plural } from '../../common/text'
+import { messageOf } from '../../common/work'
+import { begunOf, lateOf } from './begun'
 import { nameOf } from './curate'
 import { featuresOf, planOf, type Stage05Memory } from './memory'
-import type { CuratedPlan } from './records'
+import type { BegunPhase, CuratedPlan } from './records'
 
 interface Taken {
   /** How many phases the service has now. */
@@ -63,27 +65,22 @@ async function sendPhases(r: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
 
 // ── What is built already ────────────────────────────────────────────────────────────────────────────────────────
 
-/** Those of an earlier plan that have their tasks: they stay, and get no others. */
-export async function begunPhases(projectId: string): Promise<Phase[]> {
+/** Throws when they can't be read: that doesn't mean that there are none. */
+export async function begunPhases(projectId: string): Promise<BegunPhase[]> {
   const listed = await listPhases(projectId)
-  const phases = listed.ok ? listed.data : []
-  return phases.filter(({ kind, status, tasks }) => kind === null && (status === 'merged' || tasks.length))
+  if (!listed.ok) throw new Error(`Couldn’t read which phases are built already: ${listed.error.message}`)
+  return begunOf(listed.data)
 }
 
-/** Why the plan can't be approved as it is: what it adds to such a phase would never be built. */
+/** Why the plan can't be approved as it is. */
 export async function tooLate(r: Stage05Memory): Promise<string[]> {
-  const begun = await begunPhases(r.project.id)
-  const features = featuresOf(r)
-  return (planOf(r)?.phases ?? []).flatMap(({ number, name, features: ids }) => {
-    const before = begun.find(phase => phase.number === number && phase.name === name)
-    const added = before
-      ? ids.map(id => nameOf(id, features)).filter(feature => !before.features.includes(feature))
-      : []
-    if (!added.length) return []
-    const state = before?.status === 'merged' ? 'built' : 'being built'
-    const [them, they] = added.length === 1 ? ['it', 'it'] : ['them', 'they']
-    return `Phase ${number} · ${name} is ${state} already, without ${added.join(', ')}. Put ${them} into a later phase, or ${they} will never be built.`
-  })
+  try {
+    r.begun = await begunPhases(r.project.id)
+  } catch (error) {
+    return [messageOf(error)]
+  }
+  const plan = planOf(r)
+  return plan ? lateOf(plan, r.begun, featuresOf(r)) : []
 }
 
 const asPlanned = ({ number, name, weeks, features, exitCriteria, risks }: Phase): PlannedPhase => ({

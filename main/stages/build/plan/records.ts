@@ -74,6 +74,15 @@ export interface CuratedAssumption extends Assumption {
   confirmed: boolean
 }
 
+/** A phase of this plan or an earlier one that is built, or being built. */
+export interface BegunPhase {
+  number: number
+  name: string
+  /** By name. */
+  features: string[]
+  isMerged: boolean
+}
+
 /** The agent's plan with the user's edits. */
 export interface CuratedPlan extends Pick<BasePlan, 'summary' | 'team' | 'checkpoints' | 'stack'> {
   phases: CuratedPhase[]
@@ -117,6 +126,8 @@ export interface Stage05View extends AuthoredView {
   spec: Artifact | null
   features: ScopeFeature[]
   plan: CuratedPlan | null
+  /** They can't be changed anymore. */
+  begun: BegunPhase[]
   /** Build-plan.md */
   buildPlan: Artifact | null
   /** The document as it would be written now. */

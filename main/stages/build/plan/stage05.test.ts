@@ -217,6 +217,46 @@ test('what would come too late for a phase that is built already has to stand in
   expect(await phasesOf(t)).toEqual(['Sale', 'Polish: Ticket sales'])
 })
 
+test('what is built stays as it is, whatever a new plan makes of it', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  t.planTurn(MARK, [writes(PLAN)])
+  await done(t, stage05.generate(t.id))
+  must(await approve(t, { acknowledge: true }))
+  const [built] = must(await listPhases(t.id))
+  must(await approvePhase(t.id, built!.id))
+
+  await t.approve('features')
+  const others = [
+    { name: 'Basics', features: [] },
+    { name: 'Tickets', features: ['ticket-sales'] },
+  ]
+  t.planTurn(MARK, [writes({ ...PLAN, phases: others })])
+  expect(await done(t, stage05.generate(t.id, 'Anew'))).toMatchObject({
+    plan: { phases: [{ name: 'Sale', features: ['ticket-sales'] }, { name: 'Basics' }] },
+    begun: [{ number: 1, isMerged: true }],
+  })
+  const stays = { error: { message: 'Phase 1 · Sale is built already, and stays as it is.' } }
+  expect(await stage05.decide(t.id, move(2))).toMatchObject(stays)
+  expect(await stage05.decide(t.id, { kind: 'phase', phase: 1, fields: { name: 'A' } })).toMatchObject(stays)
+
+  const { fetch } = globalThis
+  const away = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation((url, init) =>
+      String(url).endsWith('/phases') ? Promise.reject(new TypeError('fetch failed')) : fetch(url, init),
+    )
+  const refused = await approve(t, { acknowledge: true })
+  away.mockRestore()
+  expect(refused).toMatchObject({
+    error: { message: expect.stringContaining('Couldn’t read which phases are built already') },
+  })
+  must(await approve(t, { acknowledge: true }))
+  expect(must(await listPhases(t.id))).toMatchObject([
+    { id: built!.id, status: 'merged' },
+    { name: 'Basics' },
+  ])
+})
+
 test('a stopped rework leaves the plan as it was seen, and nothing of it behind its approval', async () => {
   const t = await testStages({ upTo: 'phase_breakdown' })
   t.planTurn(MARK, [writes(PLAN)])

@@ -1,7 +1,7 @@
 /** The phases side by side, each with its features, which the user drags from one to another. */
-import { MessageSquare, Pencil, TriangleAlert } from 'lucide-react'
+import { Lock, MessageSquare, Pencil, TriangleAlert } from 'lucide-react'
 import { type DragEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
-import type { CuratedPhase, CuratedPlan } from '../../../../main/stages/build/plan/records'
+import type { BegunPhase, CuratedPhase, CuratedPlan } from '../../../../main/stages/build/plan/records'
 import { counted } from '../../../ui/format'
 import { cx, Icon, InlineAlert, MenuItem, RowMenu } from '../../../ui/kit'
 import { Pane, useStageAgent } from '../../common'
@@ -27,7 +27,12 @@ export function PhaseColumns({ s, plan, editable, onEditPhase, onAskPhase }: Pha
   const followed = useRef<string | null>(null)
   const features = new Map(s.state.features.map(feature => [feature.id, feature]))
 
+  const begunAt = (number: number) => s.state.begun.find(phase => phase.number === number)
+  const isFixed = (id: string, number: number) =>
+    begunAt(number)?.features.includes(features.get(id)?.name ?? id) ?? false
+
   const move = (featureId: string, place: Place) => {
+    if (begunAt(place.phase)) return false
     const decision = moveTo(phases, featureId, place)
     if (decision) void s.decide(decision)
     return decision !== null
@@ -63,13 +68,13 @@ export function PhaseColumns({ s, plan, editable, onEditPhase, onAskPhase }: Pha
       onDragEnd: end,
     }
   const allow = (event: DragEvent, place: Place) => {
-    if (drag === null) return
+    if (drag === null || begunAt(place.phase)) return
     event.preventDefault()
     event.stopPropagation()
     if (place.phase !== over?.phase || place.index !== over.index) setOver(place)
   }
   const menuOf = (featureId: string) => ({
-    phases: phases.filter(phase => !phase.features.includes(featureId)),
+    phases: phases.filter(phase => !phase.features.includes(featureId) && !begunAt(phase.number)),
     onMove: ({ number, features: held }: CuratedPhase) =>
       move(featureId, { phase: number, index: held.length }),
   })
@@ -100,13 +105,20 @@ export function PhaseColumns({ s, plan, editable, onEditPhase, onAskPhase }: Pha
         {phases.map(phase => {
           const { number, features: held } = phase
           const target = over?.phase === number ? over.index : null
+          const begun = begunAt(number)
           return (
             <section
               key={number}
               aria-label={phaseTitle(phase)}
               className={cx(styles.column, target !== null && styles.target)}
             >
-              <PhaseHead phase={phase} editable={editable} onEdit={onEditPhase} onAsk={onAskPhase} />
+              <PhaseHead
+                phase={phase}
+                begun={begun}
+                editable={editable && !begun}
+                onEdit={onEditPhase}
+                onAsk={onAskPhase}
+              />
               {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard moves features by their own buttons */}
               <div
                 className={styles.body}
@@ -127,7 +139,7 @@ export function PhaseColumns({ s, plan, editable, onEditPhase, onAskPhase }: Pha
                         key={id}
                         id={id}
                         feature={features.get(id)}
-                        menu={editable && menuOf(id)}
+                        menu={editable && !isFixed(id, number) && menuOf(id)}
                         dragged={id === drag}
                         line={
                           target === index
@@ -142,13 +154,13 @@ export function PhaseColumns({ s, plan, editable, onEditPhase, onAskPhase }: Pha
                           const lower = event.clientY >= top + height / 2
                           allow(event, { phase: number, index: lower ? index + 1 : index })
                         }}
-                        {...draggable(id)}
+                        {...(!isFixed(id, number) && draggable(id))}
                       />
                     ))}
                   </ul>
                 ) : (
                   <p className={styles.none}>
-                    {editable ? 'Drop features here' : 'No features in this phase'}
+                    {editable && !begun ? 'Drop features here' : 'No features in this phase'}
                   </p>
                 )}
                 <Criteria phase={phase} />
@@ -163,12 +175,13 @@ export function PhaseColumns({ s, plan, editable, onEditPhase, onAskPhase }: Pha
 
 interface PhaseHeadProps {
   phase: CuratedPhase
+  begun: BegunPhase | undefined
   editable: boolean
   onEdit: (phase: CuratedPhase) => void
   onAsk: (phase: CuratedPhase) => void
 }
 
-function PhaseHead({ phase, editable, onEdit, onAsk }: PhaseHeadProps) {
+function PhaseHead({ phase, begun, editable, onEdit, onAsk }: PhaseHeadProps) {
   const agent = useStageAgent()
   const title = phaseTitle(phase)
   return (
@@ -199,6 +212,12 @@ function PhaseHead({ phase, editable, onEdit, onAsk }: PhaseHeadProps) {
       <p className={styles.facts}>
         {weekRange(phase)} · {counted(phase.features.length, 'feature')}
         {phase.edited && <span title="Edited by you"> · edited</span>}
+        {begun && (
+          <span title="It stays as it is">
+            {' · '}
+            <Icon icon={Lock} size={11} /> {begun.isMerged ? 'built' : 'being built'}
+          </span>
+        )}
       </p>
     </header>
   )
