@@ -9,6 +9,7 @@ import { keptInFolder, type Letters, mailedBy, openedHere } from './accounts/let
 import { anyAccount, makeLink } from './accounts/links'
 import { PASSWORD_COST } from './accounts/passwords'
 import { DATA_FILE, mustBeWhole } from './backup'
+import { bringData } from './bring-data'
 import { front } from './front'
 import { modelServer } from './gateway/models'
 import type { House } from './house'
@@ -93,7 +94,14 @@ async function databaseOf({ folder, database, team }: ServicesOptions) {
     return openDatabase(file)
   }
   try {
-    return await openDatabase(database)
+    const opened = await openDatabase(database)
+    if (team) {
+      await bringData(opened, folder).catch(async error => {
+        await opened.destroy()
+        throw error
+      })
+    }
+    return opened
   } catch (error) {
     // A name that stands for several addresses fails with one error for each, and without a word of its own.
     const { message, code } = error as NodeJS.ErrnoException

@@ -1,0 +1,79 @@
+// When a team goes over to PostgreSQL, its data comes along from the file: the server would begin anew beside it.
+
+import { existsSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { sql } from 'kysely'
+import { anyAccount } from './accounts/links'
+import { DATA_FILE, mustBeWhole } from './backup'
+import { type Database, openDatabase, type Tx, takeTurns } from './storage/database'
+import type { Tables } from './storage/tables'
+
+const LEFT_FILE = 'data-before-postgresql.db'
+const ROWS_AT_ONCE = 500
+/** Each database has its own. */
+const MIGRATIONS = 'migrations'
+
+/** All of it or nothing, and only into a database that nobody has an account in. */
+export async function bringData(database: Database, folder: string): Promise<void> {
+  const file = join(folder, DATA_FILE)
+  if (!existsSync(file) || (await anyAccount(database))) return
+  mustBeWhole(file)
+  const from = await openDatabase(file)
+  try {
+    if (!(await anyAccount(from))) return
+    await database.transaction().execute(async tx => {
+      await takeTurns(tx)
+      if (!(await anyAccount(tx))) await copyTables(from, tx)
+    })
+  } finally {
+    await from.destroy()
+  }
+  // Nobody should go on with it by mistake. What it has not yet taken in lies beside it.
+  for (const part of ['', '-wal', '-shm']) {
+    if (existsSync(file + part)) renameSync(file + part, join(folder, LEFT_FILE + part))
+  }
+  console.log(
+    `The data of ${file} is in the PostgreSQL database now. The file stays as ${LEFT_FILE}, until you delete it.`,
+  )
+}
+
+async function copyTables(from: Database, to: Tx): Promise<void> {
+  // As they were made: none refers to a later one.
+  const tables = await sql<{ name: keyof Tables }>`
+    select name from sqlite_master where type = 'table' and name not like 'sqlite_%' order by rowid`.execute(
+    from,
+  )
+  for (const { name } of tables.rows) {
+    if (name === MIGRATIONS) continue
+    let rows: object[] = []
+    const store = async () => {
+      if (rows.length) {
+        // The name stands for any table here.
+        await to
+          .insertInto(name as 'users')
+          .values(rows as never)
+          .onConflict(known => known.doNothing())
+          .execute()
+      }
+      rows = []
+    }
+    for await (const row of from.selectFrom(name).selectAll().stream()) {
+      rows.push(row)
+      if (rows.length === ROWS_AT_ONCE) await store()
+    }
+    await store()
+  }
+  await countOn(to)
+}
+
+/** Columns that the database counts up go on after what has come. */
+async function countOn(to: Tx): Promise<void> {
+  const counted = await sql<{ table: string; column: string }>`
+    select table_name as table, column_name as column from information_schema.columns
+    where table_schema = current_schema() and column_default like 'nextval(%'`.execute(to)
+  for (const { table, column } of counted.rows) {
+    await sql`
+      select setval(pg_get_serial_sequence(${table}, ${column}), max(${sql.ref(column)}))
+      from ${sql.table(table)} having max(${sql.ref(column)}) is not null`.execute(to)
+  }
+}
