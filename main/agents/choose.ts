@@ -41,22 +41,23 @@ export async function resolveAgent(env: Env, tools: readonly string[] = []): Pro
 }
 
 async function resolveGemini(env: Env, tools: readonly string[]): Promise<AgentChoice> {
-  const instead = async (why: string): Promise<AgentChoice> => {
+  const instead = async (why: string, missing?: AgentChoice['missing']): Promise<AgentChoice> => {
     const choice = await resolveAgent(
       env,
       tools.filter(tool => tool !== 'gemini'),
     )
-    return { ...choice, reason: `${why} — using ${runsOn(choice, primaryProvider())}.` }
+    return { ...choice, missing, ...because(why, `using ${runsOn(choice, primaryProvider())}.`) }
   }
   if (isHarnessLimited('gemini')) {
     const until = formatHarnessLimitUntil('gemini')
     if (!(await openCodeAvailable(env))) return instead(stillLimited('Gemini', until))
     const reason = harnessSkipReason('Gemini', 'opencode', until, undefined, primaryProvider())
-    return { engine: 'opencode', via: 'opencode', reason }
+    return { engine: 'opencode', via: 'opencode', reason, why: stillLimited('Gemini', until) }
   }
   const [connected, bin] = await Promise.all([connectedTools(), geminiAvailable(env)])
   if (!bin) return instead(`Gemini CLI isn’t installed on ${OS.thisDevice}`)
-  if (connected && !connected.has('gemini')) return instead('Gemini isn’t connected in Integrations')
+  if (connected && !connected.has('gemini'))
+    return instead('Gemini isn’t connected in Integrations', { toolId: 'gemini', name: 'Gemini' })
   return { engine: 'gemini', reason: null }
 }
 
@@ -65,7 +66,7 @@ async function resolveDefault(env: Env, connected: ReadonlySet<string> | null): 
   const primary = primaryProvider()
   const onOpenCode = (why: string): AgentChoice => ({
     engine: 'opencode',
-    reason: `${why} — using OpenCode on ${TOOL_NAMES[primary]} models.`,
+    ...because(why, `using OpenCode on ${TOOL_NAMES[primary]} models.`),
   })
   if (connected ? connected.has('claude_code') : claude) {
     return isHarnessLimited('claude_code')
@@ -74,10 +75,13 @@ async function resolveDefault(env: Env, connected: ReadonlySet<string> | null): 
   }
   if (!connected) return onOpenCode('Claude Code isn’t installed')
   const why = 'Claude Code isn’t connected in Integrations'
-  if (openCode || !claude) return onOpenCode(why)
-  const reason = `${why} — using Claude Code on Plovin Platform models.`
-  return { engine: 'claude_code', plovin: true, reason }
+  const missing = { toolId: 'claude_code', name: 'Claude Code' }
+  if (openCode || !claude) return { ...onOpenCode(why), missing }
+  const instead = because(why, 'using Claude Code on Plovin Platform models.')
+  return { engine: 'claude_code', plovin: true, missing, ...instead }
 }
+
+const because = (why: string, goesOn: string) => ({ why, reason: `${why} — ${goesOn}` })
 
 /** A turn that has failed may have left its conversation in any state. */
 export const resumeSession = (sessionId: string | null, lastTurnOk?: boolean): string | null =>

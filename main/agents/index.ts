@@ -34,6 +34,7 @@ export {
   type AgentEngine,
   type AgentTurnOptions,
   type AgentTurnResult,
+  endedWith,
   FILE_TOOLS,
   type TurnBlock,
   type TurnEvent,

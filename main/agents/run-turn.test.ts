@@ -168,16 +168,20 @@ test('a listener that throws ends the turn, and its caller hears of it', async (
 
 test('says which agent is not installed', async () => {
   const agents = await testAgents([])
-  const errors = await Promise.all(AGENTS.map(async agent => (await run(agents, agent)).error))
-  for (const error of errors) expect(error).toMatch(/ isn’t installed on this \w+\. Set .*Integrations/)
+  const turns = await Promise.all(AGENTS.map(agent => run(agents, agent)))
+  for (const { error, code, way } of turns) {
+    expect(error).toMatch(/ isn’t installed on this \w+\. Set .*Integrations/)
+    expect([code, way?.open]).toEqual(['missing', 'integrations'])
+  }
 })
 
 test('where the agent that stands in can’t begin, the error says which one to connect', async () => {
   const agents = await testAgents(['claude'], { models: [] })
-  const reason = 'Claude Code isn’t connected in Integrations — using Claude Code on Plovin Platform models.'
-  const agent = { engine: 'claude_code', plovin: true, reason } as const
+  const missing = { toolId: 'claude_code', name: 'Claude Code' }
+  const agent = { engine: 'claude_code', plovin: true, reason: 'Another works for it.', missing } as const
   expect(await runAgentTurn(agents.turn('Build', { agent }))).toMatchObject({
     ok: false,
     error: 'The Plovin Platform has no chat model that calls tools. Connect Claude Code in Integrations.',
+    way: { open: 'integrations', toolId: 'claude_code' },
   })
 })

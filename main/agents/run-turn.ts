@@ -1,6 +1,7 @@
 // The one way to run a turn of an AI coding agent, for every stage, review and teammate.
 
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
+import { inIntegrations } from '../core/result'
 import { linksOut } from '../git'
 import { recordTurn, type TurnLog, turnLog } from '../pipeline'
 import { chooseAgent } from './choose'
@@ -90,18 +91,19 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
       durationMs: result.durationMs + taken.durationMs,
     }
   }
-  return { ...result, ...choice, error: wayOn(result, choice, turn.signal) }
+  return { ...withWayOn(result, choice, turn.signal), ...choice }
 }
 
 /** Where the agent that stands in for another can’t even begin, trying again leads nowhere: connecting the other does. */
-function wayOn(
-  { ok, model, error }: TurnResult,
-  { reason }: AgentChoice,
+function withWayOn(
+  result: TurnResult,
+  { missing }: AgentChoice,
   signal: AbortSignal | undefined,
-): string | null {
-  const missing = /^(.+) isn’t connected in Integrations/.exec(reason ?? '')?.[1]
-  if (ok || model || signal?.aborted || !missing || error?.includes('Integrations')) return error
-  return `${error} Connect ${missing} in Integrations.`
+): TurnResult {
+  const { ok, model, error, way } = result
+  if (ok || model || signal?.aborted || !missing || way) return result
+  const { toolId, name } = missing
+  return { ...result, error: `${error} Connect ${name} in Integrations.`, way: inIntegrations(toolId) }
 }
 
 /** The user's own account that the turn would use up. */

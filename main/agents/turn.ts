@@ -2,6 +2,7 @@
 
 import type { AgentEngine } from '../core/bridge/agent-labels'
 import type { Env } from '../core/platform'
+import { type Failure, newFailure, type WayOn, wayOf } from '../core/result'
 import type { TurnContext } from '../pipeline'
 
 export type { AgentEngine } from '../core/bridge/agent-labels'
@@ -10,8 +11,12 @@ export interface AgentChoice {
   engine: AgentEngine
   /** On the platform's models in place of the user's own subscription. */
   plovin?: boolean
-  /** A line for the user: why it isn't the agent that they would expect. */
+  /** A line for the user: why it isn't the agent that they would expect, and what runs in its place. */
   reason: string | null
+  /** The first half of it. */
+  why?: string
+  /** The agent that they would expect isn't connected. */
+  missing?: { toolId: string; name: string }
   /** Only after a usage limit: who took over. */
   via?: 'opencode' | 'same_agent'
 }
@@ -95,6 +100,9 @@ export interface TurnResult {
   durationMs: number
   /** One line; "Stopped." when the caller has stopped it. */
   error: string | null
+  /** What is decided by: a `FailureKind`, "refused" for a key, "session_gone" … */
+  code: string | null
+  way: WayOn | null
   usage?: TurnUsage
   /** The agent has already tried again for minutes: another turn would only do the same. */
   exhausted?: boolean
@@ -103,7 +111,7 @@ export interface TurnResult {
 /** With the agent that really ran. */
 export type AgentTurnResult = TurnResult & AgentChoice
 
-export const STOPPED = 'Stopped.'
+export const STOPPED = newFailure('canceled', 'Stopped.')
 
 /** Of an agent that only works on files. */
 export const FILE_TOOLS = 'Read,Write,Edit,Glob,Grep'
@@ -116,7 +124,16 @@ export const beginAnew = <T extends Pick<TurnOptions, 'prompt' | 'anew' | 'sessi
   sessionId: null,
 })
 
+/** The part of a turn's result that tells how it ended. */
+export const endedWith = (failure: Failure | null): Pick<TurnResult, 'ok' | 'error' | 'code' | 'way'> => ({
+  ok: failure === null,
+  error: failure?.message ?? null,
+  code: failure?.code ?? null,
+  way: wayOf(failure),
+})
+
+/** Of one that couldn't even begin. */
 export const failedTurn = (
-  error: string,
+  failure: Failure,
   { sessionId = null, model = null }: Partial<Pick<TurnResult, 'sessionId' | 'model'>> = {},
-): TurnResult => ({ ok: false, sessionId, model, text: '', costUsd: 0, durationMs: 0, error })
+): TurnResult => ({ ...endedWith(failure), sessionId, model, text: '', costUsd: 0, durationMs: 0 })

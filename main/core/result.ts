@@ -1,10 +1,15 @@
 // How an expected failure travels between areas and to the screens: as a value, never as an exception.
 
+import type { WayOn } from '../../common/way-on'
+
+export { inIntegrations, type WayOn, wayOf } from '../../common/way-on'
+
 export interface Failure {
   /** What callers decide by, in snake_case: not_found, conflict, network_error … */
   code: string
-  /** A whole sentence for the user. */
+  /** A whole sentence for the user. Nothing is decided by it, so it can be worded anew at any time. */
   message: string
+  /** `way` is a `WayOn`. */
   data?: Record<string, unknown>
 }
 
@@ -16,3 +21,28 @@ export const fail = (code: string, message: string, data?: Record<string, unknow
   ok: false,
   error: data ? { code, message, data } : { code, message },
 })
+
+export const newFailure = (code: string, message: string, way?: WayOn | null): Failure => ({
+  code,
+  message,
+  ...(way && { data: { way } }),
+})
+
+/** The same failure, told as a part of something larger. */
+export const about = (failure: Failure, message: string): Failure => ({ ...failure, message })
+
+/** How a failure travels inside a module that throws. */
+export class Failed extends Error {
+  constructor(
+    readonly failure: Failure,
+    options?: ErrorOptions,
+  ) {
+    super(failure.message, options)
+  }
+}
+
+/** At the edge of such a module. What nobody has expected has no code of its own. */
+export const failureOf = (error: unknown): Failure =>
+  error instanceof Failed
+    ? error.failure
+    : { code: 'error', message: error instanceof Error ? error.message : String(error) }

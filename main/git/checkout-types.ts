@@ -1,6 +1,7 @@
 // Where the work on branches meets the part that signs in, clones and keeps the settings: what each may ask the other.
 
 import type { Env } from '../core/platform'
+import type { WayOn } from '../core/result'
 
 /** The web site and git service of GitHub. */
 export const GITHUB_HOST = 'github.com'
@@ -36,6 +37,7 @@ export type EnsuredCheckout =
   | {
       ok: false
       message: string
+      way?: WayOn
       /** GitHub doesn't have the repository, or doesn't show it to this account. */
       missing?: { github: string }
     }

@@ -32,7 +32,16 @@ export interface ConnectionCheck {
   at: string
 }
 
+export interface UrgentTool {
+  toolId: string
+  status: IntegrationStatus
+  /** "GitHub is unreachable" */
+  message: string
+  /** The same without the tool's name. Missing: an older service has told it. */
+  trouble?: string
+}
+
 export interface IntegrationsSummary {
   connected: number
-  mostUrgent: { toolId: string; status: IntegrationStatus; message: string } | null
+  mostUrgent: UrgentTool | null
 }

@@ -1,19 +1,20 @@
 import { expect, test } from 'vitest'
 import { isTransient, reasonAlone, retryDelayMs, waitText } from './retries'
 
-test.each([
+test.each<[string | null, boolean, string?]>([
   ['API Error: 529 overloaded', true],
   ['read ECONNRESET', true],
   ['Gemini CLI lost the connection to its model: fetch failed', true],
   ['Gemini CLI lost the connection to its model: terminated', true],
   ['stream disconnected before completion: error sending request', true],
-  ['Stopped.', false],
-  ['Claude Code exited with code 1: 503 Service Unavailable', false],
-  ['429 Too Many Requests: temporarily', false],
+  ['Claude Code exited with code 1: 503 Service Unavailable', false, 'exit'],
+  ['429 Too Many Requests: temporarily', false, 'quota'],
   ['Line 5000 is wrong', false],
   ['', false],
   [null, false],
-])('%s is tried again: %s', (message, transient) => expect(isTransient(message)).toBe(transient))
+])('%s is tried again: %s', (error, transient, code = 'error') =>
+  expect(isTransient({ code, error })).toBe(transient),
+)
 
 test.each([
   [

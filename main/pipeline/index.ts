@@ -13,9 +13,9 @@ export {
   closeRun,
   driveRun,
   type FailureKind,
-  failureKind,
   firstPendingBefore,
   isStageDone,
+  kindOf,
   ownVersions,
   pendingMessage,
   queuedToClaim,
@@ -33,6 +33,7 @@ export {
   viewStage,
 } from './stage-drivers'
 export { registerTemplatesHandlers } from './templates/templates'
+export { failureInWords, failureOfRun } from './told-before'
 export {
   type EstimatesRecord,
   type FinishedTurn,

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { device } from '../core/device'
+import { newFailure } from '../core/result'
 import { claimDrive, getRun, patchRun, startRun } from '../session'
 import { must } from '../session/for-tests'
 import type { Artifact, Run, Stage } from '../session/records'
@@ -9,7 +10,6 @@ import {
   claimRun,
   closeRun,
   driveRun,
-  failureKind,
   firstPendingBefore,
   ownVersions,
   pendingMessage,
@@ -93,35 +93,23 @@ test('a run is closed with the cause of its failure, once', async () => {
   const { start, run } = await queuedRun()
   must(await patchRun(run.id, { status: 'running' }))
   must(await patchRun(run.id, { status: 'needs_review' }))
-  const long = `${'x'.repeat(690)} exited with code 3`
+  const long = 'x'.repeat(690)
+  const way = { open: 'integrations', toolId: 'claude_code' } as const
   const open = must(await getRun(run.id))
-  expect(must((await closeRun(open, long, '2020-01-01T00:00:00.000Z'))!)).toMatchObject({
+  expect(
+    must((await closeRun(open, newFailure('exit', long, way), '2020-01-01T00:00:00.000Z'))!),
+  ).toMatchObject({
     status: 'failed',
-    error: { code: 'exit', message: long.slice(0, 500) },
+    error: { code: 'exit', message: long.slice(0, 500), way },
     durationMs: expect.toSatisfy(ms => ms > 1e9),
   })
-  expect(await closeRun(must(await getRun(run.id)), 'Stopped.')).toBeNull()
-  expect(must((await closeRun(must(await start()), 'Stopped.'))!)).toMatchObject({
+  const stopped = newFailure('canceled', 'Stopped.')
+  expect(await closeRun(must(await getRun(run.id)), stopped)).toBeNull()
+  expect(must((await closeRun(must(await start()), stopped))!)).toMatchObject({
     status: 'canceled',
     durationMs: null,
   })
 })
-
-test.each([
-  ['Stopped.', 'canceled'],
-  ['Stopped', 'error'],
-  ["Claude Code isn't installed.", 'missing'],
-  ['Claude Code isn’t installed.', 'missing'],
-  ['sh: CODEX: Command not found', 'missing'],
-  ['It didn’t finish within 20 minutes and exited with code 1.', 'timeout'],
-  ['The agent stopped unexpectedly.', 'crash'],
-  ['git exited with code 128', 'exit'],
-  ['git exited with code x', 'error'],
-  ['HTTP 429', 'quota'],
-  ['Line 4290', 'error'],
-  ['Your usage limit was reached.', 'quota'],
-  [undefined, 'error'],
-])('“%s” is of the kind %s', (message, kind) => expect(failureKind(message)).toBe(kind))
 
 const stage = (number: number, status: Stage['status']) => ({ number, status })
 const run = (id: string, status: Run['status'] = 'queued') => ({ id, status }) as Run

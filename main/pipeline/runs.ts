@@ -3,7 +3,7 @@
 
 import { isClosedRun } from '../../common/runs'
 import { device } from '../core/device'
-import { ok, type Result } from '../core/result'
+import { type Failure, ok, type Result, wayOf } from '../core/result'
 import { claimDrive, driveMark, getRun, inDrive, isMissingRoute, patchRun } from '../session'
 import type { Artifact, ArtifactVersionRef, Run, Stage } from '../session/records'
 
@@ -16,7 +16,11 @@ export interface RunClaim {
   closed: Run | null
 }
 
-export type FailureKind = 'canceled' | 'missing' | 'timeout' | 'crash' | 'exit' | 'quota' | 'error'
+const FAILURE_KINDS = ['canceled', 'missing', 'timeout', 'crash', 'exit', 'quota', 'error'] as const
+export type FailureKind = (typeof FAILURE_KINDS)[number]
+
+export const kindOf = (code: string | null | undefined): FailureKind =>
+  FAILURE_KINDS.find(kind => kind === code) ?? 'error'
 
 const LONGEST_MESSAGE = 500
 
@@ -68,44 +72,27 @@ async function setRunning(run: Run, how: Omit<RunClaim, 'run'>): Promise<Result<
   return running.ok ? ok({ run: running.data, ...how }) : running
 }
 
-const FAILURES: [RegExp, FailureKind][] = [
-  [/^Stopped\.$/, 'canceled'],
-  [/isn[’']t installed|not installed|command not found/i, 'missing'],
-  [/didn[’']t finish within/i, 'timeout'],
-  [/stopped unexpectedly/i, 'crash'],
-  [/exited with code \d+/i, 'exit'],
-  [/\b429\b|limit was reached|quota/i, 'quota'],
-]
-
-/** What a failure's own words tell of its cause; the first kind that matches. */
-export const failureKind = (message: string | null | undefined): FailureKind =>
-  FAILURES.find(([words]) => words.test(message ?? ''))?.[1] ?? 'error'
-
 /** What changes of a run that ends with a failure or a stop. */
-export function closedRun(
-  run: Pick<Run, 'startedAt'>,
-  message: string,
-  code: string = failureKind(message),
-  startedAt = run.startedAt,
-) {
+export function closedRun(run: Pick<Run, 'startedAt'>, failure: Failure, startedAt = run.startedAt) {
+  const { code, message } = failure
   const now = new Date()
   const durationMs = Math.max(0, now.getTime() - Date.parse(startedAt ?? ''))
   return {
     status: code === 'canceled' ? ('canceled' as const) : ('failed' as const),
     finishedAt: now.toISOString(),
     ...(Number.isFinite(durationMs) && { durationMs }),
-    error: { message: message.slice(0, LONGEST_MESSAGE), code },
+    error: { message: message.slice(0, LONGEST_MESSAGE), code, way: wayOf(failure) },
   }
 }
 
 /** After a failure or a stop. Null: nothing had to be closed, or the service couldn't be asked. */
 export async function closeRun(
   run: Run | null | undefined,
-  message: string,
+  failure: Failure,
   startedAt?: string | null,
 ): Promise<Result<Run> | null> {
   if (!run || isClosedRun(run)) return null
-  return patchRun(run.id, closedRun(run, message, undefined, startedAt ?? undefined)).catch(() => null)
+  return patchRun(run.id, closedRun(run, failure, startedAt ?? undefined)).catch(() => null)
 }
 
 /** The run to claim in place of starting one: `known` is the newest that the driver knew, `latest` the newest now. */

@@ -8,6 +8,8 @@ import type { GateMode, StageKind, StageMode } from '../../common/stage-kinds'
 
 export type { BacklogKind, CarryOver, GateMode, LoopTrigger, ProjectSource, RunStatus, StageKind, StageMode }
 
+import type { WayOn } from '../core/result'
+
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export type PipelineKind = 'linear' | 'loop'
@@ -222,7 +224,7 @@ export interface Run {
   durationMs: number | null
   /** A pause is asked for; the run itself goes on being "running". */
   pauseMode: PauseMode | null
-  error: { code: string | null; message: string } | null
+  error: RunError | null
   cost: RunCost | null
   outputs: ArtifactVersionRef[]
   /** Why an automatic gate holds the run for a person. */
@@ -230,6 +232,13 @@ export interface Run {
   toolInvocations: ToolInvocation[]
   /** Who works on it. Null: nobody does, or the service is older and can't say. */
   drive: RunDrive | null
+}
+
+export interface RunError {
+  code: string | null
+  message: string
+  /** Missing: an older application has told it, or an older service keeps it. */
+  way?: WayOn | null
 }
 
 export interface RunDrive {
@@ -273,7 +282,7 @@ export interface RunChange {
   status?: RunStatus
   finishedAt?: string | null
   durationMs?: number | null
-  error?: { code?: string | null; message: string } | null
+  error?: RunError | null
   cost?: RunCost | null
   outputs?: ArtifactVersionRef[]
   holdReasons?: string[]
@@ -302,6 +311,8 @@ export interface RunCheck {
   /** All findings, resolved ones too. */
   findingCount: number
   durationMs: number | null
+  /** Missing: an older service can't tell. */
+  canceled?: boolean
 }
 
 // ── Artifacts ────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -1,13 +1,14 @@
 /** For the tests of a project’s screens: somebody is signed in, and the next window opens on this screen of Tidewatch. */
 import { onTestFinished } from 'vitest'
+import type { WayOn } from '../../common/way-on'
 import { router } from '../ui/app/router'
 import { rememberSelectedProject } from '../ui/session'
 import { resetBridge } from './fake-bridge'
 import { card, HALDEN, me, SIGNED_IN } from './people'
 
 export const ok = <T>(data: T) => ({ ok: true, data }) as const
-export const refused = (message: string, code = 'conflict') =>
-  ({ ok: false, error: { code, message } }) as const
+export const refused = (message: string, code = 'conflict', way?: WayOn) =>
+  ({ ok: false, error: { code, message, ...(way && { data: { way } }) } }) as const
 
 export async function openProjectScreen(path: string, answers: Parameters<typeof resetBridge>[0] = {}) {
   const { id, name, repository: repo } = card('Tidewatch')

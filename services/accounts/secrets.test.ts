@@ -104,6 +104,7 @@ test('a request without a good token, workspace, route or body is refused with i
   expect((await admin('GET', '/nowhere')).error).toEqual({
     code: 'not_found',
     message: 'Route GET /nowhere not found',
+    data: { missing: 'route' },
   })
   expect(await admin('POST', '/secrets', { name: '' })).toMatchObject({
     status: 400,

@@ -2,6 +2,7 @@
 
 import type { Selectable, Updateable } from 'kysely'
 import { z } from 'zod'
+import { isCanceledInWords, isSupersededInWords } from '../../common/older-words'
 import { CHECK_STATUSES, SEVERITIES } from '../../common/runs'
 import type { RunCheck } from '../../main/session/records'
 import type { FindingRecord, Resolution } from '../../main/stages/common/records'
@@ -26,6 +27,7 @@ const CheckChange = z.object({
   status: z.enum(CHECK_STATUSES).optional(),
   summary: Text,
   durationMs: Duration,
+  canceled: z.boolean().optional(),
 })
 const NewFindings = z.object({
   findings: z.array(
@@ -40,7 +42,11 @@ const NewFindings = z.object({
     }),
   ),
 })
-const Resolved = z.object({ resolution: z.enum(['open', 'fixed', 'dismissed']), resolutionReason: Text })
+const Resolved = z.object({
+  resolution: z.enum(['open', 'fixed', 'dismissed']),
+  resolutionReason: Text,
+  superseded: z.boolean().optional(),
+})
 const Dismissed = z.object({ reason: Text })
 
 export function checkRoutes(app: App, house: House): void {
@@ -60,16 +66,26 @@ export function checkRoutes(app: App, house: House): void {
     await asDriver(house, caller, tx =>
       tx
         .insertInto('checks')
-        .values({ id, run_id: run.id, tool_id: toolId, name, status, summary: null, duration_ms: null })
+        .values({
+          id,
+          run_id: run.id,
+          tool_id: toolId,
+          name,
+          status,
+          summary: null,
+          duration_ms: null,
+          canceled: 0,
+        })
         .execute(),
     )
     return answer(c, await checkFor(db, caller, id), 201)
   })
 
   app.patch('/checks/:id', allowed('canApproveDocuments'), async c => {
-    const { status, summary, durationMs } = await readBody(c, CheckChange)
+    const { status, summary, durationMs, canceled } = await readBody(c, CheckChange)
+    const isCanceled = canceled ?? isCanceledInWords({ status: status ?? '', summary: summary ?? null })
     return changeCheck(c.get('caller'), c.req.param('id'), {
-      ...(status && { status }),
+      ...(status && { status, canceled: isCanceled ? 1 : 0 }),
       ...(summary !== undefined && { summary }),
       ...(durationMs !== undefined && { duration_ms: durationMs }),
     }).then(check => answer(c, check))
@@ -77,7 +93,10 @@ export function checkRoutes(app: App, house: House): void {
 
   // The next attempt finds the earlier findings and says which of them are still there.
   app.post('/checks/:id/rerun', allowed('canApproveDocuments'), async c =>
-    answer(c, await changeCheck(c.get('caller'), c.req.param('id'), { status: 'queued', summary: null })),
+    answer(
+      c,
+      await changeCheck(c.get('caller'), c.req.param('id'), { status: 'queued', summary: null, canceled: 0 }),
+    ),
   )
 
   async function changeCheck(caller: Caller, id: string, change: Updateable<DeliveryTables['checks']>) {
@@ -141,17 +160,17 @@ export function checkRoutes(app: App, house: House): void {
   })
 
   app.patch('/findings/:id', allowed('canApproveDocuments'), async c => {
-    const { resolution, resolutionReason } = await readBody(c, Resolved)
-    return answer(
-      c,
-      await resolve(c.get('caller'), c.req.param('id'), resolution, resolutionReason ?? null, null),
-    )
+    const { resolution, resolutionReason = null, superseded } = await readBody(c, Resolved)
+    const isSuperseded = superseded ?? isSupersededInWords(resolutionReason)
+    const how = { resolution, reason: resolutionReason, memberId: null, isSuperseded }
+    return answer(c, await resolve(c.get('caller'), c.req.param('id'), how))
   })
 
   app.post('/findings/:id/dismiss', allowed('canApproveDocuments'), async c => {
     const caller = c.get('caller')
     const { reason } = await readBody(c, Dismissed)
-    return answer(c, await resolve(caller, c.req.param('id'), 'dismissed', reason ?? null, caller.memberId))
+    const how = { resolution: 'dismissed', reason: reason ?? null, memberId: caller.memberId } as const
+    return answer(c, await resolve(caller, c.req.param('id'), how))
   })
 
   app.post('/findings/:id/fix-task', allowed('canApproveDocuments'), async c => {
@@ -167,9 +186,7 @@ export function checkRoutes(app: App, house: House): void {
   async function resolve(
     caller: Caller,
     id: string,
-    resolution: Resolution,
-    reason: string | null,
-    memberId: string | null,
+    { resolution, reason, memberId, isSuperseded = false }: Resolving,
   ): Promise<FindingRecord> {
     if (resolution === 'dismissed' && !reason?.trim()) {
       throw new Refusal('validation_failed', 'Say why the finding is dismissed.')
@@ -183,6 +200,7 @@ export function checkRoutes(app: App, house: House): void {
             resolution_reason: reason,
             resolved_by: memberId,
             resolved_at: house.now().toISOString(),
+            superseded: isSuperseded ? (1 as const) : (0 as const),
           }
     const row = await asDriver(house, caller, tx =>
       tx.updateTable('findings').set(change).where('id', '=', id).returningAll().executeTakeFirstOrThrow(),
@@ -196,7 +214,15 @@ const OPEN = {
   resolution_reason: null,
   resolved_by: null,
   resolved_at: null,
+  superseded: 0,
 } as const
+
+interface Resolving {
+  resolution: Resolution
+  reason: string | null
+  memberId: string | null
+  isSuperseded?: boolean
+}
 
 const withCounts = (db: Db) =>
   db
@@ -241,6 +267,7 @@ const checkRecord = (
   summary: row.summary,
   findingCount: row.finding_count ?? 0,
   durationMs: row.duration_ms,
+  canceled: row.canceled === 1,
 })
 
 const findingRecord = (row: FindingRow): FindingRecord => ({
@@ -257,4 +284,5 @@ const findingRecord = (row: FindingRow): FindingRecord => ({
   resolvedBy: row.resolved_by,
   resolvedAt: row.resolved_at,
   autoDismissed: row.resolution === 'dismissed' && row.resolved_by === null,
+  superseded: row.superseded === 1,
 })

@@ -16,6 +16,7 @@ export interface DeliveryTables {
     status: RunCheck['status']
     summary: string | null
     duration_ms: number | null
+    canceled: 0 | 1
   }
   findings: {
     serial: Generated<number>
@@ -33,6 +34,7 @@ export interface DeliveryTables {
     /** A member; null when it was resolved without one. */
     resolved_by: string | null
     resolved_at: string | null
+    superseded: 0 | 1
   }
   scenarios: {
     serial: Generated<number>

@@ -49,8 +49,10 @@ export function answerFailures<E extends Env>(app: Hono<E>): void {
     if (data?.retryAfter) c.header('retry-after', String(data.retryAfter))
     return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)
   })
-  // Clients switch a feature off when the message begins like this, so no other refusal may.
-  app.notFound(c =>
-    c.json({ error: { code: 'not_found', message: `Route ${c.req.method} ${c.req.path} not found` } }, 404),
-  )
+  // Clients switch a feature off where a route is missing: newer ones by the data, older ones by how the message begins. No
+  // other refusal may have either.
+  app.notFound(c => {
+    const message = `Route ${c.req.method} ${c.req.path} not found`
+    return c.json({ error: { code: 'not_found', message, data: { missing: 'route' } } }, 404)
+  })
 }

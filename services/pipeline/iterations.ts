@@ -8,7 +8,7 @@ import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody, Time } from '../http/body'
 import { type App, allowed, type Request } from '../http/caller'
-import { notFound, Refusal } from '../http/refusal'
+import { notFound, refused } from '../http/refusal'
 import type { Tx } from '../storage/database'
 import { backlogItem, openIteration } from './iteration-store'
 import { fullRecord } from './project-answers'
@@ -55,7 +55,7 @@ export function iterationRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const started = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
       const no = refusedIteration(project, force)
-      if (no) throw new Refusal(no.code, no.message)
+      if (no) throw refused(no)
       const next = await settle(tx, house, project, nextIteration(project))
       await closeIteration(tx, project)
       await openIteration(tx, next, caller, house.now().toISOString())

@@ -3,13 +3,13 @@
 import type { SelectQueryBuilder } from 'kysely'
 import { z } from 'zod'
 import { isClosedRun, RUN_STATUSES } from '../../common/runs'
-import type { FeatureChoice } from '../../main/session/records'
+import type { FeatureChoice, RunError } from '../../main/session/records'
 import { evidenceOf } from '../delivery/evidence'
 import type { House } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
 import { queryCursor, queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
-import { Refusal } from '../http/refusal'
+import { Refusal, refused } from '../http/refusal'
 import type { Tx } from '../storage/database'
 import type { Tables } from '../storage/tables'
 import { toolsNeedingAttention } from '../team/integrations'
@@ -37,7 +37,16 @@ const Change = z.object({
   status: z.enum(RUN_STATUSES).optional(),
   finishedAt: Time.nullish(),
   durationMs: z.number().min(0).transform(Math.round).nullish(),
-  error: z.object({ code: z.string().nullish(), message: z.string() }).nullish(),
+  error: z
+    .object({
+      code: z.string().nullish(),
+      message: z.string(),
+      // Newer applications may know more ways than this service.
+      way: z
+        .object({ open: z.string().max(40), toolId: z.string().max(80).optional() })
+        .nullish() as z.ZodType<RunError['way']>,
+    })
+    .nullish(),
   cost: z
     .object({
       amount: z.number(),
@@ -69,7 +78,7 @@ export function runRoutes(app: App, house: House): void {
         busy: newest?.status === 'queued' || newest?.status === 'running',
         teammate: start.teammateId ? { afterRunId: start.afterRunId } : null,
       })
-      if (no) throw new Refusal(no.code, no.message)
+      if (no) throw refused(no)
       if (newest && isDrivenElsewhere(newest, start.device)) throw drivenElsewhere(newest)
       const queued = await queueRun(tx, house, project, stage.number, {
         trigger: start.trigger,
@@ -184,13 +193,13 @@ const ended = (run: RunState) => new Refusal('conflict', `Run #${run.number} has
 
 function changesOf(run: RunState, sent: z.infer<typeof Change>): Partial<RunState> {
   const no = sent.status && refusedStatus(run, sent.status)
-  if (no) throw new Refusal(no.code, no.message)
+  if (no) throw refused(no)
   return {
     ...(sent.status && { status: sent.status }),
     ...(sent.finishedAt !== undefined && { finished_at: sent.finishedAt }),
     ...(sent.durationMs !== undefined && { duration_ms: sent.durationMs }),
     ...(sent.error !== undefined && {
-      error: sent.error && { code: sent.error.code ?? null, message: sent.error.message },
+      error: sent.error && { ...sent.error, code: sent.error.code ?? null },
     }),
     ...(sent.cost !== undefined && { cost: sent.cost }),
     ...(sent.outputs && { outputs: sent.outputs }),

@@ -7,7 +7,7 @@ import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed } from '../http/caller'
-import { Refusal } from '../http/refusal'
+import { refused } from '../http/refusal'
 import type { Tx } from '../storage/database'
 import { approveVersions } from './artifact-store'
 import { chooseFeatures, FeatureChoices } from './iteration-store'
@@ -39,7 +39,7 @@ export function stageRoutes(app: App, house: House): void {
     const approved = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
       const stage = askedStage(project, c.req.param('number'))
       const no = refusedApproval(project, stage, await factsOf(tx, project, stage, approval))
-      if (no) throw new Refusal(no.code, no.message)
+      if (no) throw refused(no)
 
       const at = momentAfter(house, stage.approved_at)
       await tx

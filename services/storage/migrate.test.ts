@@ -2,9 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, inject, onTestFinished, test } from 'vitest'
+import { testDelivery } from '../delivery/for-tests'
 import { emptyPostgres } from '../for-tests/postgres'
 import { openDatabase } from './database'
 import { MIGRATIONS } from './migrations'
+import { toldInWords } from './migrations/018-told-in-words'
 
 test('what an older version has stored is brought along, and an older version leaves newer data alone', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'services-'))
@@ -45,4 +47,26 @@ test('what an older version has stored is brought along, and an older version le
   await now.destroy()
   expect(messages.map(({ number }) => number)).toEqual([1, 1, 2, 3, 2])
   await expect(openDatabase(place.url, MIGRATIONS.slice(0, 5))).rejects.toThrow('a newer version')
+})
+
+test('what was told in words alone gets its own field', async () => {
+  const { house, run, builder } = await testDelivery()
+  const check = { toolId: 'lint', name: 'Lint', status: 'queued' }
+  const path = `/checks/${(await builder('POST', `/runs/${await run(1)}/checks`, check)).data.id}`
+  const finding = { severity: 'high', title: 'Unused' }
+  const [found] = (await builder('POST', `${path}/findings`, { findings: [finding] })).data
+  const closed = { resolution: 'dismissed', resolutionReason: 'Superseded by run #2.' }
+  await builder('PATCH', `/findings/${found.id}`, closed)
+  await builder('PATCH', path, { status: 'failed', summary: 'Canceled' })
+  const columns = [
+    ['checks', 'canceled'],
+    ['findings', 'superseded'],
+    ['assignments', 'waits_for'],
+  ] as const
+  await house.db.transaction().execute(async tx => {
+    for (const [table, column] of columns) await tx.schema.alterTable(table).dropColumn(column).execute()
+    await toldInWords.up(tx, {} as never)
+  })
+  expect((await builder('GET', `${path}/findings`)).data).toMatchObject([{ superseded: true }])
+  expect((await builder('PATCH', path, { durationMs: 1 })).data).toMatchObject({ canceled: true })
 })

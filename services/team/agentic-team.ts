@@ -146,6 +146,7 @@ export const assignmentRecord = (row: AssignmentRow): Assignment => ({
   title: row.title,
   status: row.status,
   waitingReason: row.waiting_reason,
+  waitsFor: row.waits_for,
   runId: row.run_id,
   lastNudgedAt: row.last_nudged_at,
   pairedMemberName: row.paired_with,

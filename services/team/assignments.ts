@@ -2,6 +2,8 @@
 
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
+import { waitsForInWords } from '../../common/older-words'
+import { WAITS_FOR } from '../../common/waits-for'
 import type { Assignment } from '../../main/team/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
@@ -27,6 +29,7 @@ const Change = z.object({
   status: Status.optional(),
   runId: z.string().max(80).nullish(),
   waitingReason: z.string().max(1000).nullish(),
+  waitsFor: z.enum(WAITS_FOR).nullish().catch(undefined),
 })
 
 export function assignmentRoutes(app: App, house: House): void {
@@ -59,6 +62,7 @@ export function assignmentRoutes(app: App, house: House): void {
       const given = {
         status: sent.status,
         waiting_reason: null,
+        waits_for: null,
         waiting_since: null,
         run_id: null,
         last_nudged_at: null,
@@ -95,6 +99,8 @@ export function assignmentRoutes(app: App, house: House): void {
     const { status = before.status, runId = before.runId, waitingReason = before.waitingReason } = change
     const now = house.now().toISOString()
     const isWaiting = status === 'waiting_on_human'
+    const isKnown = change.waitingReason === undefined && before.waitsFor
+    const waitsFor = change.waitsFor ?? (isKnown || waitsForInWords(waitingReason))
     const isSame = isWaiting && runId === before.runId && waitingReason === before.waitingReason
     await db.transaction().execute(async tx => {
       await tx
@@ -104,6 +110,7 @@ export function assignmentRoutes(app: App, house: House): void {
           run_id: change.runId,
           // A reason ends with the wait.
           waiting_reason: isWaiting ? waitingReason : null,
+          waits_for: isWaiting ? waitsFor : null,
           waiting_since: isWaiting ? (isSame && before.waitingSince) || now : null,
           ...(change.status && { done_at: status === 'done' ? now : null }),
         })

@@ -89,7 +89,10 @@ test('a stage is held back by its tools, but not by those that only notify', asy
   ])
   expect((await admin('GET', '/integrations/summary')).data).toEqual({
     connected: 2,
-    mostUrgent: { toolId: 'slack', status: 'unreachable', message: 'Slack is unreachable' },
+    mostUrgent: {
+      ...{ toolId: 'slack', status: 'unreachable' },
+      ...{ message: 'Slack is unreachable', trouble: 'is unreachable' },
+    },
   })
 })
 

@@ -180,19 +180,21 @@ export function summaryOf(
     .filter(row => row.status === 'token_expiring')
     .sort((a, b) => (a.token_expiry ?? '~').localeCompare(b.token_expiry ?? '~'))[0]
   const urgent = unreachable ?? expiring
+  const trouble = urgent ? troubleOf(urgent.status, urgent.token_expiry, now) : ''
   return {
     connected: rows.filter(row => row.status === 'connected' || row.status === 'token_expiring').length,
     mostUrgent: urgent
       ? {
           toolId: urgent.tool_id,
           status: urgent.status,
-          message: `${toolName(urgent.tool_id)} ${troubleOf(urgent.status, urgent.token_expiry, now)}`,
+          message: `${toolName(urgent.tool_id)} ${trouble}`,
+          trouble,
         }
       : null,
   }
 }
 
-// Clients put the tool's name of their own before these very words.
+// Older clients look for these very words, to put a name of their own before them.
 function troubleOf(status: IntegrationStatus, expiry: string | null, now: Date): string {
   if (status === 'unreachable') return 'is unreachable'
   if (!expiry) return 'token is expiring'

@@ -1,6 +1,7 @@
 // How an AI teammate stands, told from its assignments.
 
 import { makes } from '../../common/stage-kinds'
+import type { WaitsFor } from '../../common/waits-for'
 import type { StageKind } from '../../main/session/records'
 import type { Assignment, AssignmentStatus, StagesOwned, Teammate } from '../../main/team/records'
 
@@ -18,11 +19,15 @@ export const currentAssignment = (assignments: readonly Assignment[]): Assignmen
 export const statusOf = (current: Assignment | null): Teammate['status'] =>
   (current && STATUS[current.status]) ?? 'idle'
 
-/** Where the help is that it waits for. The reasons are told by the applications, in these words. */
-function wayTo({ waitingReason }: Assignment, kind: StageKind | null): Teammate['primaryAction'] {
-  if (/\bIntegrations\b/.test(waitingReason ?? '')) return 'open_tool'
-  if (/\bAssign it again\b/.test(waitingReason ?? '')) return 'assign'
-  return makes(kind, 'documents') ? 'open_spec' : 'open_run'
+const WAYS: Partial<Record<WaitsFor, Teammate['primaryAction']>> = {
+  connections: 'open_tool',
+  repair: 'open_tool',
+  assignment: 'assign',
+}
+
+/** Where the help is that it waits for. */
+function wayTo({ waitsFor }: Assignment, kind: StageKind | null): Teammate['primaryAction'] {
+  return WAYS[waitsFor ?? 'stage'] ?? (makes(kind, 'documents') ? 'open_spec' : 'open_run')
 }
 
 /** The one thing that helps it on now. `isForOthers`: it waits for somebody else than who asks. */

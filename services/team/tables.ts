@@ -2,6 +2,7 @@
 // teammates, and what all their work has taken.
 
 import type { Generated } from 'kysely'
+import type { WaitsFor } from '../../common/waits-for'
 import type { ConnectionType, IntegrationCall, IntegrationStatus } from '../../main/integrations/records'
 import type { AgentTurnRecord, InterventionKind, ReportFormat, ReportKind } from '../../main/pipeline/records'
 import type {
@@ -121,6 +122,7 @@ export interface TeamTables {
     title: string
     status: AssignmentStatus
     waiting_reason: string | null
+    waits_for: WaitsFor | null
     run_id: string | null
     last_nudged_at: string | null
     /** Who gave it. Null on old ones. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { TOOL_NAMES } from '../../common/tools'
+import type { WaitsFor } from '../../common/waits-for'
 import type { Assignment, TeammatePreset } from '../../main/team/records'
 import { testDelivery } from '../delivery/for-tests'
 import { currentAssignment, primaryAction, statusOf } from './standing'
@@ -105,10 +106,14 @@ test('work that stands still is given again to who asks, and nobody gives it by 
     status: 'waiting_on_human',
     waitingReason: 'Somebody stopped this stage. Assign it again to go on.',
   }
-  const { waitingSince } = (await change(reason)).data
+  const { waitingSince, waitsFor } = (await change(reason)).data
+  // An older application has only the words for it.
+  expect(waitsFor).toBe('assignment')
   clock.now = new Date(clock.now.getTime() + 1000)
   expect((await change(reason)).data).toMatchObject({ waitingSince, afterRunId: null })
-  expect((await change({ waitingReason: 'Something else' })).data.waitingSince).not.toBe(waitingSince)
+  const other = (await change({ waitingReason: 'Something else', waitsFor: 'connections' })).data
+  expect(other.waitingSince).not.toBe(waitingSince)
+  expect(other.waitsFor).toBe('connections')
 
   const again = (await give(admin)).data
   expect(again).toMatchObject({
@@ -194,26 +199,21 @@ test('every preset can be added as it is, and together they own each stage once'
 
 const assignment = (status: Assignment['status'], more: Partial<Assignment> = {}) =>
   ({ status, runId: null, waitingReason: null, ...more }) as Assignment
-const waiting = (waitingReason: string) => [
+const waiting = (waitsFor: WaitsFor) => [
   assignment('working'),
-  assignment('waiting_on_human', { waitingReason }),
+  assignment('waiting_on_human', { waitsFor, waitingReason: 'Whatever it says.' }),
 ]
 test.each([
   ['nothing', [], {}, 'idle', 'assign'],
   ['something queued', [assignment('queued')], {}, 'idle', 'assign'],
   ['work without a run', [assignment('queued'), assignment('working')], {}, 'working', 'pause'],
   ['work in a run', [assignment('working', { runId: 'run_1' })], {}, 'working', 'open_run'],
-  ['a document to read', waiting('Waiting on a human.'), { kind: 'features' }, 'waiting', 'open_spec'],
-  ['code to review', waiting('Waiting on a human.'), { kind: 'implementation' }, 'waiting', 'open_run'],
-  ['a colleague’s decision', waiting('Red or blue?'), { isForOthers: true }, 'waiting', 'nudge'],
-  [
-    'a tool missing',
-    waiting('Connect figma in Integrations.'),
-    { isForOthers: true },
-    'waiting',
-    'open_tool',
-  ],
-  ['stopped work', waiting('Somebody stopped it. Assign it again.'), {}, 'waiting', 'assign'],
+  ['a document to read', waiting('stage'), { kind: 'features' }, 'waiting', 'open_spec'],
+  ['code to review', waiting('stage'), { kind: 'implementation' }, 'waiting', 'open_run'],
+  ['a colleague’s decision', waiting('person'), { isForOthers: true }, 'waiting', 'nudge'],
+  ['a tool missing', waiting('connections'), { isForOthers: true }, 'waiting', 'open_tool'],
+  ['a tool that doesn’t work', waiting('repair'), {}, 'waiting', 'open_tool'],
+  ['stopped work', waiting('assignment'), {}, 'waiting', 'assign'],
 ] as const)('with %s a teammate offers the way on', (_, assignments, more, status, action) => {
   const current = currentAssignment(assignments)
   expect([statusOf(current), primaryAction('all', current, more)]).toEqual([status, action])

@@ -25,8 +25,6 @@ const MODEL_VARIABLES = [
   ),
 ]
 
-const REFUSED = /401|403|unauthorized|rejected the AI gateway/i
-
 /** Blank is unset. */
 const platformEnv = (token: string, model: string): Env => ({
   ...Object.fromEntries(OTHER_PROVIDERS.map(name => [name, ''])),
@@ -39,13 +37,13 @@ const platformEnv = (token: string, model: string): Env => ({
 export async function runClaudePlovinTurn(options: TurnOptions): Promise<TurnResult> {
   const { sessionId } = options
   const effective = options.model ? null : await effectiveModel()
-  if (effective && !effective.ok) return failedTurn(effective.error.message, { sessionId })
+  if (effective && !effective.ok) return failedTurn(effective.error, { sessionId })
   const model = options.model ?? effective!.data.model
 
   /** A refused key may be an old one: it is fetched again, once. */
   const attempt = async (refresh: boolean): Promise<TurnResult> => {
     const key = await gatewayKey({ refresh })
-    if (!key.ok) return failedTurn(key.error.message, { sessionId })
+    if (!key.ok) return failedTurn(key.error, { sessionId })
     remember('PLOVIN_API_TOKEN', key.data)
     const turn = await runClaudeTurn({
       ...options,
@@ -54,7 +52,7 @@ export async function runClaudePlovinTurn(options: TurnOptions): Promise<TurnRes
       model,
     })
     const result = { ...turn, model: plovinClaudeModel(model) }
-    if (refresh || result.ok || !REFUSED.test(turn.error ?? '')) return result
+    if (refresh || result.code !== 'refused') return result
     forgetGatewayKey()
     return attempt(true)
   }

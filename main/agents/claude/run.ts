@@ -2,9 +2,10 @@
 
 import { type Env, OS } from '../../core/platform'
 import { which } from '../../core/process'
+import { type Failure, newFailure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { cleanEnv } from '../../integrations'
-import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
+import { exitFailure, killedFailure, notInstalled, timedOutFailure, timeLimit } from '../program/endings'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
@@ -12,6 +13,7 @@ import { firstLineOf, joinTexts, usageOf, withinCheckout } from '../program/turn
 import { vaskPrompt } from '../program/vask-commands'
 import {
   beginAnew,
+  endedWith,
   failedTurn,
   STOPPED,
   type TurnBlock,
@@ -27,9 +29,6 @@ import { liveInput } from './live-input'
 
 const PRODUCT = 'Claude Code'
 
-/** It was held on another computer, with another agent, or long ago. */
-const SESSION_GONE = /^No conversation found/
-
 export interface ClaudeOptions extends TurnOptions {
   /** Of the platform, in place of the user's own account. They stand above the user's settings. */
   settings?: { env: Env }
@@ -39,7 +38,8 @@ export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult>
   const env = { ...cleanEnv(options.env), ...(!options.judges && READ_INSTRUCTIONS) }
   const bin = await which('claude', env)
   if (!bin) {
-    return failedTurn(`${PRODUCT} isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`, options)
+    const message = `${PRODUCT} isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`
+    return failedTurn(notInstalled(message, 'claude_code'), options)
   }
   return inTemporaryFolder('claude', async folder => {
     let turn: ClaudeOptions = { ...options, env }
@@ -47,7 +47,7 @@ export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult>
     for (;;) {
       const { ended, result } = await attempt(bin, turn, folder, isOld)
       if (!isOld && knowsNoSnapshot(ended.said)) isOld = true
-      else if (turn.sessionId && turn.anew && SESSION_GONE.test(result.error ?? '')) turn = beginAnew(turn)
+      else if (turn.sessionId && turn.anew && result.code === 'session_gone') turn = beginAnew(turn)
       else return result
     }
   })
@@ -97,7 +97,7 @@ function claudeStream(
   let final: Fields | null = null
   /** Since the model has last answered. */
   let tries = 0
-  let hopeless: string | null = null
+  let hopeless: Failure | null = null
   let costUsd = 0
   let usage: TurnUsage | null = null
   const background = followBackground(onWait)
@@ -144,21 +144,20 @@ function claudeStream(
     // Its time was over while only something in the background went on.
     const wasWaiting = background.hasEnded()
     const gaveUp = hopeless !== null && !signal?.aborted
-    const error = gaveUp
+    const failed = gaveUp
       ? hopeless
       : failureOf(wasWaiting ? { ...ended, timedOut: false } : ended, timeoutMs, final, said =>
           explainClaudeError(said, account, tries),
         )
     return {
-      ok: error === null,
+      ...endedWith(failed),
       sessionId: textOf(final?.session_id) ?? session,
       model,
       text: joinTexts(texts),
       costUsd,
       durationMs,
-      error,
       ...(usage && { usage }),
-      ...(error !== null && tries > 0 && { exhausted: true }),
+      ...(failed && tries > 0 && { exhausted: true }),
     }
   }
 
@@ -193,14 +192,14 @@ function failureOf(
   ended: EndedAgent,
   timeoutMs: number,
   final: Fields | null,
-  explain: (said: string) => string,
-): string | null {
+  explain: (said: string) => Failure,
+): Failure | null {
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (final) {
     if (final.is_error !== true && !textOf(final.subtype)?.startsWith('error')) return null
     const said = firstLineOf(final.result, firstLineOf(listOf(final.errors)[0], ''))
-    return said ? explain(said) : `${PRODUCT} reported an error.`
+    return said ? explain(said) : newFailure('error', `${PRODUCT} reported an error.`)
   }
   if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
   return exitFailure(PRODUCT, ended)

@@ -3,15 +3,17 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
+import type { Failure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { linksOut } from '../../git'
 import { gatewayUrl } from '../../session'
-import { explainEnd, killedFailure, timedOutFailure } from '../program/endings'
+import { explainEnd, killedFailure, notInstalled, saidFailure, timedOutFailure } from '../program/endings'
 import { instructionsOut } from '../program/instructions'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, withinCheckout } from '../program/turn-text'
 import {
+  endedWith,
   failedTurn,
   STOPPED,
   type TurnBlock,
@@ -39,7 +41,7 @@ export async function runCodexTurn(options: CodexTurnOptions): Promise<TurnResul
   const bin = await codexAvailable(options.env)
   if (!bin) {
     const message = `The Codex CLI isn’t installed on ${OS.thisDevice}. Set up ChatGPT in Integrations.`
-    return failedTurn(message)
+    return failedTurn(notInstalled(message, 'chatgpt'))
   }
   const { plovin } = options
   if (!plovin) return turn(bin, options, await configuredModel(options.env))
@@ -124,26 +126,29 @@ function codexStream({ cwd, onBlock }: CodexTurnOptions) {
     take: (event: Fields, finished: () => void) =>
       take[textOf(event.type) ?? '']?.(event, fieldsOf(event.item), finished),
     result(ended: EndedAgent, timeoutMs: number): Omit<TurnResult, 'model' | 'durationMs'> {
-      const failure = failureOf(ended, timeoutMs, completed, error)
       return {
-        ok: failure === null,
+        ...endedWith(failureOf(ended, timeoutMs, completed, error)),
         sessionId,
         text: joinTexts(texts),
         costUsd: 0,
-        error: failure,
         ...(usage && { usage }),
       }
     },
   }
 }
 
-function failureOf(ended: EndedAgent, timeoutMs: number, completed: boolean, error: string | null) {
+function failureOf(
+  ended: EndedAgent,
+  timeoutMs: number,
+  completed: boolean,
+  error: string | null,
+): Failure | null {
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (completed) return null
-  if (error) return error
+  if (error) return saidFailure(error)
   if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
-  return explainEnd(ended)
+  return saidFailure(explainEnd(ended))
 }
 
 function codexUsage(usage: Fields): TurnUsage {

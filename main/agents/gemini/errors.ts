@@ -1,5 +1,7 @@
 // What Gemini CLI's errors mean: they come wrapped in several layers of JSON.
 
+import { type Failure, inIntegrations, newFailure } from '../../core/result'
+import { saidFailure } from '../program/endings'
 import { fieldsOf, parseFields, textOf } from '../program/json'
 import { firstLineOf } from '../program/turn-text'
 
@@ -19,16 +21,20 @@ export const GEMINI_FAILED = 'Gemini CLI reported an error.'
 export const isSignedOut = (message: string, code: number | null): boolean =>
   code === SIGNED_OUT_CODE || SIGNED_OUT.test(message)
 
-export function explainGeminiError(message: string, code: number | null): string {
+export function explainGeminiError(message: string, code: number | null): Failure {
   const line = firstLineOf(innermost(message), '')
   if (isSignedOut(message, code)) {
     const reason = line.slice(0, LONGEST_REASON)
-    return `Gemini CLI isn’t signed in (or its sign-in expired). Sign in again in Integrations › Gemini. (${reason})`
+    return newFailure(
+      'signed_out',
+      `Gemini CLI isn’t signed in (or its sign-in expired). Sign in again in Integrations › Gemini. (${reason})`,
+      inIntegrations('gemini'),
+    )
   }
-  if (!line) return GEMINI_FAILED
+  if (!line) return newFailure('error', GEMINI_FAILED)
   const lost = LOST.exec(line)
-  if (lost) return `Gemini CLI lost the connection to its model: ${lost[0]}`
-  return line.length > LONGEST_ERROR ? `${line.slice(0, LONGEST_ERROR - 3)}…` : line
+  if (lost) return newFailure('error', `Gemini CLI lost the connection to its model: ${lost[0]}`)
+  return saidFailure(line.length > LONGEST_ERROR ? `${line.slice(0, LONGEST_ERROR - 3)}…` : line)
 }
 
 function innermost(message: string): string {

@@ -204,5 +204,5 @@ test.each([
   ['invalid_grant', 1, expect.stringMatching(/^Gemini CLI isn’t signed in .* \(invalid_grant\)$/)],
   ['Whatever', 41, expect.stringMatching(/^Gemini CLI isn’t signed in/)],
 ])('explains %j with code %d', (message, code, words) =>
-  expect(explainGeminiError(message, code)).toEqual(words),
+  expect(explainGeminiError(message, code).message).toEqual(words),
 )

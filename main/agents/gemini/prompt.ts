@@ -1,5 +1,6 @@
 // What Gemini CLI is told in a turn. It takes no system prompt, so the instructions go in front of the prompt.
 
+import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { commandText, vaskCommandFile, vaskPrompt } from '../program/vask-commands'
 import type { TurnOptions } from '../turn'
 import { geminiServer, hasWholeShell } from './policy'
@@ -34,14 +35,14 @@ export function geminiPrompt(
 /** A VASK command with its instructions in place of its name; null when the prompt is none. */
 export async function expandVaskCommand(
   prompt: string,
-): Promise<{ prompt: string } | { missing: string } | null> {
+): Promise<{ prompt: string } | { missing: Failure } | null> {
   const asked = vaskPrompt(prompt)
   if (!asked) return null
   const { command, args } = asked
   const found = await vaskCommandFile(command)
   if (!found) {
-    const missing = `This stage runs on Gemini CLI, which runs VASK from its Claude Code copy — /vask:${command} isn’t installed. Set up VASK in Integrations.`
-    return { missing }
+    const message = `This stage runs on Gemini CLI, which runs VASK from its Claude Code copy — /vask:${command} isn’t installed. Set up VASK in Integrations.`
+    return { missing: newFailure('missing', message, inIntegrations('vask')) }
   }
   const call = `/vask:${command}${args && ` ${args}`}`
   const text = commandText(found.text, args)

@@ -4,15 +4,23 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Env, OS } from '../../core/platform'
 import { which } from '../../core/process'
+import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { readGeminiAuth, vaskFolder } from '../../integrations'
-import { exitFailure, explainEnd, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
+import {
+  exitFailure,
+  explainEnd,
+  killedFailure,
+  notInstalled,
+  timedOutFailure,
+  timeLimit,
+} from '../program/endings'
 import { refusedInstructions } from '../program/instructions'
 import { mcpServers } from '../program/mcp-servers'
 import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { joinTexts } from '../program/turn-text'
-import { beginAnew, failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { beginAnew, endedWith, failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
 import { withoutEnvFiles } from './env-files'
 import { explainGeminiError, isSignedOut } from './errors'
 import { writeExtension } from './extension'
@@ -35,7 +43,7 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
   const bin = await geminiAvailable(options.env)
   if (!bin) {
     const message = `${PRODUCT} isn’t installed on ${OS.thisDevice}. Set up Gemini in Integrations.`
-    return failedTurn(message, { sessionId })
+    return failedTurn(notInstalled(message, 'gemini'), { sessionId })
   }
   const refused = refusedInstructions(PRODUCT, options)
   if (refused) return refused
@@ -101,17 +109,16 @@ async function attempt(options: TurnOptions, program: GeminiProgram): Promise<At
   const timeoutMs = timeLimit(options.timeoutMs)
   const stream = geminiStream(options, program.names)
   const started = performance.now()
-  const result = (error: string | null): TurnResult => {
+  const result = (failure: Failure | null): TurnResult => {
     stream.end()
     const { sessionId: session, model, texts, usage } = stream.turn
     return {
-      ok: error === null,
+      ...endedWith(failure),
       sessionId: session ?? sessionId,
       model,
       text: joinTexts(texts),
       costUsd: 0,
       durationMs: Math.round(performance.now() - started),
-      error,
       ...(usage && { usage }),
     }
   }
@@ -139,11 +146,16 @@ async function attempt(options: TurnOptions, program: GeminiProgram): Promise<At
   } catch (error) {
     if (!(error instanceof PolicyRefused)) throw error
     const reason = `${PRODUCT} couldn’t load the stage’s tool rules, so Plovin stopped the turn (${error.message}).`
-    return { result: result(`${reason} Update ${PRODUCT} in Integrations.`), stale: false }
+    const message = `${reason} Update ${PRODUCT} in Integrations.`
+    return { result: result(newFailure('error', message, inIntegrations('gemini'))), stale: false }
   }
 }
 
-function failureOf(ended: EndedAgent, timeoutMs: number, turn: { error: string | null; done: boolean }) {
+function failureOf(
+  ended: EndedAgent,
+  timeoutMs: number,
+  turn: { error: string | null; done: boolean },
+): Failure | null {
   const { code, exitSignal } = ended
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
@@ -153,5 +165,5 @@ function failureOf(ended: EndedAgent, timeoutMs: number, turn: { error: string |
   const reason = explainEnd(ended)
   if (isSignedOut(reason, code)) return explainGeminiError(reason, code)
   if (ended.spawnError || code) return exitFailure(PRODUCT, ended)
-  return `${PRODUCT} ended without finishing its turn.`
+  return newFailure('error', `${PRODUCT} ended without finishing its turn.`)
 }

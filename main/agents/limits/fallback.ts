@@ -20,25 +20,17 @@ import {
   type AgentTurnResult,
   beginAnew,
   failedTurn,
-  STOPPED,
   type TurnResult,
 } from '../turn'
 import { formatHarnessLimitUntil } from './memory'
-import { isExternalAgentLimit } from './messages'
 import { harnessFallbackReason, harnessSkipReason, limitBehind, type Via } from './words'
 
 export const shouldContinueOnHarness = (
-  { ok, error }: Pick<TurnResult, 'ok' | 'error'>,
+  { code }: Pick<TurnResult, 'code'>,
   engine: AgentEngine,
   signal: AbortSignal | undefined,
   plovin: boolean | undefined,
-): boolean =>
-  !plovin &&
-  !ok &&
-  engine !== 'opencode' &&
-  error !== STOPPED &&
-  !signal?.aborted &&
-  isExternalAgentLimit(error)
+): boolean => !plovin && engine !== 'opencode' && !signal?.aborted && code === 'quota'
 
 /** `remembered`: the limit was known before, nothing was tried and the user has been told. */
 export async function continueOnHarness(
@@ -53,8 +45,8 @@ export async function continueOnHarness(
   const next: Next = { from, via, remembered, startedAt }
   const until = formatHarnessLimitUntil(from)
   const result = await (via === 'opencode' ? onOpenCode(options, next) : onSameAgent(options, next))
-  const { error } = result
-  if (error === null || error === STOPPED) return result
+  const { error, code } = result
+  if (error === null || code === 'canceled') return result
   const other =
     from === 'chatgpt' && via === 'same_agent' ? 'the Plovin Platform' : runsOn(result, primaryProvider())
   return { ...result, error: limitBehind(EXTERNAL_PRODUCT[from], until, other, error) }
@@ -87,7 +79,7 @@ async function onSameAgent(options: AgentTurnOptions, next: Next): Promise<Agent
     reason: reasonOf(next, model),
   })
   const effective = await effectiveModel()
-  if (!effective.ok) return { ...failedTurn(effective.error.message), ...choice() }
+  if (!effective.ok) return { ...failedTurn(effective.error), ...choice() }
   const { model } = effective.data
   tell(choice(model).reason, options, next, model)
   onTakeOver?.(choice(model))
@@ -101,7 +93,7 @@ async function onSameAgent(options: AgentTurnOptions, next: Next): Promise<Agent
 
 async function codexOnPlatform(options: AgentTurnOptions, model: string): Promise<TurnResult> {
   const key = await gatewayKey()
-  if (!key.ok) return failedTurn(key.error.message)
+  if (!key.ok) return failedTurn(key.error)
   remember('PLOVIN_API_TOKEN', key.data)
   const { cwd, prompt, env, signal, onBlock, timeoutMs } = options
   return runCodexTurn({ cwd, prompt, env, signal, onBlock, timeoutMs, plovin: { model, token: key.data } })

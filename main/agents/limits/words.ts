@@ -41,10 +41,11 @@ function goesOn(product: string, via: Via, model: string | undefined, provider: 
 /** What runs in place of Claude Code while its limit is remembered. */
 export function skipLimitedClaude(hasOpenCode: boolean, provider: ModelProvider): AgentChoice {
   const until = formatHarnessLimitUntil('claude_code')
+  const why = stillLimited('Claude Code', until)
   if (!hasOpenCode) {
     const reason = harnessSkipReason('Claude Code', 'same_agent', until)
-    return { engine: 'claude_code', plovin: true, via: 'same_agent', reason }
+    return { engine: 'claude_code', plovin: true, via: 'same_agent', reason, why }
   }
   const reason = harnessSkipReason('Claude Code', 'opencode', until, undefined, provider)
-  return { engine: 'opencode', via: 'opencode', reason }
+  return { engine: 'opencode', via: 'opencode', reason, why }
 }

@@ -1,6 +1,7 @@
 // What OpenCode's errors mean: whose they are, and whether another provider or another session would help.
 
 import { wordsMayPass } from '../../core/may-pass'
+import { type Failure, newFailure } from '../../core/result'
 import type { ModelProvider } from '../../integrations'
 import { KEY_REFUSED } from '../program/endings'
 import { type Fields, fieldsOf, textOf } from '../program/json'
@@ -16,11 +17,13 @@ const RAW_ANSWER = /:\s*\{[\s\S]*\}$/
 const PROVIDERS_FAULT = [401, 402, 403, 404, 429]
 
 export interface ExplainedError {
-  message: string
+  failure: Failure
   /** The platform doesn't know the key. */
   unauthorized: boolean
   /** Another provider may do better. */
   providerFailure: boolean
+  /** Another session does better. */
+  isBroken: boolean
 }
 
 export function explainError(error: Fields, provider: ModelProvider): ExplainedError {
@@ -33,8 +36,10 @@ export function explainError(error: Fields, provider: ModelProvider): ExplainedE
   const raw = said || textOf(error.name) || 'OpenCode reported an error.'
   const refused = status === 401 || status === 403
   const isDown = wordsMayPass(said, UNREACHABLE)
+  const message = wordsOf(raw, { status, refused, isDown, ref: textOf(data.ref) })[provider]
   return {
-    message: wordsOf(raw, { status, refused, isDown, ref: textOf(data.ref) })[provider],
+    failure: newFailure(refused ? 'refused' : status === 429 ? 'quota' : 'error', message),
+    isBroken: isBrokenSession(message),
     unauthorized: provider === 'plovin_platform' && refused,
     providerFailure:
       isDown || (status !== null && (PROVIDERS_FAULT.includes(status) || (status >= 500 && status < 600))),
@@ -49,7 +54,7 @@ function wordsOf(
   if (refused) {
     return {
       ollama: 'Ollama rejected the API key.',
-      plovin_platform: KEY_REFUSED,
+      plovin_platform: KEY_REFUSED.message,
     }
   }
   if (status === 429) {
@@ -73,12 +78,11 @@ function wordsOf(
 /** It was held on another computer, or long ago. OpenCode ends before its first event then. */
 export const isSessionGone = (said: string): boolean => /^(?:Error: )?Session not found/im.test(said)
 
-export const isBrokenSession = (message: string): boolean => BROKEN_SESSION.test(message)
+const isBrokenSession = (message: string): boolean => BROKEN_SESSION.test(message)
 
 /** A broken session doesn't say what is wrong with it; the log does. */
-export function withLoggedReason(message: string, reason: string | null): string {
-  return reason && isBrokenSession(message) ? `${message} — ${reason}` : message
-}
+export const withLoggedReason = ({ failure, isBroken }: ExplainedError, reason: string | null): Failure =>
+  reason && isBroken ? { ...failure, message: `${failure.message} — ${reason}` } : failure
 
 export const loggedReason = (line: string): string | null =>
   LOGGED_REASON.test(line) ? line.replace(/\s+/g, ' ').trim().slice(0, LONGEST_REASON) : null

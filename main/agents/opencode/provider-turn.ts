@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { TOOL_NAMES } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import { remember } from '../../core/process'
-import { ok, type Result } from '../../core/result'
+import { type Failure, newFailure, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { ensureOpenCodeCommands, type ModelProvider } from '../../integrations'
@@ -19,9 +19,9 @@ import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { joinTexts, usageOf } from '../program/turn-text'
 import { vaskPrompt } from '../program/vask-commands'
-import { beginAnew, failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { beginAnew, endedWith, failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
 import { configFor, KEY_VARIABLE, type ModelSpec, modelReference } from './config'
-import { isBrokenSession, isSessionGone, loggedReason, withLoggedReason } from './errors'
+import { isSessionGone, loggedReason, withLoggedReason } from './errors'
 import { withoutOwnSettings } from './own-settings'
 import { openCodeStream } from './stream'
 
@@ -38,7 +38,7 @@ export async function runOnProvider(
   provider: ModelProvider,
 ): Promise<ProviderResult> {
   const spec = await specFor(options, provider)
-  if (!spec.ok) return { ...failedTurn(spec.error.message, options), providerFailure: true }
+  if (!spec.ok) return { ...failedTurn(spec.error, options), providerFailure: true }
   const model = openCodeModel(provider, spec.data.model)
   return inTemporaryFolder('opencode', async folder => {
     const instructions = join(folder, 'instructions.md')
@@ -102,10 +102,9 @@ async function runs(asked: TurnOptions, program: OpenCodeProgram): Promise<Provi
   for (;;) {
     const { sessionId } = options
     const prompt = await promptOf(options)
-    if (!prompt.ok)
-      return { ...failedTurn(prompt.error.message, { sessionId, model }), providerFailure: false }
+    if (!prompt.ok) return { ...failedTurn(prompt.error, { sessionId, model }), providerFailure: false }
     const key = await keyFor(spec, refresh)
-    if (!key.ok) return { ...failedTurn(key.error.message, { sessionId, model }), providerFailure: true }
+    if (!key.ok) return { ...failedTurn(key.error, { sessionId, model }), providerFailure: true }
     const { turn, ended, reason, result } = await run(options, { ...program, ...prompt.data }, key.data)
     const mayRetry = !ended.aborted && !ended.timedOut
     if (mayRetry && turn.error?.unauthorized && !turn.toolRan && !refresh) {
@@ -113,10 +112,10 @@ async function runs(asked: TurnOptions, program: OpenCodeProgram): Promise<Provi
       refresh = true
       continue
     }
-    const broken = turn.error && isBrokenSession(turn.error.message) ? turn.error.message : null
+    const broken = turn.error?.isBroken ? turn.error : null
     if (mayRetry && !renewed && (broken || (sessionId && isSessionGone(ended.said)))) {
       const session = sessionId ?? 'new session'
-      const error = broken ? withLoggedReason(broken, reason) : 'it is gone'
+      const error = broken ? withLoggedReason(broken, reason).message : 'it is gone'
       console.log(`[plovin] OpenCode ${session} is unusable (${error}) — starting a new one.`)
       renewed = true
       options = beginAnew(options)
@@ -170,19 +169,18 @@ async function run(options: TurnOptions, program: OpenCodeProgram & Prompt, key:
   const result = (): ProviderResult => {
     stream.end(ended.code !== 0)
     const usage = usageOf(turn.usage)
-    const error = failureOf(ended, timeoutMs, turn, reason)
+    const failed = failureOf(ended, timeoutMs, turn, reason)
     const stopped = ended.aborted || ended.timedOut
     return {
-      ok: error === null,
+      ...endedWith(failed),
       sessionId: turn.sessionId ?? sessionId,
       model,
       text: joinTexts(turn.texts),
       costUsd: Number(turn.costUsd.toFixed(6)),
       costUnknown: spec.provider === 'ollama' ? !spec.target.local : !spec.pricing,
       durationMs,
-      error,
       ...(usage && { usage }),
-      providerFailure: error !== null && !stopped && turn.error?.providerFailure === true,
+      providerFailure: failed !== null && !stopped && turn.error?.providerFailure === true,
     }
   }
   return { turn, ended, reason: reason as string | null, result }
@@ -208,12 +206,12 @@ function failureOf(
   timeoutMs: number,
   turn: ReturnType<typeof openCodeStream>['turn'],
   reason: string | null,
-): string | null {
+): Failure | null {
   const { code, exitSignal } = ended
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (exitSignal) return killedFailure(PRODUCT, exitSignal)
-  if (turn.error) return withLoggedReason(turn.error.message, reason)
+  if (turn.error) return withLoggedReason(turn.error, reason)
   if (ended.spawnError || code) return exitFailure(PRODUCT, ended)
-  return turn.steps ? null : `${PRODUCT} ended without finishing its turn.`
+  return turn.steps ? null : newFailure('error', `${PRODUCT} ended without finishing its turn.`)
 }

@@ -5,11 +5,13 @@ import { TOOL_NAMES } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import { OS } from '../../core/platform'
 import { which } from '../../core/process'
+import { newFailure } from '../../core/result'
 import type { ModelProvider } from '../../integrations'
 import { neighbours } from '../neighbours'
 import { showNotes } from '../notes'
+import { notInstalled } from '../program/endings'
 import { refusedInstructions } from '../program/instructions'
-import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { failedTurn, type TurnOptions, type TurnResult } from '../turn'
 import { repositoryPlugins } from './plugins'
 import { type ProviderResult, runOnProvider } from './provider-turn'
 
@@ -19,12 +21,12 @@ export async function runOpenCodeTurn(options: TurnOptions): Promise<TurnResult>
   const bin = await openCodeAvailable(options.env)
   if (!bin) {
     const message = `OpenCode isn’t installed on ${OS.thisDevice}. Set it up in Integrations (it runs on your Plovin Platform models).`
-    return failedTurn(message, options)
+    return failedTurn(notInstalled(message, 'opencode'), options)
   }
   const plugins = await repositoryPlugins(options.cwd)
   if (plugins) {
     const message = `OpenCode can’t work here: it would run the plugins that the repository brings (${plugins}) on ${OS.thisDevice}. Take them out of the repository, or use another agent.`
-    return failedTurn(message, options)
+    return failedTurn(newFailure('error', message), options)
   }
   const refused = refusedInstructions('OpenCode', options)
   if (refused) return refused
@@ -33,21 +35,19 @@ export async function runOpenCodeTurn(options: TurnOptions): Promise<TurnResult>
   for (const [at, provider] of order.entries()) {
     const { providerFailure, ...result }: ProviderResult = await runOnProvider(bin, options, provider)
     const next = order[at + 1]
-    const handsOver = !result.ok && providerFailure && !options.signal?.aborted && result.error !== STOPPED
+    const handsOver = !result.ok && providerFailure && !options.signal?.aborted && result.code !== 'canceled'
     if (!handsOver || !next) return first && !result.ok ? bothFailed(first, result, provider) : result
     first ??= result
     const line = `${TOOL_NAMES[provider]} couldn’t run this turn (${result.error}) — continuing on ${TOOL_NAMES[next]}.`
     console.log(`[plovin] ${line}`)
     showNotes([line], options)
   }
-  return failedTurn('No provider could run this OpenCode turn.', options)
+  return failedTurn(newFailure('error', 'No provider could run this OpenCode turn.'), options)
 }
 
-const bothFailed = (first: TurnResult, last: TurnResult, provider: ModelProvider): TurnResult => ({
-  ...first,
-  error:
-    last.error === STOPPED
-      ? STOPPED
-      : `${first.error} — ${TOOL_NAMES[provider]} couldn’t take over: ${last.error}`,
-  durationMs: first.durationMs + last.durationMs,
-})
+function bothFailed(first: TurnResult, last: TurnResult, provider: ModelProvider): TurnResult {
+  const durationMs = first.durationMs + last.durationMs
+  if (last.code === 'canceled') return { ...last, durationMs }
+  const error = `${first.error} — ${TOOL_NAMES[provider]} couldn’t take over: ${last.error}`
+  return { ...first, error, way: first.way ?? last.way, durationMs }
+}

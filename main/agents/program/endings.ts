@@ -2,6 +2,8 @@
 
 import { config } from '../../core/config'
 import { explainFailure } from '../../core/process'
+import { type Failure, inIntegrations, newFailure } from '../../core/result'
+import { isExternalAgentLimit } from '../limits/messages'
 import type { EndedAgent } from './run-agent'
 
 const DEFAULT_LIMIT_MS = 20 * 60_000
@@ -16,16 +18,19 @@ export function limitText(ms: number): string {
   return `${rounded} ${unit}${rounded === 1 ? '' : 's'}`
 }
 
-export const timedOutFailure = (agent: string, ms: number): string =>
-  `${agent} didn’t finish within ${limitText(ms)}.`
+export const timedOutFailure = (agent: string, ms: number): Failure =>
+  newFailure('timeout', `${agent} didn’t finish within ${limitText(ms)}.`)
 
-export const killedFailure = (agent: string, signal: string): string =>
-  `${agent} stopped unexpectedly (${signal}) before finishing its turn.`
+export const killedFailure = (agent: string, signal: string): Failure =>
+  newFailure('crash', `${agent} stopped unexpectedly (${signal}) before finishing its turn.`)
 
 /** Without a code, as of a program that never ran, the reason alone. */
-export function exitFailure(agent: string, ended: Pick<EndedAgent, 'code' | 'spawnError' | 'said'>): string {
+export function exitFailure(agent: string, ended: Pick<EndedAgent, 'code' | 'spawnError' | 'said'>): Failure {
   const reason = explainEnd(ended)
-  return ended.code ? `${agent} exited with code ${ended.code}: ${reason}` : reason
+  const said = saidFailure(reason)
+  if (!ended.code) return said
+  const code = said.code === 'quota' ? 'quota' : 'exit'
+  return newFailure(code, `${agent} exited with code ${ended.code}: ${reason}`)
 }
 
 /** Agents say these things although all is well, and first of all. */
@@ -37,4 +42,11 @@ export function explainEnd({ spawnError, said }: Pick<EndedAgent, 'spawnError' |
   return explainFailure(spawnError ?? line ?? '')
 }
 
-export const KEY_REFUSED = 'The Plovin Platform rejected the AI gateway key.'
+/** What an agent says itself is known by its words. */
+export const saidFailure = (message: string): Failure =>
+  newFailure(isExternalAgentLimit(message) ? 'quota' : 'error', message)
+
+export const notInstalled = (message: string, toolId: string): Failure =>
+  newFailure('missing', message, inIntegrations(toolId))
+
+export const KEY_REFUSED = newFailure('refused', 'The Plovin Platform rejected the AI gateway key.')

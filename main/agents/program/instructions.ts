@@ -3,6 +3,7 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { newFailure } from '../../core/result'
 import { failedTurn, type TurnOptions, type TurnResult } from '../turn'
 
 const INSTRUCTIONS = /(?:^|\/)(?:AGENTS(?:\.override)?|CLAUDE|GEMINI)\.md$/i
@@ -16,5 +17,5 @@ export function refusedInstructions(product: string, options: TurnOptions): Turn
   const path = instructionsOut(options.cwd, options.linksOut)
   if (!path) return null
   const message = `${product} can’t work here: ${path} is a link to a file outside the repository, and could be sent to its model. Take the link out, or use Claude Code.`
-  return failedTurn(message, options)
+  return failedTurn(newFailure('error', message), options)
 }

@@ -2,20 +2,21 @@
 // sentence, and says whether the service was reached at all.
 
 import { shortened } from '../../core/process'
+import { Failed, newFailure, type WayOn } from '../../core/result'
 import { within } from '../../core/time-limit'
 
 const TIMEOUT_MS = 12_000
 
 /** The message is a whole sentence for the user. */
-export class ServiceError extends Error {
+export class ServiceError extends Failed {
   /** Nobody answered. */
   readonly unreachable: boolean
 
   constructor(
     message: string,
-    { unreachable = false, cause }: { unreachable?: boolean; cause?: unknown } = {},
+    { unreachable = false, cause, way }: { unreachable?: boolean; cause?: unknown; way?: WayOn } = {},
   ) {
-    super(message, { cause })
+    super(newFailure(unreachable ? 'unreachable' : 'error', message, way), { cause })
     this.unreachable = unreachable
   }
 }

@@ -24,6 +24,8 @@ export interface DockerEngine {
   compose: string | null
   /** Why it doesn't answer. */
   error: string | null
+  /** It isn't running, as far as Docker knows: it may as well run and not let this user in. */
+  isOff?: boolean
 }
 
 /** What `docker version` tells of an engine, here or on a host. */
@@ -51,10 +53,11 @@ export async function readEngine(env: Env): Promise<DockerEngine> {
   const found = { ...unknown, cli: { path: tildify(docker), version: Client?.Version || null }, context }
   const version = wordOf(Server?.Version)
   if (answer.code !== 0 || !Server || !version) {
+    const said = answer.spawnError ?? answer.stderr
     const error = answer.timedOut
       ? `The Docker engine didn’t answer within ${ANSWER_MS / 1000} s.`
-      : explainEngine(answer.spawnError ?? answer.stderr, context)
-    return { ...found, error }
+      : explainEngine(said, context)
+    return { ...found, error, isOff: ENGINE_IS_OFF.test(said) }
   }
   const [buildx, compose] = await Promise.all([
     ask('buildx', 'version'),

@@ -2,7 +2,7 @@
 
 import { isLoopback } from '../../core/config'
 import { OS } from '../../core/platform'
-import { fail, ok, type Result } from '../../core/result'
+import { fail, inIntegrations, ok, type Result } from '../../core/result'
 import type { ModelProvider, OpencodeModel } from '../../integrations'
 import { messageOf } from '../common/status'
 import { askVersion, listModels, type OllamaModel, type OllamaServer } from './server'
@@ -30,7 +30,9 @@ export interface OllamaTurnTarget {
 export async function turnTarget(): Promise<Result<OllamaTurnTarget>> {
   const settings = readSettings()
   if (!settings)
-    return fail('not_set_up', `Ollama isn’t set up on ${OS.thisDevice}. Set it up in Integrations.`)
+    return fail('not_set_up', `Ollama isn’t set up on ${OS.thisDevice}. Set it up in Integrations.`, {
+      way: inIntegrations('ollama'),
+    })
   const { url } = settings
   const server = { url, key: await keyFor(url) }
   try {

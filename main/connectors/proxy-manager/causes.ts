@@ -2,7 +2,7 @@
 
 import type { ProxyError } from './request'
 
-export function proxyCauses({ network, status, message }: ProxyError, base: string): string[] {
+export function proxyCauses({ network, status, refused }: ProxyError, base: string): string[] {
   const url = URL.canParse(base) ? new URL(base) : null
   const where = url?.hostname || 'its host'
   if (network) {
@@ -13,7 +13,7 @@ export function proxyCauses({ network, status, message }: ProxyError, base: stri
       'The integration points to an old address after a network change (Integrations → Nginx Proxy Manager).',
     ]
   }
-  if (status === 401 || message.includes('refused the saved login'))
+  if (status === 401 || refused)
     return ['The user’s password changed: save the login again in Integrations → Nginx Proxy Manager.']
   if (status === 403)
     return ['The saved user can’t manage proxy hosts: give it “Manage” on Proxy Hosts and SSL Certificates.']

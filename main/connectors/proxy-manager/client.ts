@@ -52,7 +52,7 @@ export async function signIn(
     if (!refusesLogin(error.status, error.message)) throw error
     const { status, request } = error as ProxyError
     const message = 'Nginx Proxy Manager refused the saved login (wrong email or password).'
-    throw new ProxyError(message, { status, request })
+    throw new ProxyError(message, { status, request, refused: true })
   })
   if (answer?.requires_2fa)
     throw new ProxyError('The saved user has two-factor authentication on; Plovin can’t complete it.')

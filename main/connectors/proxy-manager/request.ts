@@ -11,6 +11,7 @@ interface Failure {
   request?: string
   /** Where in the network code it failed. */
   frame?: string
+  refused?: boolean
 }
 
 export class ProxyError extends Error {
@@ -19,13 +20,16 @@ export class ProxyError extends Error {
   /** "GET https://proxy.example.com/api/nginx/proxy-hosts" */
   readonly request?: string
   readonly frame?: string
+  /** The saved login isn't taken. */
+  readonly refused: boolean
 
-  constructor(message: string, { network = false, status, request, frame }: Failure = {}) {
+  constructor(message: string, { network = false, status, request, frame, refused = false }: Failure = {}) {
     super(message)
     this.network = network
     this.status = status
     this.request = request
     this.frame = frame
+    this.refused = refused
   }
 }
 

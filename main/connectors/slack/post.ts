@@ -1,6 +1,7 @@
 // Messages to the channel that the user has picked.
 
 import { OS } from '../../core/platform'
+import { inIntegrations } from '../../core/result'
 import type { SlackChannel } from '../../integrations'
 import { blocks, context, section } from './blocks'
 import { isLasting, SlackError, slackCall } from './request'
@@ -45,7 +46,11 @@ export async function connected(): Promise<SlackSettings> {
 }
 
 const notSetUp = () =>
-  new SlackError('not_set_up', `Slack isn’t set up on ${OS.thisDevice}: connect it in Integrations.`)
+  new SlackError(
+    'not_set_up',
+    `Slack isn’t set up on ${OS.thisDevice}: connect it in Integrations.`,
+    inIntegrations('slack'),
+  )
 
 export async function postTo(
   token: string,

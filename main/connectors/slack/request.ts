@@ -1,6 +1,7 @@
 // One call of Slack's Web API, and what its refusals mean for the user.
 
 import { config } from '../../core/config'
+import type { WayOn } from '../../core/result'
 import { exchange, ServiceError, wordOf } from '../common/web'
 
 const TOKEN_ERRORS = [
@@ -24,8 +25,9 @@ export class SlackError extends ServiceError {
     /** Slack's own, or "not_set_up", "ratelimited", "bad_response". */
     readonly code: string,
     message: string,
+    way?: WayOn,
   ) {
-    super(message)
+    super(message, { way })
   }
 }
 

@@ -12,6 +12,7 @@ import type { Stage04View } from '../../stages/design/screen-flow/records'
 import type { Stage10View } from '../../stages/release/records'
 import type { Stage08View } from '../../stages/test-deploy/records'
 import type { Stage09View } from '../../stages/validation/records'
+import type { WayOn } from '../result'
 
 /** A piece of work under way. */
 export interface Work {
@@ -34,6 +35,8 @@ export interface StageView {
   working: Work | null
   /** Another computer that works on the newest run, and when it was last heard of. */
   elsewhere: Run['drive'] | null
+  /** Where the user can mend what has gone wrong in the stage's work. */
+  way: WayOn | null
   /** What the stage waits for from a person: "Your answers" */
   waits: string | null
   /** What a click on "Approve" would approve. The mark goes back with the click, so that nothing newer is approved. */

@@ -55,7 +55,7 @@ export async function hostedSmokeTest(
     }
     if (!transient || performance.now() > end) {
       const message = status === null ? `GET ${path} failed: ${error}` : `GET ${path} answered ${status}`
-      throw new StepError(message, causes(result, Boolean(pass)), { toolId: null })
+      throw new StepError(message, causes(result, Boolean(pass)), { toolId: null, status })
     }
     activity(`Waiting for ${new URL(base).host} (certificate or DNS)…`)
     await wait(WAIT_S * secondMs, undefined, { signal }).catch(() => {})

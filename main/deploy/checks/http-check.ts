@@ -15,6 +15,8 @@ export interface HttpCheckResult {
   ms: number
   /** One line; null when all is well. */
   error: string | null
+  /** Why nobody has answered, where that is known: the name leads nowhere, or its certificate isn't good. */
+  trouble?: 'name' | 'certificate'
   /** Asking again later may help. */
   transient: boolean
   /** Of the last answer. */
@@ -62,7 +64,8 @@ export async function httpCheck(
       if (LOGIN.test(finalUrl)) return result(401, 'Vercel asks for a login')
     }
   } catch (error) {
-    return result(null, reasonOf(error as NodeJS.ErrnoException, finalUrl), !signal.aborted)
+    const { trouble, reason } = reasonOf(error as NodeJS.ErrnoException, finalUrl)
+    return { ...result(null, reason, !signal.aborted), ...(trouble && { trouble }) }
   }
 }
 
@@ -99,8 +102,16 @@ function once(url: string, signal: AbortSignal, { headers, lookup }: Asking): Pr
   })
 }
 
-function reasonOf({ code = '', message }: NodeJS.ErrnoException, url: string): string {
-  if (code === 'ENOTFOUND' || code === 'EAI_AGAIN') return `${new URL(url).hostname} doesn’t resolve`
-  if (/CERT|SSL|TLS|self.signed|altname/i.test(`${code} ${message}`)) return `TLS: ${message || code}`
-  return `${code} ${message || 'request failed'}`.trim()
+/** Node.js has no code in common for what can be wrong with a certificate. */
+const ABOUT_CERTIFICATES = /CERT|SSL|TLS|self.signed|altname/i
+
+function reasonOf(
+  { code = '', message }: NodeJS.ErrnoException,
+  url: string,
+): { reason: string; trouble?: HttpCheckResult['trouble'] } {
+  if (code === 'ENOTFOUND' || code === 'EAI_AGAIN')
+    return { trouble: 'name', reason: `${new URL(url).hostname} doesn’t resolve` }
+  if (ABOUT_CERTIFICATES.test(`${code} ${message}`))
+    return { trouble: 'certificate', reason: `TLS: ${message || code}` }
+  return { reason: `${code} ${message || 'request failed'}`.trim() }
 }

@@ -38,6 +38,6 @@ export async function renderCheck(
     [
       `The app answered the HTTP checks; Playwright couldn’t open a browser on ${OS.thisDevice}. Install Chrome for Testing in Integrations → Playwright (or check the internet connection for its download), then retry the smoke test.`,
     ],
-    { toolId: 'playwright' },
+    { toolId: 'playwright', code: 'no_browser' },
   )
 }

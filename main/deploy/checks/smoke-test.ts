@@ -71,20 +71,23 @@ function explained({ path, result }: FailedPath, context: StepContext): StepErro
     status === null
       ? `GET ${path} failed: ${error}`
       : `GET ${path} answered ${status}${atCloudflare ? ' (from Cloudflare)' : ''}`
-  return new StepError(message, smokeCauses(result, context), atCloudflare ? { toolId: 'cloudflare' } : {})
+  return new StepError(message, smokeCauses(result, context), {
+    status,
+    ...(atCloudflare && { toolId: 'cloudflare' }),
+  })
 }
 
-function smokeCauses({ status, error }: HttpCheckResult, context: StepContext): string[] {
+function smokeCauses({ status, trouble }: HttpCheckResult, context: StepContext): string[] {
   const { forwardHost, hostPort, container } = context.plan
   const setup = setupName(context)
   if (status === null) {
-    if (error?.endsWith('doesn’t resolve')) {
+    if (trouble === 'name') {
       return [
         'The DNS record is new and hasn’t reached every resolver yet: retry in a minute.',
         'The name points elsewhere (see the DNS step).',
       ]
     }
-    return error?.startsWith('TLS:')
+    return trouble === 'certificate'
       ? [
           `Nginx Proxy Manager has no certificate for this name: add one there, or serve it through Cloudflare’s proxy (${setup}).`,
         ]

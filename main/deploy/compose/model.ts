@@ -117,11 +117,13 @@ export async function resolveCompose(
   if (result.code !== 0) {
     const said = `${result.stderr}\n${result.stdout}\n${result.spawnError ?? ''}`
     if (NO_COMPOSE.test(said)) {
-      throw new ComposeError(`Docker Compose isn’t installed on ${OS.thisDevice}.`, [
-        OS.family === 'mac'
-          ? 'Docker Desktop and OrbStack include it; a bare docker CLI needs the compose plugin.'
-          : 'Docker Desktop includes it; a bare docker CLI needs the compose plugin.',
-      ])
+      const included =
+        OS.family === 'mac' ? 'Docker Desktop and OrbStack include it' : 'Docker Desktop includes it'
+      throw new ComposeError(
+        `Docker Compose isn’t installed on ${OS.thisDevice}.`,
+        [`${included}; a bare docker CLI needs the compose plugin.`],
+        { code: 'no_local_docker' },
+      )
     }
     const why = result.timedOut ? 'docker compose didn’t answer' : tail(said, 1) || `exit ${result.code}`
     throw new ComposeError(`${file} doesn’t load: ${why}`, [

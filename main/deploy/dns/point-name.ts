@@ -32,7 +32,13 @@ export async function pointName(
     throwIfCanceled(signal)
     if (!(error instanceof DnsError)) throw error
     const latencyMs = Math.round(performance.now() - started)
-    throw new StepError(error.message, [causeOf(error)], { toolId, unreachable: error.network, latencyMs })
+    const code = error.grant ? 'dns_account' : error.network ? 'dns_away' : undefined
+    throw new StepError(error.message, [causeOf(error)], {
+      toolId,
+      unreachable: error.network,
+      latencyMs,
+      code,
+    })
   })
   if (result.ok) return result
   throw refused(want.hostname, result, add)
@@ -55,7 +61,10 @@ function refused(
       'The domain is in another Cloudflare account: authorize that one in Integrations → Cloudflare.',
       'The authorization didn’t grant DNS access to this zone.',
     ]
-    return new StepError(`No Cloudflare zone for ${hostname} in the authorized account.`, causes, { toolId })
+    return new StepError(`No Cloudflare zone for ${hostname} in the authorized account.`, causes, {
+      toolId,
+      code: 'dns_account',
+    })
   }
   for (const record of records) add(recordText(hostname, record))
   return new StepError(

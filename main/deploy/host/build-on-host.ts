@@ -7,7 +7,7 @@ import { pipeTo } from '../../connectors/ssh/pipe'
 import { ssh, sshFailed } from '../../connectors/ssh/run'
 import { type ChildRunResult, shellQuoted, which } from '../../core/process'
 import { within } from '../../core/time-limit'
-import { StepError, throwIfCanceled } from '../steps/errors'
+import { noHost, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { lineLevel, sizeText, tail } from '../steps/text'
 
@@ -59,7 +59,7 @@ const SIZE = '#size '
 
 export async function buildOnHost(context: StepContext, build: HostBuild): Promise<HostBuilt> {
   const { host, env, signal, add, activity, plan } = context
-  if (!host) throw new StepError('Add the test host in Integrations → Docker (remote host) first.')
+  if (!host) throw noHost()
   const label = hostLabel(host)
   // Not the version's: a colleague may be building that one too. And each try has its own, since one that was stopped
   // takes a moment to clear up there.

@@ -76,7 +76,7 @@ export async function dockerProgram({ env }: Pick<StepContext, 'env'>): Promise<
   throw new StepError(
     `Docker isn’t installed on ${OS.thisDevice}.`,
     ['Install Docker Desktop (Integrations → Docker).'],
-    { toolId: 'docker' },
+    { toolId: 'docker', code: 'no_local_docker' },
   )
 }
 
@@ -91,6 +91,6 @@ export async function localDocker(context: Pick<StepContext, 'env' | 'signal'>):
   throw new StepError(
     `Docker isn’t running on ${OS.thisDevice}.`,
     ['Start Docker Desktop (or your engine), then retry.'],
-    { toolId: 'docker' },
+    { toolId: 'docker', code: 'no_local_docker' },
   )
 }

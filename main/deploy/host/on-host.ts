@@ -4,7 +4,7 @@ import { hostLabel } from '../../connectors/ssh/host'
 import { sshProblem } from '../../connectors/ssh/problem'
 import { type SshOptions, ssh, sshFailed } from '../../connectors/ssh/run'
 import type { ChildRunResult } from '../../core/process'
-import { StepError, throwIfCanceled } from '../steps/errors'
+import { noHost, StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 
 const LONGEST_ECHO = 160
@@ -22,7 +22,7 @@ export async function onHost(
   command: string,
   { echo = true, late, ...options }: OnHostOptions = {},
 ): Promise<ChildRunResult> {
-  if (!host) throw new StepError('Add the test host in Integrations → Docker (remote host) first.')
+  if (!host) throw noHost()
   if (echo) {
     const shown = command.length > LONGEST_ECHO ? `${command.slice(0, LONGEST_ECHO - 3)}…` : command
     add(`ssh ${hostLabel(host)} ${shown}`, 'cmd')
@@ -32,5 +32,5 @@ export async function onHost(
   if (!sshFailed(result) && !result.timedOut) return result
   if (result.timedOut && late) throw late
   const { message, causes } = sshProblem(result, host)
-  throw new StepError(message, causes, { toolId: 'docker', unreachable: true })
+  throw new StepError(message, causes, { toolId: 'docker', unreachable: true, code: 'no_ssh' })
 }

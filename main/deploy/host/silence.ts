@@ -26,7 +26,8 @@ cat $net/tcp $net/tcp6 2>/dev/null || docker exec ${name} cat /proc/net/tcp /pro
     const shown = listening.map(({ port, loopback }) => `${loopback ? '127.0.0.1' : '*'}:${port}`)
     add(`Listening inside ${container}: ${shown.join(', ') || 'nothing'}.`)
   }
-  const error = (message: string, ...causes: string[]) => new StepError(message, causes, { toolId: null })
+  const error = (message: string, ...causes: string[]) =>
+    new StepError(message, causes, { toolId: null, code: 'silent' })
   const own = listening.find(({ port }) => port === containerPort)
   if (own?.loopback) {
     return error(

@@ -104,7 +104,7 @@ ${LIST_CONTAINERS}`
     throw new StepError(
       `Docker Compose isn’t installed on ${plan.host}.`,
       ['Install the Docker Compose plugin on the test host (the docker-compose-plugin package).'],
-      { toolId: 'docker' },
+      { toolId: 'docker', code: 'no_compose' },
     )
   }
   if (home === OTHER_USER) {

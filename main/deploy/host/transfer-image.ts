@@ -4,7 +4,7 @@ import { pipeImage } from '../../connectors/ssh/pipe'
 import { sshProblem } from '../../connectors/ssh/problem'
 import { shellQuoted } from '../../core/process'
 import { within } from '../../core/time-limit'
-import { StepError, throwIfCanceled } from '../steps/errors'
+import { noHost, StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
 import { lineLevel, sizeText, tail } from '../steps/text'
 import { TRANSFER_TIMEOUT_MS } from './build-on-host'
@@ -55,7 +55,7 @@ async function missingOf(context: StepContext, images: readonly string[]): Promi
 /** Answers how many bytes have gone. */
 async function send(context: StepContext, images: readonly string[]): Promise<number> {
   const { plan, host, env, signal, add, activity } = context
-  if (!host) throw new StepError('Add the test host in Integrations → Docker (remote host) first.')
+  if (!host) throw noHost()
   const docker = await localDocker(context)
   const deadline = within(TRANSFER_TIMEOUT_MS)
   const what = named(images)
@@ -90,7 +90,7 @@ async function send(context: StepContext, images: readonly string[]): Promise<nu
       { code: 255, stdout: '', stderr: sent.stderr, timedOut: false, aborted: false },
       host,
     )
-    throw new StepError(message, causes, { toolId: 'docker', unreachable: true })
+    throw new StepError(message, causes, { toolId: 'docker', unreachable: true, code: 'no_ssh' })
   }
   throw (
     dockerProblem(sent.stderr, context) ??
@@ -101,6 +101,7 @@ async function send(context: StepContext, images: readonly string[]): Promise<nu
 const noDocker = (host: string) =>
   new StepError(`Docker isn’t installed on ${host}.`, ['Install Docker Engine on the test host.'], {
     toolId: 'docker',
+    code: 'no_docker',
   })
 
 /** What a command on the host says when it is Docker there that needs the user. */
@@ -111,11 +112,13 @@ export function dockerProblem(said: string, { plan, host }: StepContext): StepEr
     return new StepError(
       `${user} can’t use Docker on ${plan.host}.`,
       [`Add ${user} to the docker group on the host (then log in again).`],
-      { toolId: 'docker' },
+      { toolId: 'docker', code: 'docker_denied' },
     )
   }
   if (!/no space left/i.test(said)) return null
-  return new StepError(`${plan.host} ran out of disk space.`, [
-    'Free space on the host (docker system prune removes unused images).',
-  ])
+  return new StepError(
+    `${plan.host} ran out of disk space.`,
+    ['Free space on the host (docker system prune removes unused images).'],
+    { code: 'disk_full' },
+  )
 }

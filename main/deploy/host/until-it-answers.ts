@@ -51,7 +51,7 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
       throw new StepError(
         `${container} reports unhealthy (its HEALTHCHECK fails).`,
         ['The health check runs before the app is ready, or checks the wrong port.'],
-        { toolId: null },
+        { toolId: null, code: 'silent' },
       )
     }
     const waited = Date.now() - started
@@ -73,7 +73,7 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
       throw new StepError(
         `The HEALTHCHECK of ${container} hasn’t passed after 2 minutes.`,
         ['The health check runs before the app is ready, or checks the wrong port.'],
-        { toolId: null },
+        { toolId: null, code: 'silent' },
       )
     }
     if (context.environment === 'production') throw await silence(context, port)
@@ -84,7 +84,7 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
         'It listens on 127.0.0.1 only; in a container it must listen on 0.0.0.0.',
         'It takes longer than 2 minutes to start.',
       ],
-      { toolId: null },
+      { toolId: null, code: 'silent' },
     )
   }
 }

@@ -78,7 +78,7 @@ async function serviceFailure(
       'A variable it needs isn’t set (environment setup → Variables).',
       'Its health check fails or it crashes: its last log lines tell why.',
     ],
-    { toolId: null },
+    { toolId: null, ...(row.health === 'unhealthy' && { code: 'silent' }) },
   )
 }
 

@@ -34,7 +34,10 @@ export async function onProxy<T>(
   const login = await readProxyLogin()
   if (!login) {
     const causes = ['Sign in to it in Integrations → Nginx Proxy Manager.']
-    throw new StepError(`Nginx Proxy Manager isn’t set up on ${OS.thisDevice}.`, causes, { toolId })
+    throw new StepError(`Nginx Proxy Manager isn’t set up on ${OS.thisDevice}.`, causes, {
+      toolId,
+      code: 'proxy_login',
+    })
   }
   const started = performance.now()
   const transient = (error: unknown) => error instanceof ProxyError && error.network
@@ -54,6 +57,7 @@ export async function onProxy<T>(
     throw new StepError(error.message, proxyCauses(error, login.url), {
       toolId,
       unreachable: error.network,
+      ...(error.refused && { code: 'proxy_login' }),
       latencyMs: Math.round(performance.now() - started),
     })
   }

@@ -1,11 +1,43 @@
 // How a step ends that can't do what it was meant to.
 
+import { inIntegrations, type WayOn } from '../../core/result'
+
+/** What a failure is known by where something follows from it: an automatic fix, a way on, whose fault it is. */
+export type StepCode =
+  /** None of the steps was tried. */
+  | 'blocked'
+  | 'canceled'
+  /** Only the user can mend it, on this computer, on the host or in an account. */
+  | 'no_local_docker'
+  | 'no_compose'
+  | 'no_docker'
+  | 'docker_denied'
+  | 'disk_full'
+  | 'no_ssh'
+  | 'proxy_login'
+  | 'dns_account'
+  | 'no_browser'
+  | 'vercel_grant'
+  | 'vercel_action'
+  | 'vercel_tools'
+  | 'vercel_refused'
+  | 'vercel_away'
+  | 'dns_away'
+  /** It was made all the same, as a rule. */
+  | 'vercel_unread'
+  /** The container runs, and nothing in it answers. */
+  | 'silent'
+
 /** Which tool is to blame. Without an id it is the step's own; null: none is. */
 export interface ToolFailure {
   toolId?: string | null
   /** It didn't answer. */
   unreachable?: boolean
   latencyMs?: number
+  way?: WayOn
+  code?: StepCode
+  /** Of the address's answer. */
+  status?: number | null
 }
 
 /** The message is a whole sentence for the user. */
@@ -20,6 +52,11 @@ export class StepError extends Error {
     this.failure = failure
   }
 }
+
+export const noHost = (): StepError =>
+  new StepError('Add the test host in Integrations → Docker (remote host) first.', [], {
+    way: inIntegrations('docker'),
+  })
 
 /** The user has stopped it, or the application ends. */
 export class Canceled extends Error {}

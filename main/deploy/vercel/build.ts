@@ -2,7 +2,7 @@
 
 import { StepError } from '../steps/errors'
 import type { StepContext, StepResult, VercelPlan } from '../steps/records'
-import { type Vercel, VercelError } from './client'
+import { NO_DEPLOYMENT, type Vercel, VercelError } from './client'
 import {
   type BuildLine,
   createDeployment,
@@ -10,7 +10,6 @@ import {
   findDeployment,
   followBuild,
   getDeployment,
-  NO_DEPLOYMENT,
   uploadFiles,
   type VercelDeployment,
 } from './deployments'

@@ -4,6 +4,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { isObject } from '../../../common/texts'
 import { firstLine } from '../../core/process'
 import { allTools, answerText, hostedServer, withSession } from '../../integrations'
+import type { StepCode } from '../steps/errors'
 import { mcpFailure } from '../steps/mcp-failure'
 import { isNetworkFailure } from '../steps/network'
 
@@ -35,6 +36,25 @@ export class VercelError extends Error {
     this.code = code
   }
 }
+
+/** In Vercel's own words. */
+const FORBIDDEN = /forbidden|not authorized for this team|don['’]t have permission/i
+const NOT_LET_IN = /authoriz/i
+const AWAY = /\b50[234]\b/
+
+/** What the failure means for a deployment. */
+export function stepCodeOf({ message, network, grant, code }: VercelError): StepCode | undefined {
+  if (grant) return 'vercel_grant'
+  if (code === NEEDS_ACTION) return 'vercel_action'
+  if (code === NO_DEPLOYMENT) return 'vercel_unread'
+  if (code === '403' || FORBIDDEN.test(message)) return 'vercel_refused'
+  if (NOT_LET_IN.test(message)) return 'vercel_grant'
+  return network || isNetworkFailure(message) || AWAY.test(message) ? 'vercel_away' : undefined
+}
+
+const NEEDS_ACTION = 'requires_user_action'
+/** Vercel has made one, as far as anybody knows, but doesn't say which. */
+export const NO_DEPLOYMENT = 'no_deployment'
 
 export const isNotFound = (error: unknown): boolean =>
   error instanceof VercelError &&
@@ -111,7 +131,7 @@ function readAnswer(answer: Record<string, unknown>): unknown {
     const message = textOf(value.message) || 'Vercel needs you to finish this in its dashboard.'
     const url = textOf(value.url)
     const causes = url ? [`Open ${url} to finish it, then retry.`] : []
-    throw new VercelError(message, { causes, code: 'requires_user_action' })
+    throw new VercelError(message, { causes, code: NEEDS_ACTION })
   }
   return value
 }
@@ -137,6 +157,6 @@ function refusal(given: unknown, text: string): VercelError {
     'Vercel refused the call.'
   const told = error.code ?? error.status ?? answer.status
   const code = told ? String(told) : /\b404\b|not[ _]found/i.test(text) ? 'not_found' : null
-  const network = !code && (isNetworkFailure(text) || /\b50[234]\b/.test(text))
+  const network = !code && (isNetworkFailure(text) || AWAY.test(text))
   return new VercelError(message, { code, network })
 }

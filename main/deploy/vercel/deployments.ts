@@ -6,7 +6,7 @@ import { isObject } from '../../../common/texts'
 import { githubRepo } from '../../git'
 import { shortHash } from '../steps/names'
 import type { StepContext } from '../steps/records'
-import { isNotFound, LONG_CALL_MS, type Vercel, VercelError } from './client'
+import { isNotFound, LONG_CALL_MS, NO_DEPLOYMENT, type Vercel, VercelError } from './client'
 import type { Target } from './projects'
 import type { SourceFile } from './source-files'
 
@@ -90,9 +90,6 @@ export interface NewVercelDeployment {
   deployment: StepContext['deployment']
   git: { sha: string; ref: string; message: string | null; remoteUrl: string | null }
 }
-
-/** Vercel has made one, as far as anybody knows, but doesn't say which. */
-export const NO_DEPLOYMENT = 'no_deployment'
 
 export async function createDeployment(
   vercel: Vercel,

@@ -4,7 +4,7 @@ import { OS } from '../../core/platform'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { withRetry } from '../steps/retry'
-import { type Vercel, VercelError, withVercel } from './client'
+import { stepCodeOf, type Vercel, VercelError, withVercel } from './client'
 
 const toolId = 'vercel'
 
@@ -31,7 +31,12 @@ export async function onVercel<T>(
     throwIfCanceled(signal)
     if (!(error instanceof VercelError)) throw error
     const latencyMs = Math.round(performance.now() - started)
-    throw new StepError(error.message, causesOf(error), { toolId, unreachable: error.network, latencyMs })
+    throw new StepError(error.message, causesOf(error), {
+      toolId,
+      unreachable: error.network,
+      latencyMs,
+      code: stepCodeOf(error),
+    })
   })
 }
 

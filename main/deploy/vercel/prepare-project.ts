@@ -97,7 +97,7 @@ async function checkTools(vercel: Vercel): Promise<void> {
   throw new StepError(
     `Vercel’s MCP server doesn’t offer ${names}: Plovin can’t deploy through it.`,
     ['Run Test connection in Integrations → Vercel: it lists the tools the server offers.'],
-    { toolId: 'vercel' },
+    { toolId: 'vercel', code: 'vercel_tools' },
   )
 }
 

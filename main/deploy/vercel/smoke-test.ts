@@ -47,7 +47,7 @@ export async function findPass(context: StepContext, pace: Pace = {}): Promise<P
 }
 
 export function smokeCauses(
-  { status, error }: Pick<HttpCheckResult, 'status' | 'error'>,
+  { status, trouble }: Pick<HttpCheckResult, 'status' | 'trouble'>,
   passed: boolean,
   hostname: string,
 ): string[] {
@@ -70,8 +70,7 @@ export function smokeCauses(
       'A variable the app needs is missing (the setup’s variables go to the project as preview variables).',
     ]
   }
-  const isEarly = status === null && hostname && /certificate|ssl|tls|doesn’t resolve/i.test(error ?? '')
-  return isEarly
+  return status === null && hostname && trouble
     ? [
         `Vercel is still issuing the certificate for ${hostname}, or the CNAME hasn’t propagated: retry in a minute.`,
       ]

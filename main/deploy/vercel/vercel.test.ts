@@ -168,8 +168,8 @@ test('a protected deployment is tested with a secret that nobody gets to see', a
   expect(seen).toEqual([undefined, undefined, undefined])
   expect(given.lines.join()).not.toContain('bypass-secret')
   expect(redact('?x=bypass-secret-0123')).not.toContain('0123')
-  expect(smokeCauses({ status: 403, error: '' }, false, '')[0]).toContain('couldn’t get')
-  expect(smokeCauses({ status: null, error: 'TLS: x' }, false, HOSTNAME)[0]).toContain('still issuing')
+  expect(smokeCauses({ status: 403 }, false, '')[0]).toContain('couldn’t get')
+  expect(smokeCauses({ status: null, trouble: 'certificate' }, false, HOSTNAME)[0]).toContain('still issuing')
 })
 
 test('a commit that is too large is refused before anything is sent', async () => {

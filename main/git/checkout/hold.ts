@@ -56,8 +56,8 @@ export interface Tree {
 export interface HoldOptions {
   env?: Env
   signal?: AbortSignal
-  /** Hears in a line what is waited for, and what git does. */
-  say?: (text: string) => void
+  /** Hears in a line what is waited for, and what git does. `isTaken`: another stage has the folder. */
+  say?: (text: string, isTaken?: boolean) => void
   runId?: string | null
 }
 
@@ -125,7 +125,7 @@ const lines = new Map<string, Place[]>()
 async function queueUp(
   target: Target,
   signal: AbortSignal | undefined,
-  say: (text: string) => void,
+  say: (text: string, isTaken?: boolean) => void,
 ): Promise<() => void> {
   signal?.throwIfAborted()
   const { path } = target.checkout
@@ -138,7 +138,7 @@ async function queueUp(
   const place = { target, left: left.then(() => void line.splice(line.indexOf(place), 1)) }
   line.push(place)
   for (let first = line[0]; first && first !== place; first = line[0]) {
-    say(occupied(first.target))
+    say(occupied(first.target), true)
     await endOrAbort(first.left, signal)
     if (!signal?.aborted) continue
     leave()

@@ -27,5 +27,6 @@ export async function mergeBranch(
     conflicts.length
       ? `${branch} conflicts with ${base} in ${someOf(conflicts)}. Resolve it in ${handle.display}, then ${again}.`
       : `Couldn’t merge ${branch} into ${base}: ${why(merged)}`,
+    conflicts.length > 0,
   )
 }

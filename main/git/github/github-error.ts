@@ -1,8 +1,8 @@
 // How failures travel inside this folder, and how they leave it.
 
-import { fail, ok, type Result } from '../../core/result'
+import { Failed, newFailure, ok, type Result } from '../../core/result'
 
-export class GitHubError extends Error {
+export class GitHubError extends Failed {
   override name = 'GitHubError'
 
   constructor(
@@ -10,9 +10,12 @@ export class GitHubError extends Error {
     readonly code: string,
     message: string,
   ) {
-    super(message)
+    super(newFailure(code, message, AT_PROVIDERS.includes(code) ? { open: 'repositories' } : null))
   }
 }
+
+/** Mended in Settings. */
+const AT_PROVIDERS = ['not_connected', 'config_missing']
 
 export const unreachable = () =>
   new GitHubError('network_error', 'Couldn’t reach GitHub. Check the connection.')
@@ -24,7 +27,7 @@ export const operation =
     try {
       return ok(await run(...args))
     } catch (error) {
-      if (error instanceof GitHubError) return fail(error.code, error.message)
+      if (error instanceof GitHubError) return { ok: false, error: error.failure }
       throw error
     }
   }

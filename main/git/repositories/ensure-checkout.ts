@@ -34,7 +34,10 @@ export async function ensureCheckout(
   const github = githubRepo(repository)
   const url = addressOf(repository, github)
   if (github && url.startsWith('https:') && !(await gitToken()))
-    return failed('Connect GitHub in Settings → Repository providers so Plovin can clone the repository.')
+    return {
+      ...failed('Connect GitHub in Settings → Repository providers so Plovin can clone the repository.'),
+      way: { open: 'repositories' },
+    }
   const root = getCloneRoot()
   const problem = makeWritable(root)
   if (problem) return failed(problem)

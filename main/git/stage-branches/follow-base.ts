@@ -28,5 +28,6 @@ export async function followBase(handle: CheckoutHandle, asked: StageTarget, bra
     conflicts.length
       ? `What has reached ${base} since conflicts with the work on ${branch} in ${someOf(conflicts)}. Merge ${base} into it in ${handle.display}, then retry.`
       : `Couldn’t merge ${base} into ${branch}: ${why(merged)}`,
+    conflicts.length > 0,
   )
 }

@@ -52,6 +52,7 @@ export async function joinRemote(
     conflicts.length
       ? `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}. Merge origin/${branch} into it in ${handle.display}, then retry.`
       : `Couldn’t merge what others have pushed to ${branch}: ${why(merged)}`,
+    conflicts.length > 0,
   )
 }
 

@@ -73,7 +73,7 @@ async function copyToBase(handle: CheckoutHandle, fix: string, base: string): Pr
   const copied = await carryChanges(handle, wording, () => orGiveUp(handle, 'cherry-pick', args))
   if (copied.code === 0) return true
   const { conflicts } = copied
-  if (conflicts.length) throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`)
+  if (conflicts.length) throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`, true)
   if (/now empty|nothing to commit/i.test(copied.stderr + copied.stdout)) return false
   throw new GitError(`Couldn’t land the fix on ${base}: ${why(copied)}`)
 }

@@ -3,6 +3,7 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import { OS } from '../../core/platform'
+import { Failed, inIntegrations, newFailure } from '../../core/result'
 import { boundedFetch, withMcp } from '../mcp-client'
 import { changeGrant, readGrant, withTokens } from './grants'
 import type { HostedServer } from './servers'
@@ -10,7 +11,11 @@ import type { HostedServer } from './servers'
 const ANSWER_MS = 20_000
 
 /** There is no authorization, or the server doesn't take it any more. Anything else may pass by itself. */
-export class GrantError extends Error {}
+export class GrantError extends Failed {
+  constructor({ toolId }: Pick<HostedServer, 'toolId'>, message: string) {
+    super(newFailure('not_authorized', message, inIntegrations(toolId)))
+  }
+}
 
 export const hasGrant = async ({ toolId }: HostedServer): Promise<boolean> =>
   Boolean((await readGrant(toolId)).tokens)
@@ -23,11 +28,11 @@ export async function withSession<T>(
 ): Promise<T> {
   if (!(await hasGrant(server))) {
     const message = `Plovin isn’t authorized for your ${server.account} on ${OS.thisDevice}. Authorize it in Integrations.`
-    throw new GrantError(message)
+    throw new GrantError(server, message)
   }
   const refused = () => {
     const message = `The authorization for your ${server.account} expired or was revoked. Authorize again${where}.`
-    return new GrantError(message)
+    return new GrantError(server, message)
   }
   const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js')
   const transport = new StreamableHTTPClientTransport(new URL(server.url), {
@@ -82,7 +87,7 @@ const isRefusal = (error: unknown) => REFUSALS.includes((error as { errorCode?: 
 /** Replaces the stored tokens by new ones. Throws when there are none to renew, and what the server throws. */
 export async function refresh(server: HostedServer): Promise<OAuthTokens> {
   const { tokens, client } = await readGrant(server.toolId)
-  if (!tokens?.refresh_token || !client) throw new GrantError('There is no authorization to renew.')
+  if (!tokens?.refresh_token || !client) throw new GrantError(server, 'There is no authorization to renew.')
   const { discoverOAuthServerInfo, refreshAuthorization } = await import(
     '@modelcontextprotocol/sdk/client/auth.js'
   )

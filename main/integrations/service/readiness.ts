@@ -1,7 +1,7 @@
 // Holds a stage back while a tool that it needs doesn't work.
 
 import { attentionMessage, isForNotices, needsAttention } from '../../../common/tools'
-import { fail, type Result } from '../../core/result'
+import { fail, inIntegrations, type Result } from '../../core/result'
 import type { Stage } from '../../session/records'
 import type { IntegrationRecord } from '../records'
 import { testConnection } from './connection-test'
@@ -15,7 +15,9 @@ export async function assertToolsReady(stage: Pick<Stage, 'tools'>): Promise<Res
     await Promise.all(blocking.map(({ toolId }) => testConnection(toolId)))
     blocking = await toolsNeedingAttention(stage)
   }
-  return blocking.length ? fail('integration_unreachable', attentionMessage(blocking)) : null
+  const [first] = blocking
+  const way = first && inIntegrations(first.toolId)
+  return way ? fail('integration_unreachable', attentionMessage(blocking), { way }) : null
 }
 
 export async function toolsNeedingAttention({ tools }: Pick<Stage, 'tools'>): Promise<IntegrationRecord[]> {

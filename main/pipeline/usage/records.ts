@@ -28,6 +28,7 @@ export interface FinishedTurn {
     /** As people are shown it: "OpenCode · qwen3". */
     model: string | null
     error: string | null
+    code: string | null
     durationMs: number
     costUsd: number
     /** The model has no known price. */
@@ -42,7 +43,7 @@ export function recordTurn(context: TurnContext, turn: FinishedTurn): void {
 
 function turnRecord(context: TurnContext, turn: FinishedTurn, finished: number): AgentTurnRecord {
   const { engine, startedAt, result } = turn
-  const { ok, error, usage } = result
+  const { ok, error, code, usage } = result
   return {
     agent: context.agent ?? (engine === 'codex' ? 'chatgpt' : engine),
     engine,
@@ -53,7 +54,7 @@ function turnRecord(context: TurnContext, turn: FinishedTurn, finished: number):
     finishedAt: new Date(finished).toISOString(),
     // The clock may have been put back meanwhile.
     durationMs: result.durationMs || Math.max(0, finished - startedAt),
-    status: ok ? 'succeeded' : error === 'Stopped.' ? 'canceled' : 'failed',
+    status: ok ? 'succeeded' : code === 'canceled' ? 'canceled' : 'failed',
     error: (!ok && error?.slice(0, LONGEST_ERROR)) || null,
     inputTokens: usage?.inputTokens ?? null,
     outputTokens: usage?.outputTokens ?? null,

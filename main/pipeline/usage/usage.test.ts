@@ -14,6 +14,7 @@ const result: FinishedTurn['result'] = {
   ok: true,
   model: 'OpenCode · qwen3',
   error: null,
+  code: null,
   durationMs: 90_000,
   costUsd: 0.5,
   usage: { inputTokens: 100, outputTokens: 20 },
@@ -78,7 +79,7 @@ test('a turn is described as the agents and people know it', async () => {
   recordTurn({ runId: 'run_1', purpose: 'identity' }, turn(failed, 'codex'))
   recordTurn(
     { runId: 'run_1', purpose: 'task', taskId: 'T1', agent: 'mate_1' },
-    turn({ ok: false, error: 'Stopped.' }),
+    turn({ ok: false, error: 'Ended by Ana.', code: 'canceled' }),
   )
   await vi.waitFor(() => expect(asked).toHaveLength(2))
   const records = asked.map(({ body }) => JSON.parse(body))

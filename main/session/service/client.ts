@@ -12,6 +12,7 @@ import { reportNetworkError, reportReachable } from '../reachability'
 import { accessDenied, sessionEnded } from '../workspace/access-lost'
 import { activeUser, activeWorkspaceId, signedInUser } from '../workspace/active'
 import { activeDrive, driveLost } from './drive'
+import { wayInWords } from './older-service'
 
 type Headers = Record<string, string>
 
@@ -198,8 +199,10 @@ export function refusal(
   if (response.status === 403 && code === ACCESS_DENIED) accessDenied(workspaceId)
   if (response.status === 401 && code === 'unauthorized') sessionEnded()
   if (code === TAKEN_OVER) driveLost()
-  const details = body?.data ?? body?.error?.data
-  return fail(code, message, isObject(details) ? details : undefined)
+  const told = body?.data ?? body?.error?.data
+  const details = isObject(told) ? told : undefined
+  const way = details?.way ?? wayInWords(code, message)
+  return fail(code, message, way ? { ...details, way } : details)
 }
 
 const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value ? value : fallback)

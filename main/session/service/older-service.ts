@@ -1,10 +1,21 @@
 // A service may be older than the application. What it can't do yet is said in plain words, or left out.
 
-import { fail, type Result } from '../../core/result'
+import { fail, inIntegrations, type Result, type WayOn } from '../../core/result'
 
-/** Other refusals with this code are about a record that doesn't exist, and never begin like this. */
+/**
+ * Other refusals with this code are about a record that doesn't exist. Services from before `missing` tell the two apart only by
+ * how their sentence begins.
+ */
 export const isMissingRoute = (result: Result<unknown>): boolean =>
-  !result.ok && result.error.code === 'not_found' && result.error.message.startsWith('Route ')
+  !result.ok &&
+  result.error.code === 'not_found' &&
+  (result.error.data?.missing === 'route' || result.error.message.startsWith('Route '))
+
+/** Older services say only in their sentence where it can be mended that a stage didn't start. */
+export function wayInWords(code: string, message: string): WayOn | undefined {
+  if (code === 'integration_unreachable') return inIntegrations()
+  return message.startsWith('The pipeline is paused.') ? { open: 'pipeline' } : undefined
+}
 
 const needs =
   (code: string, message: string) =>

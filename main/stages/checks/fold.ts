@@ -1,6 +1,8 @@
 // What the newest run's log tells becomes the rows' details and the fixes. The driver only writes events: what it does is seen
 // at once by the same way that it is read again after a restart.
 
+import { wayOf } from '../../core/result'
+import { failureInWords } from '../../pipeline'
 import { eventOf, type LogLine } from '../common/log'
 import { newestRun } from '../common/record'
 import type { Stage07Memory } from './memory'
@@ -19,6 +21,7 @@ const blankFix = (taskId: string | null): FixState => ({
   taskId,
   commit: null,
   reason: null,
+  way: null,
   costUsd: 0,
 })
 
@@ -54,7 +57,7 @@ const HANDLERS: Handlers = {
   'fix-start'(r, { findingId, taskId }) {
     r.fixes.set(findingId, { ...blankFix(taskId), costUsd: r.fixes.get(findingId)?.costUsd ?? 0 })
   },
-  fix(r, { findingId, taskId, outcome, commit, reason, costUsd, left }) {
+  fix(r, { findingId, taskId, outcome, commit, reason, way, costUsd, left }) {
     r.left = left ?? []
     const known = r.fixes.get(findingId) ?? blankFix(taskId)
     r.fixes.set(findingId, {
@@ -62,6 +65,7 @@ const HANDLERS: Handlers = {
       taskId: taskId ?? known.taskId,
       commit,
       reason: outcome === 'stopped' ? STOPPED_FIX : reason,
+      way: way === undefined ? wayOf(failureInWords(reason ?? '')) : way,
       costUsd: known.costUsd + costUsd,
     })
   },

@@ -4,6 +4,7 @@ import type { StageView, Work } from '../../core/bridge/stage-views'
 import type { LlmReviewMode, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { Env } from '../../core/platform'
 import type { ChildRunResult } from '../../core/process'
+import type { WayOn } from '../../core/result'
 import type { Run, RunCheck } from '../../session/records'
 import type { CheckKey } from '../build'
 import type { FindingRecord, NewFinding, Severity } from '../common/records'
@@ -208,6 +209,8 @@ export interface FixState {
   taskId: string | null
   commit: string | null
   reason: string | null
+  /** Where the user can mend what has kept the agent from it. */
+  way?: WayOn | null
   costUsd: number
 }
 
@@ -268,6 +271,7 @@ export type Stage07Event =
       outcome: FixEnd
       commit: string | null
       reason: string | null
+      way?: WayOn | null
       costUsd: number
       /** Of a fix that was stopped: what it has left changed. */
       left?: string[]
@@ -305,6 +309,8 @@ export interface FindingView extends FindingRecord {
   /** A coding agent may mend it. */
   fixable: boolean
   fix: FixState | null
+  /** Where the user can mend what an agent can’t. */
+  way: WayOn | null
   url: string | null
 }
 

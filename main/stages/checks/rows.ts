@@ -1,12 +1,16 @@
 // The checks of a run as the driver keeps them: new ones, and those that the pipeline service knows.
 
+import { isCanceledInWords } from '../../../common/older-words'
 import type { RunCheck } from '../../session/records'
 import type { Stage07Memory } from './memory'
 import type { CheckDefinition, CheckKey, CheckState, FindingRecord } from './records'
 import { NO_REPO } from './repository/records'
 import { ALL_DEFS, inSuiteOrder } from './suite'
 
-export const CANCELED = 'Canceled'
+/** How a check ends that was stopped. */
+export const CANCELED = { status: 'failed', summary: 'Canceled', canceled: true } as const
+
+export const wasCanceled = (check: RunCheck): boolean => check.canceled ?? isCanceledInWords(check)
 
 export const newRow = (
   def: CheckDefinition,
@@ -40,10 +44,11 @@ export function rowsOf(
   findings: readonly FindingRecord[][],
 ): CheckState[] {
   const rows = new Map<CheckKey, CheckState>()
-  for (const [at, { id, name, status, summary, durationMs }] of checks.entries()) {
+  for (const [at, check] of checks.entries()) {
+    const { id, name, status, summary, durationMs } = check
     const def = ALL_DEFS.find(each => each.name === name)
     if (!def || rows.has(def.key)) continue
-    const canceled = status === 'failed' && summary === CANCELED
+    const canceled = wasCanceled(check)
     const known = { id, status, summary, durationMs, canceled, findings: [...(findings[at] ?? [])] }
     rows.set(def.key, { ...newRow(def, r), ...known })
   }

@@ -1,11 +1,13 @@
 // What the screen of the testing stage is shown. It is made anew at every push, several times a second, so nothing here waits or
 // copies what it needn't.
 
+import { inIntegrations, wayOf } from '../../core/result'
 import { GITHUB_HOST } from '../../git'
+import { failureInWords } from '../../pipeline'
 import { elsewhereOf } from '../common/record'
 import type { OwnView } from '../common/store-types'
 import { plural } from '../common/text'
-import { isAgentFixable, MORE_RULE } from './findings/rules'
+import { isAgentFixable, isSetup, MORE_RULE } from './findings/rules'
 import { rankOf } from './findings/words'
 import { gateReasons, isOpenFinding, isSettled, stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
@@ -40,7 +42,7 @@ export function view(r: Stage07Memory): OwnView<'testing'> {
     buildResult: buildResult && { artifactId: buildResult.id, version: buildResult.currentVersion },
     costUsd: Math.round(totalCost(r) * 100) / 100,
     gitError: r.gitError,
-    error: r.error,
+    error: r.error?.message ?? null,
     missingRepository: r.missingRepository,
     planned: r.defs.map(({ key, name, tool }) => ({ key, name, tool: tool(r.repo ?? NO_REPO, r.agent) })),
     featuresDoc: r.featuresDoc,
@@ -112,6 +114,14 @@ function subOf({ repo, featuresDoc }: Stage07Memory, row: CheckState, open: numb
 
 // ── Findings ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** What no agent can mend, or what has kept one from it. */
+function wayToMend(r: Stage07Memory, { toolId }: CheckState['def'], { id, rule, title }: FindingRecord) {
+  if (isSetup(rule)) return inIntegrations(toolId)
+  if (isAgentFixable(rule)) return r.fixes.get(id)?.way ?? null
+  // A review whose agent wasn't ready was no matter of the setup once: its title alone tells of it.
+  return wayOf(failureInWords(title))
+}
+
 const byName = new Intl.Collator().compare
 
 const isRest = ({ rule }: FindingRecord) => rule === MORE_RULE
@@ -132,6 +142,7 @@ export const viewFinding = (r: Stage07Memory, { def }: CheckState, finding: Find
   check: def.key,
   fixable: isAgentFixable(finding.rule),
   fix: r.fixes.get(finding.id) ?? null,
+  way: wayToMend(r, def, finding),
   url: urlOf(r, finding),
 })
 

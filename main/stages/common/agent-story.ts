@@ -1,10 +1,11 @@
 // What the log of a stage tells of its agent: what it said and did, what that has cost, and why it failed. For stages
 // that show it while they make their documents.
 
-import { type FailureKind, failureKind, isStageDone } from '../../pipeline'
+import { type WayOn, wayOf } from '../../core/result'
+import { type FailureKind, isStageDone, kindOf } from '../../pipeline'
 import { eventOf, type LogEvent, type LogLine, unwritten } from './log'
 import { type Authored, isBusy, newestRun, type StageRecord } from './record'
-import { interruptionOf, isInterruption } from './runs'
+import { INTERRUPTED, interruptionOf } from './runs'
 
 export interface WithAgent extends Authored {
   /** Of the agent's last session, as people are shown it. */
@@ -39,11 +40,13 @@ export const runShown = (r: WithAgent): number | null | undefined =>
 export function failureOf(r: StageRecord): {
   error: string | null
   failure: FailureKind | 'interrupted' | null
+  way: WayOn | null
 } {
   const isOver = isBusy(r) || isStageDone(r.stage)
-  const error = r.error ?? (isOver ? null : interruptionOf(r.runs))
-  const failure = error && (isInterruption(error) ? 'interrupted' : failureKind(error))
-  return { error, failure: failure || null }
+  const failure = r.error ?? (isOver ? null : interruptionOf(r.runs))
+  if (!failure) return { error: null, failure: null, way: null }
+  const { code, message } = failure
+  return { error: message, failure: code === INTERRUPTED ? code : kindOf(code), way: wayOf(failure) }
 }
 
 // ── What it said and did, as it is ───────────────────────────────────────────────────────────────────────────────

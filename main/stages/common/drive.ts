@@ -2,7 +2,7 @@
 // seconds when it isn't any more.
 
 import type { Env } from '../../core/platform'
-import { fail } from '../../core/result'
+import { about, Failed, fail } from '../../core/result'
 import { noteWork } from '../../core/work-guard'
 import { assertToolsReady } from '../../integrations'
 import { driveRun } from '../../pipeline'
@@ -69,7 +69,7 @@ export async function claim(
   if (!claimed.ok) {
     if (only) job.lose()
     const what = open ? `claim run #${open.number}` : 'start a run'
-    throw new Error(`Couldn’t ${what}: ${claimed.error.message}`)
+    throw new Failed(about(claimed.error, `Couldn’t ${what}: ${claimed.error.message}`))
   }
   driveAs(driveMark(claimed.data.run), job.lose)
   if (claimed.data.closed) put(r, claimed.data.closed)

@@ -3,6 +3,8 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
+import type { Failure } from '../../core/result'
+import { failureInWords } from '../../pipeline'
 import { stageFile } from '../../session'
 import type { RunLogChunk } from '../../session/records'
 import type { StageRecord } from './record'
@@ -17,7 +19,7 @@ export interface Step {
   /** The newest run that was over when it was asked for. */
   after: number
   /** Why it stands still. */
-  error: string | null
+  error: Failure | null
   /** The path of a file that it needs. The service never hears of it. */
   file?: string
 }
@@ -47,7 +49,8 @@ export function dropStep(r: WithStep): void {
 
 export function readStep(r: StageRecord): KeptStep | null {
   try {
-    return JSON.parse(readFileSync(fileOf(r), 'utf8'))
+    const kept = JSON.parse(readFileSync(fileOf(r), 'utf8'))
+    return typeof kept?.error === 'string' ? { ...kept, error: failureInWords(kept.error) } : kept
   } catch {
     return null
   }

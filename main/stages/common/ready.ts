@@ -12,5 +12,5 @@ export async function readyHere(projectId: string): Promise<Result<Checkout>> {
   const { repository, repositoryUrl, branch } = project.data.facts
   const env = await getShellEnv()
   const ensured = await ensureCheckout(projectId, repositoryUrl || repository || '', env, { branch })
-  return ensured.ok ? ok(ensured.checkout) : fail('not_ready', ensured.message)
+  return ensured.ok ? ok(ensured.checkout) : fail('not_ready', ensured.message, { way: ensured.way })
 }

@@ -5,6 +5,7 @@ import { stageOfKind } from '../../../common/stage-kinds'
 import { pad2 } from '../../../common/texts'
 import type { Work } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
+import type { Failure } from '../../core/result'
 import type { Checkout, StageTarget } from '../../git'
 import type { Project, Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 import type { Step } from './kept-step'
@@ -44,7 +45,8 @@ export interface StageRecord {
   read: Record<string, number>
   /** The times of the lines that are in the record. */
   seen: Set<string>
-  error: string | null
+  /** Why the work has ended early, or what it couldn't do. */
+  error: Failure | null
 }
 
 /** Of a stage whose agent writes documents with the user. */

@@ -24,6 +24,8 @@ export interface FindingRecord extends NewFinding {
   resolvedBy: string | null
   resolvedAt: string | null
   autoDismissed: boolean
+  /** A newer run has closed it, and nobody has decided about it. Missing: an older service can't tell. */
+  superseded?: boolean
 }
 
 /** One way through the product that validation walked. */

@@ -4,9 +4,13 @@ import { retryNote, withRetries } from './retries'
 const BUSY = 'API Error: 503 Service Unavailable'
 
 /** The errors of a turn, one an attempt; null: it went well. */
-async function attempts(errors: (string | null)[], signal = new AbortController().signal) {
+async function attempts(errors: (string | null)[], code = 'error', signal = new AbortController().signal) {
   const notes: string[] = []
-  const turn = async (attempt: number) => ({ ok: errors[attempt - 1] === null, error: errors[attempt - 1]! })
+  const turn = async (attempt: number) => ({
+    ok: errors[attempt - 1] === null,
+    error: errors[attempt - 1]!,
+    code,
+  })
   const result = await withRetries(turn, {
     signal,
     baseMs: 4,
@@ -15,16 +19,16 @@ async function attempts(errors: (string | null)[], signal = new AbortController(
   return { ...result, waits: notes.map(note => note.slice(0, 17)) }
 }
 
-test.each([
+test.each<[(string | null)[], object, string?]>([
   [[BUSY, null], { ok: true, attempts: 2, waits: ['Attempt 1 of 3 fa'] }],
   [[BUSY, BUSY, BUSY], { ok: false, attempts: 3, error: `${BUSY} (failed 3 times)` }],
-  [['Stopped.'], { attempts: 1, error: 'Stopped.' }],
-  [['It exited with code 1: 503'], { attempts: 1 }],
+  [[BUSY], { attempts: 1, error: BUSY }, 'canceled'],
+  [['It exited with code 1: 503'], { attempts: 1 }, 'exit'],
   [['It took 5000 steps'], { attempts: 1 }],
-])('%j', async (errors, expected) => expect(await attempts(errors)).toMatchObject(expected))
+])('%j', async (errors, expected, code) => expect(await attempts(errors, code)).toMatchObject(expected))
 
 test('what the agent has tried for minutes is not tried again', async () => {
-  const turn = async () => ({ ok: false, error: BUSY, exhausted: true })
+  const turn = async () => ({ ok: false, error: BUSY, code: 'error', exhausted: true })
   const onRetry = () => expect.unreachable()
   expect(await withRetries(turn, { signal: new AbortController().signal, onRetry })).toMatchObject({
     error: BUSY,
@@ -39,8 +43,8 @@ test('says once that it tries again', () => {
 
 test('a stop ends the wait', async () => {
   const stop = new AbortController()
-  const turn = async () => ({ ok: false, error: BUSY })
+  const turn = async () => ({ ok: false, error: BUSY, code: 'error' })
   const onRetry = () => stop.abort()
   const result = await withRetries(turn, { signal: stop.signal, baseMs: 60_000, onRetry })
-  expect(result).toEqual({ ok: false, error: BUSY, attempts: 1 })
+  expect(result).toEqual({ ok: false, error: BUSY, code: 'error', attempts: 1 })
 })

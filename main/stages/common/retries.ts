@@ -19,7 +19,9 @@ export interface RetryOptions {
   baseMs?: number
 }
 
-export async function withRetries<T extends { ok: boolean; error: string | null; exhausted?: boolean }>(
+export async function withRetries<
+  T extends { ok: boolean; error: string | null; code: string | null; exhausted?: boolean },
+>(
   turn: (attempt: number) => Promise<T>,
   { signal, onRetry, max = MAX_ATTEMPTS, baseMs }: RetryOptions,
 ): Promise<T & { attempts: number }> {
@@ -27,8 +29,8 @@ export async function withRetries<T extends { ok: boolean; error: string | null;
   const work = async (attempt: number) => ({ ...(await turn(attempt)), attempts: attempt })
   const result = await retry(work, {
     signal,
-    afterAnswer({ ok, error, exhausted }, attempt) {
-      if (ok || !error || exhausted || !isTransient(error)) return null
+    afterAnswer({ ok, error, code, exhausted }, attempt) {
+      if (ok || !error || exhausted || !isTransient({ code, error })) return null
       isWornOut = attempt >= max
       if (isWornOut) return null
       const delayMs = retryDelayMs(attempt, baseMs)

@@ -1,8 +1,9 @@
 // The ends of the runs that a stage's work is done in: a review, an automatic gate, a failure.
 
 import { isClosedRun } from '../../../common/runs'
+import { type Failure, newFailure } from '../../core/result'
 import { within } from '../../core/time-limit'
-import { closedRun, isStageDone } from '../../pipeline'
+import { closedRun, failureOfRun, isStageDone } from '../../pipeline'
 import { patchRun, path } from '../../session'
 import type { ArtifactVersionRef, FeatureChoice, Run, StageKind } from '../../session/records'
 import { startNextStage, startReturnedStages } from '../starters'
@@ -13,22 +14,21 @@ import type { StageStore } from './store-types'
 export const isOpen = ({ status }: Run): boolean => status === 'queued' || status === 'running'
 
 /** What the work guard writes into runs that the end of the application has cut off. */
-const INTERRUPTED = 'interrupted'
-export const CUT_OFF = 'Interrupted: Plovin closed unexpectedly while this stage was running.'
-const WAS_QUIT = 'Interrupted: Plovin was quit while this stage was running.'
+export const INTERRUPTED = 'interrupted'
+const interruption = (why: string) => newFailure(INTERRUPTED, `Interrupted: ${why}`)
 
-export const isInterruption = (message: string | null): boolean =>
-  message?.startsWith('Interrupted: ') ?? false
-
-const LEFT = 'Interrupted: nobody is working on this run any more.'
+export const CUT_OFF = interruption('Plovin closed unexpectedly while this stage was running.')
+const WAS_QUIT = interruption('Plovin was quit while this stage was running.')
+const LEFT = interruption('nobody is working on this run any more.')
+export const SOMEBODY_STOPPED = interruption('the run was stopped before it had finished.')
 
 /** Why the newest run has ended or stands still, when its work was cut off. Not for a stage that is being worked on. */
-export function interruptionOf(runs: readonly Run[]): string | null {
+export function interruptionOf(runs: readonly Run[]): Failure | null {
   const newest = [...runs].sort((one, other) => other.number - one.number)[0]
   // An older service can't tell.
   if (newest?.status === 'running' && newest.drive === null) return LEFT
   if (newest?.status !== 'failed' || newest.error?.code !== INTERRUPTED) return null
-  return newest.error.message || WAS_QUIT
+  return newest.error.message ? failureOfRun(newest) : WAS_QUIT
 }
 
 /** A run that was started or changed. */
@@ -40,6 +40,8 @@ export function put(r: StageRecord, run: Run): Run {
 }
 
 const STOPPED_HALFWAY = 'The agent was stopped before it had finished.'
+
+export const CANCELED_BY_USER = newFailure('canceled', 'Canceled by the user.')
 
 export interface Ending {
   /** "done" where no person needs to look at it. */
@@ -98,12 +100,11 @@ export async function close<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   run: Run,
-  message: string,
-  code?: string,
+  failure: Failure,
 ): Promise<void> {
   const known = r.runs.find(({ id }) => id === run.id) ?? run
   if (isClosedRun(known)) return
-  const change = closedRun(known, message, code ?? (isInterruption(message) ? INTERRUPTED : undefined))
+  const change = closedRun(known, failure)
   put(r, { ...known, ...change })
   store.post(r, { method: 'PATCH', path: path`/runs/${run.id}`, body: change })
   await store.delivered(r, within(ENDING_MS)).catch(() => {})

@@ -5,7 +5,7 @@
 import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
 import type { Tree } from '../../git'
-import { isStageDone } from '../../pipeline'
+import { isStageDone, kindOf } from '../../pipeline'
 import type { Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 import { claim, type Drive } from './drive'
 import { dropStep, keepStep, readStep, type Step } from './kept-step'
@@ -62,14 +62,14 @@ export function takeStep<K extends StageKind, R extends Authored>(
       await inCheckout(store, r, drive, tree => driver.work(r, drive, tree))
       dropStep(r)
     },
-    async failed({ message, stopped, lost }) {
+    async failed({ stopped, lost, ...failure }) {
       r.live = []
       // Whoever has the run now finds in its log what is left to do.
       if (lost || !(run || isAsked)) return dropStep(r)
       if (stopped && run && (await driver.stopped?.(r, run).catch(() => false))) return dropStep(r)
-      r.error = message
-      change(r, { error: message })
-      if (run) await close(store, r, run, message)
+      r.error = failure
+      change(r, { error: failure })
+      if (run) await close(store, r, run, { ...failure, code: kindOf(failure.code) })
     },
   })
 }

@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto'
 import { stageOfKind } from '../../../common/stage-kinds'
 import type { StageView, StageViews } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
-import { fail, ok, type Result } from '../../core/result'
+import { fail, ok, type Result, wayOf } from '../../core/result'
 import type { WorkItem } from '../../core/work-guard'
 import { findCheckout } from '../../git'
 import {
@@ -207,6 +207,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       run,
       working: r.working,
       elsewhere: elsewhereOf(r),
+      way: wayOf(r.error),
       waits: spec.waits?.(r) ?? null,
       approves: approves(r),
     }

@@ -7,6 +7,7 @@ import {
   type AgentTurnOptions,
   type AgentTurnResult,
   chooseAgent,
+  endedWith,
   type IntegrationKit,
   NO_INTEGRATIONS,
   runAgentTurn,
@@ -15,6 +16,7 @@ import {
   type TurnEvent,
   type TurnPurpose,
 } from '../../agents'
+import { Failed, failureOf, newFailure } from '../../core/result'
 import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
 import { settleBefore } from '../../pipeline'
 import type { RunLogChunk, StageKind } from '../../session/records'
@@ -24,7 +26,7 @@ import { doesMoreThanLook } from './more-than-look'
 import { type Authored, type StageRecord, targetOf } from './record'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
 import type { StageStore } from './store-types'
-import { messageOf, QUITTING } from './work'
+import { QUITTING } from './work'
 
 /** Clones the repository if needed. What earlier stages were approved with is on the base branch then. */
 export async function bringCheckout<K extends StageKind, R extends StageRecord>(
@@ -43,7 +45,7 @@ export async function bringCheckout<K extends StageKind, R extends StageRecord>(
     })
     if (!ensured.ok) {
       r.missingRepository = ensured.missing?.github ?? null
-      throw new Error(ensured.message)
+      throw new Failed(newFailure('error', ensured.message, ensured.way))
     }
     r.checkout = ensured.checkout
     store.log(r, run, [line.event({ type: 'checkout', path: ensured.checkout.display, how: ensured.how })])
@@ -188,7 +190,7 @@ export async function askAgent(
       .guard(purpose, turn, writes && (() => (onlyLooks ? null : writes)))
       .catch((error: unknown) => {
         if (!answer) throw error
-        return { stashed: null, failure: { ok: false, error: messageOf(error) } }
+        return { stashed: null, failure: endedWith(failureOf(error)) }
       })
     return { ...answer!, ...('failure' in left && left.failure), stashed: left.stashed }
   } finally {
@@ -259,7 +261,7 @@ export async function converse<K extends StageKind, R extends Authored>(
       })
     : await attempt()
   if (drive.signal.reason === QUITTING) throw new Error(QUITTING)
-  const { ok, error, durationMs, sessionId, model, stashed } = answer
+  const { ok, error, code, way, durationMs, sessionId, model, stashed } = answer
   store.log(r, drive.run, [
     ...r.live,
     ...(stashed
@@ -268,9 +270,9 @@ export async function converse<K extends StageKind, R extends Authored>(
     ...(sessionId && sessionId !== conversation?.id
       ? [line.event({ type: 'session', sessionId, model })]
       : []),
-    line.event({ type: 'turn', ok, costUsd, durationMs, error }),
+    line.event({ type: 'turn', ok, costUsd, durationMs, error, code }),
   ])
   r.live = []
-  if (!ok) throw new Error(error || 'The agent’s turn failed.')
+  if (!ok) throw new Failed(newFailure(code ?? 'error', error || 'The agent’s turn failed.', way))
   return answer
 }

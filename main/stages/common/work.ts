@@ -2,7 +2,7 @@
 // their end, however it comes.
 
 import type { StageViews } from '../../core/bridge/stage-views'
-import { fail, type Result } from '../../core/result'
+import { type Failure, fail, failureOf, newFailure, type Result } from '../../core/result'
 import { noteWork } from '../../core/work-guard'
 import { inDrive } from '../../session'
 import type { StageKind } from '../../session/records'
@@ -19,9 +19,8 @@ export interface Job {
   lose(): void
 }
 
-export interface Failure {
-  /** "Stopped." when the user has stopped it. */
-  message: string
+/** Of work that the user has stopped, the message is "Stopped.". */
+export interface EarlyEnd extends Failure {
   stopped: boolean
   /** Another computer has the run now, or somebody has canceled it: there is nothing more to write. */
   lost: boolean
@@ -29,7 +28,7 @@ export interface Failure {
 
 export interface Task {
   run(job: Job): Promise<void>
-  failed(failure: Failure): Promise<void>
+  failed(end: EarlyEnd): Promise<void>
   /** The record is free again: what follows may begin. Not at the end of the application, nor after a loss. */
   ended?(stopped: boolean): void
 }
@@ -37,6 +36,7 @@ export interface Task {
 /** Why work is stopped when the application quits: what is stopped by it writes nothing more. */
 export const QUITTING = 'The application quits.'
 export const STOPPED = 'Stopped.'
+export const WAS_STOPPED = newFailure('canceled', STOPPED)
 const LOST = 'The run is somebody else’s now.'
 
 /** The application quits, or somebody else has the run. */
@@ -105,9 +105,10 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
     // The work guard closes the runs of what the end of the application has stopped.
     if (signal.reason !== QUITTING) {
       const stopped = signal.aborted
-      const message = stopped ? STOPPED : messageOf(error) || 'Something went wrong.'
+      const known = failureOf(error)
+      const failure = stopped ? WAS_STOPPED : { ...known, message: known.message || 'Something went wrong.' }
       await task
-        .failed({ message, stopped, lost: signal.reason === LOST })
+        .failed({ ...failure, stopped, lost: signal.reason === LOST })
         .catch(error => console.error('[plovin] After a failure:', error))
     }
   }

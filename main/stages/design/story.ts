@@ -1,10 +1,10 @@
 // What the log of a design stage tells people: its agent's words and tools, and what became of them, line by line.
 
 import { firstLine, shortened } from '../../core/process'
+import { failureInWords } from '../../pipeline'
 import { agentOf, foldAgent, noAgent, runShown, type WithAgent } from '../common/agent-story'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../common/log'
 import { isBusy, newestRun } from '../common/record'
-import { STOPPED } from '../common/work'
 import type { StoryLine } from './records'
 
 const MOST_LINES = 200
@@ -46,7 +46,9 @@ function linesIn({ kind, body }: LogLine, event: LogEvent | null, linesOf: Lines
 const SHARED: Record<string, (event: LogEvent) => Line[]> = {
   checkout: ({ how, path }) => (how === 'cloned' ? [info(`cloned into ${path}`)] : []),
   artifact: ({ file, version, bytes }) => [info(`${file} v${version} saved (${sizeOf(Number(bytes) || 0)})`)],
-  turn: ({ error }) => (error && error !== STOPPED ? [{ text: `✗ ${error}`, tone: 'error' }] : []),
+  // Turns from before they had codes are known by their words.
+  turn: ({ error, code = failureInWords(String(error)).code }) =>
+    error && code !== 'canceled' ? [{ text: `✗ ${error}`, tone: 'error' }] : [],
   finished: ({ durationMs }) => [
     { text: `✓ done in ${durationOf(Number(durationMs) || 0)}`, tone: 'success' },
   ],
@@ -66,7 +68,7 @@ function logOf(r: WithStory, linesOf: LinesOf): StoryLine[] {
     linesIn(line, eventOf(line), linesOf).map(told => ({ at: line.at, ...told })),
   )
   const lines = [...written, ...said]
-  const failure = r.error && !isBusy(r) && r.error !== STOPPED ? `✗ ${r.error}` : null
+  const failure = r.error && !isBusy(r) && r.error.code !== 'canceled' ? `✗ ${r.error.message}` : null
   if (failure && lines.at(-1)?.text !== failure)
     lines.push({ at: newestRun(r)?.finishedAt ?? lines.at(-1)?.at ?? '', text: failure, tone: 'error' })
   return lines.slice(-MOST_LINES)

@@ -154,6 +154,8 @@ export type Stage10Event =
       key: DeployStepKey
       status: DeployStep['status']
       detail: string | null
+      /** Somebody has stopped it. */
+      isCut?: boolean
     }
   | { type: 'canceled'; deploymentId: string }
   /**

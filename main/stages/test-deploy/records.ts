@@ -4,6 +4,7 @@ import type { StageView, Work } from '../../core/bridge/stage-views'
 import type { ComposeFacts } from '../../deploy/compose/facts'
 import type { DeployRoute, DeployStep, DeployStepKey } from '../../deploy/records'
 import type { DeploySetup, HostPort } from '../../deploy/setup'
+import type { StepCode } from '../../deploy/steps/errors'
 import type { DeployPlan, StepResult } from '../../deploy/steps/records'
 import type { Undone } from '../../deploy/way-back/undo'
 import type { IntegrationRecord } from '../../integrations/records'
@@ -154,6 +155,8 @@ export interface AgentCommit {
   deletions: number
   pushed: boolean
   pushError: string | null
+  /** It doesn't go together with the base branch any more. */
+  isConflict?: boolean
   /** The local branch that has the commit while it isn't on the base branch. */
   keptOn: string | null
 }
@@ -242,7 +245,7 @@ export type Stage08Event =
       key: DeployStepKey
       status: 'failed'
       detail: null
-      failure: { toolId: string | null; unreachable: boolean }
+      failure: StepFailure
     }
   | { type: 'canceled'; deploymentId: string }
   /**
@@ -292,6 +295,15 @@ export interface DeployFacts {
   } | null
 }
 
+export interface StepFailure {
+  toolId: string | null
+  unreachable: boolean
+  /** Missing where an older application has told it. */
+  code?: StepCode | null
+  /** Of the address's answer. */
+  status?: number | null
+}
+
 export interface DeployStepView {
   key: DeployStepKey
   label: string
@@ -339,6 +351,8 @@ export interface Stage08View extends StageView {
   } | null
   steps: DeployStepView[]
   counts: { done: number; failed: number; skipped: number; running: number; pending: number }
+  /** Somebody has stopped it: that needs no explanation. */
+  wasCanceled: boolean
   problem: { toolId: string | null; title: string; body: string; reachable: boolean } | null
   outcome: { tone: 'success' | 'warning' | 'danger'; title: string; body: string } | null
   environment: {

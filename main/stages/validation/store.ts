@@ -6,6 +6,7 @@ import { resolveAgent } from '../../agents'
 import { exact, getShellEnv, redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { featuresDocName } from '../../git'
+import { failureOfRun } from '../../pipeline'
 import { getArtifactContent } from '../../session'
 import type { Artifact, Run } from '../../session/records'
 import { testingPolicy } from '../checks'
@@ -84,7 +85,7 @@ async function load(r: Stage09Memory): Promise<Result<unknown>> {
   ])
   Object.assign(r, { served, agent: agent.engine, policy: testingPolicy(project.id) })
   r.accountUser = account?.username ?? null
-  if (run?.status === 'failed') r.error = run.error?.message ?? null
+  if (run?.status === 'failed') r.error = failureOfRun(run)
   return ok(null)
 }
 

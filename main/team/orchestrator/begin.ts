@@ -2,7 +2,7 @@
 // before a sleep.
 
 import { mayPass } from '../../core/may-pass'
-import type { Result } from '../../core/result'
+import { type Failure, type Result, wayOf } from '../../core/result'
 import { assertToolsReady } from '../../integrations'
 import { startRun } from '../../session'
 import type { Project, Run, Stage } from '../../session/records'
@@ -33,12 +33,18 @@ export async function start(project: Project, stage: Stage, assignment: Assignme
   // A tool that didn't answer some time ago may do so again.
   if (isHeld(started) && !(await assertToolsReady(stage))) started = await ask()
   if (started.ok) return goOn(project, stage, assignment, started.data.id)
-  const { message } = started.error
-  return isHeld(started) ? { status: 'waiting_on_human', waitingReason: message, runId: null } : null
+  return isHeld(started) ? { ...waitFor(started.error), runId: null } : null
 }
 
 const isHeld = (started: Result<Run>): boolean =>
   !started.ok && started.error.code === 'integration_unreachable'
+
+/** Until somebody mends what the start has failed for. */
+const waitFor = (failure: Failure): AssignmentPatch => ({
+  status: 'waiting_on_human',
+  waitingReason: failure.message,
+  waitsFor: wayOf(failure)?.open === 'integrations' ? 'repair' : 'stage',
+})
 
 /** Other people's money is at stake, and a look at many projects takes its time. */
 async function isStillWanted({ id, teammateId, assignedAt }: Assignment): Promise<boolean> {
@@ -65,7 +71,5 @@ async function goOn(project: Project, stage: Stage, assignment: Assignment, runI
   tries.set(key, (tries.get(key) ?? 0) + 1)
   const begun = await takeUpRun(project.id, stage, runId)
   if (begun.ok) return { status: 'working', runId }
-  return mayPass(begun.error, NOT_NOW)
-    ? null
-    : { status: 'waiting_on_human', waitingReason: begun.error.message, runId }
+  return mayPass(begun.error, NOT_NOW) ? null : { ...waitFor(begun.error), runId }
 }

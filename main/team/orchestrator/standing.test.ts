@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { WaitsFor } from '../../../common/waits-for'
 import type { Run, Stage } from '../../session/records'
 import type { Assignment, Teammate } from '../records'
 import {
@@ -24,6 +25,12 @@ const WORKING: Assignment = { ...QUEUED, status: 'working', runId: RUN.id }
 const waiting = (waitingReason: string, runId: string | null = null): Assignment => ({
   ...QUEUED,
   ...{ status: 'waiting_on_human', waitingReason, runId },
+})
+
+/** Of an application that words it otherwise. */
+const worded = (waitsFor: WaitsFor, runId: string | null = null): Assignment => ({
+  ...waiting('In other words.', runId),
+  waitsFor,
 })
 
 const REVIEW = 'Waiting on a human to review and approve.'
@@ -97,6 +104,8 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
 
   ['needs_review', 'is ready', { assignment: WORKING }, `waits: ${REVIEW}`],
   ['needs_review', 'is talked about', { assignment: waiting('Red or blue?', 'run_1') }, 'nothing'],
+  ['needs_review', 'was said otherwise', { assignment: worded('person', 'run_1') }, 'nothing'],
+  ['needs_review', 'had a tool in its way', { assignment: worded('repair', 'run_1') }, `waits: ${REVIEW}`],
   ['failed', 'failed', { assignment: WORKING }, `waits: ${FAILED}`],
   [
     'failed',
@@ -128,6 +137,8 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   ['not_started', 'lacks a tool', { lacks: ['figma'] }, `waits: ${FIGMA}`],
   ['not_started', 'still lacks it', { lacks: ['figma'], assignment: waiting(FIGMA) }, 'nothing'],
   ['not_started', 'has its tool now', { assignment: waiting(FIGMA) }, 'start'],
+  ['not_started', 'has it, however that was said', { assignment: worded('connections') }, 'start'],
+  ['not_started', 'was refused, however that was said', { assignment: worded('repair') }, 'nothing'],
   ['not_started', 'was refused by the service', { assignment: waiting('GitHub is unreachable.') }, 'nothing'],
   ['not_started', 'has a busy teammate', { isBusy: true }, 'nothing'],
   [

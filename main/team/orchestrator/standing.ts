@@ -1,6 +1,8 @@
 // How the work of an AI teammate follows its stage: one rule, from what is known of both. Nothing is tried twice by itself:
 // what has failed or was stopped waits for a person.
 
+import { waitsForInWords } from '../../../common/older-words'
+import type { WaitsFor } from '../../../common/waits-for'
 import type { Project, Run, Stage } from '../../session/records'
 import { clip, uncapitalized } from '../notices'
 import type { Assignment, AssignmentPatch, Teammate } from '../records'
@@ -40,17 +42,26 @@ export type Step =
 /** What agents have named may be of any length, and the service refuses what is too long. */
 const LONGEST_REASON = 500
 
-const REVIEW = 'Waiting on a human to review and approve.'
-const FAILED = 'The stage failed — a human needs to look.'
-const STOPPED = 'Somebody stopped this stage. Assign it again to go on.'
-const STILL = 'The work stands still — a human needs to look.'
-const OPEN = 'Open the stage to start it.'
+interface Wait {
+  waitsFor: WaitsFor
+  waitingReason: string
+}
 
-/** A reason in other words was given by a person, or by the teammate itself. */
-const isOwn = (reason: string | null): boolean =>
-  !reason ||
-  [FAILED, STOPPED, STILL].includes(reason) ||
-  /^(?:Waiting |Connect |Open the stage )/.test(reason)
+const atStage = (waitingReason: string): Wait => ({ waitsFor: 'stage', waitingReason })
+
+const REVIEW = atStage('Waiting on a human to review and approve.')
+const FAILED = atStage('The stage failed — a human needs to look.')
+const STILL = atStage('The work stands still — a human needs to look.')
+const OPEN = atStage('Open the stage to start it.')
+const STOPPED: Wait = {
+  waitsFor: 'assignment',
+  waitingReason: 'Somebody stopped this stage. Assign it again to go on.',
+}
+
+const waitsForOf = ({ status, waitsFor, waitingReason }: Assignment): WaitsFor | null =>
+  waitsFor === undefined && status === 'waiting_on_human'
+    ? waitsForInWords(waitingReason)
+    : (waitsFor ?? null)
 
 /** Null: all is as it should be. */
 export function follow(s: Situation): Step | null {
@@ -59,12 +70,16 @@ export function follow(s: Situation): Step | null {
   const isAtWork = Boolean(run?.drive) || here?.isWorking === true
   const mayBegin = s.isOurs && !s.isPaused
   const note = (change: AssignmentPatch, later?: true): Step | null => {
-    const next = { status: assignment.status, waitingReason: null, runId: stage.lastRunId, ...change }
-    const isSame = Object.entries(next).every(([key, value]) => assignment[key as keyof Assignment] === value)
+    const none = { waitingReason: null, waitsFor: null }
+    const next = { status: assignment.status, ...none, runId: stage.lastRunId, ...change }
+    const now = { ...assignment, waitsFor: waitsForOf(assignment) }
+    const isSame = Object.entries(next).every(([key, value]) => now[key as keyof Assignment] === value)
     return isSame ? null : { do: 'note', change: next, ...(later && { later }) }
   }
-  const wait = (waitingReason: string, later?: true) =>
-    note({ status: 'waiting_on_human', waitingReason: clip(waitingReason, LONGEST_REASON) }, later)
+  const wait = ({ waitsFor, waitingReason }: Wait, later?: true) => {
+    const reason = clip(waitingReason, LONGEST_REASON)
+    return note({ status: 'waiting_on_human', waitsFor, waitingReason: reason }, later)
+  }
 
   switch (stage.status) {
     case 'done':
@@ -72,12 +87,12 @@ export function follow(s: Situation): Step | null {
 
     case 'needs_review':
     case 'failed':
-      if (isWaiting && !isOwn(assignment.waitingReason)) return null
+      if (isWaiting && waitsForOf(assignment) === 'person') return null
       return wait(stage.status === 'failed' ? FAILED : REVIEW)
 
     case 'running':
       if (isAtWork) return note({ status: 'working' })
-      if (here?.waits) return wait(`Waiting for ${uncapitalized(here.waits)}.`)
+      if (here?.waits) return wait(atStage(`Waiting for ${uncapitalized(here.waits)}.`))
       // Paused with its teammate, or given again since.
       if (assignment.status === 'queued') {
         if (!mayBegin) return null
@@ -104,18 +119,17 @@ export function follow(s: Situation): Step | null {
       const queued = () => note({ status: 'queued', runId: null })
       if (!s.isNext || !mayBegin) return isForgotten ? queued() : null
       if (isWaiting && !isForgotten && !waitsForTools(assignment)) return null
-      if (!s.hasStarter) return note({ status: 'waiting_on_human', waitingReason: OPEN, runId: null })
+      if (!s.hasStarter) return note({ status: 'waiting_on_human', ...OPEN, runId: null })
       if (s.lacks.length) {
         const waitingReason = `Connect ${s.lacks.join(', ')} in Integrations.`
-        return note({ status: 'waiting_on_human', waitingReason, runId: null })
+        return note({ status: 'waiting_on_human', waitsFor: 'connections', waitingReason, runId: null })
       }
       return s.isBusy ? queued() : { do: 'start' }
     }
   }
 }
 
-export const waitsForTools = ({ waitingReason }: Assignment): boolean =>
-  waitingReason?.startsWith('Connect ') ?? false
+export const waitsForTools = (assignment: Assignment): boolean => waitsForOf(assignment) === 'connections'
 
 /** Of several on one stage. The others are done. */
 export function counting(assignments: readonly Assignment[], run: Run | null): Assignment | null {

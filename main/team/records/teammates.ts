@@ -1,5 +1,7 @@
 // AI teammates, what they are on, and what is said with them.
 
+import type { WaitsFor } from '../../../common/waits-for'
+
 export interface Skill {
   name: string
   body: string
@@ -65,6 +67,8 @@ export interface Assignment {
   title: string
   status: AssignmentStatus
   waitingReason: string | null
+  /** What is decided by; null while it doesn't wait. Missing: an older service can't tell. */
+  waitsFor?: WaitsFor | null
   runId: string | null
   lastNudgedAt: string | null
   pairedMemberName: string | null
@@ -94,7 +98,7 @@ export interface AssignmentInput {
   afterRunId?: string | null
 }
 
-export type AssignmentPatch = Partial<Pick<Assignment, 'status' | 'runId' | 'waitingReason'>>
+export type AssignmentPatch = Partial<Pick<Assignment, 'status' | 'runId' | 'waitingReason' | 'waitsFor'>>
 
 export interface AgenticTeamOverview {
   workspace: { name: string }

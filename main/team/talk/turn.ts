@@ -123,7 +123,7 @@ async function waitOnHuman(
   assignment: Pick<TalkAssignment, 'id'> | null,
   reason: string,
 ): Promise<void> {
-  const change = { status: 'waiting_on_human', waitingReason: reason } as const
+  const change = { status: 'waiting_on_human', waitingReason: reason, waitsFor: 'person' } as const
   const waits = assignment && (await patchAssignment(assignment.id, change))
   if (!waits?.ok) notifyWaitingHuman(teammate, reason)
 }

@@ -21,7 +21,6 @@ export {
   stagesCell,
   stagesProse,
   toolCount,
-  toolToSetUp,
   urgentText,
   withoutTool,
 } from './wording'

@@ -6,6 +6,7 @@ import type {
   ConnectionType,
   IntegrationStatus,
   IntegrationsSummary,
+  UrgentTool,
 } from '../../../main/integrations/records'
 import type { Stage } from '../../../main/session/records'
 import { pad2 } from '../../ui/format/numbers'
@@ -113,21 +114,18 @@ export function heldTool(
 export const toolCount = (summary: Pick<IntegrationsSummary, 'connected'> | null | undefined) =>
   summary ? { connected: summary.connected, total: TOOL_CATALOG.length } : null
 
-const TROUBLE = / (?:is unreachable|token expires in \d+d|token expired|token is expiring)$/
+/** Older services tell the trouble only behind the tool’s name. */
+const TROUBLE = / ((?:is unreachable|token expires in \d+d|token expired|token is expiring))$/
 
 /** The service's most urgent problem, with the tool named as it is named everywhere else. */
-export function urgentText({ toolId, message }: { toolId: string; message: string }): string {
+export function urgentText({ toolId, message, trouble }: Omit<UrgentTool, 'status'>): string {
   const tool = catalogTool(toolId)
-  const trouble = TROUBLE.exec(message)
-  return tool && trouble ? tool.name + trouble[0] : message
+  const told = trouble ?? TROUBLE.exec(message)?.[1]
+  return tool && told ? `${tool.name} ${told}` : message
 }
 
 export const integrationPath = (toolId?: string | null) =>
   toolId ? `/integrations?tool=${encodeURIComponent(toolId)}` : '/integrations'
-
-/** The tool that a message sends its reader to, as "Set up VASK in Integrations." does. */
-export const toolToSetUp = (message: string | null): string | undefined =>
-  TOOL_CATALOG.find(({ name }) => message?.includes(`${name} in Integrations`))?.id
 
 const WITHOUT: Readonly<Record<string, string>> = {
   chatgpt:

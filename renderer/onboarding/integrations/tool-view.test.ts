@@ -46,7 +46,7 @@ test.each<[string, Scan, unknown[]]>([
   ],
   [
     'Docker that is stopped',
-    mcp({ kind: 'docker', app, docker: engine({ error: 'Docker isn’t running (context default).' }) }),
+    mcp({ kind: 'docker', app, docker: engine({ error: 'No engine (context default).', isOff: true }) }),
     ['Not running', 'Docker is stopped', 'Start (drawer)'],
   ],
   [

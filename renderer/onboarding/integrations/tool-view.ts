@@ -136,11 +136,9 @@ const SERVICES: Partial<Record<ConnectorKind, Judge>> = {
   },
   docker({ app, docker }, usable) {
     if (!app?.installed || !docker) return notInstalled('Docker not found')
-    const { running, version, error } = docker.engine
+    const { running, version, error, isOff } = docker.engine
     if (running) return usable(version ? `engine ${version}` : 'engine running')
-    // The engine may run, and not let this user in.
-    const stopped = !error || error.startsWith('Docker isn’t running')
-    return stopped
+    return !error || isOff
       ? lacks('Not running', 'Docker is stopped', inDrawer('Start'))
       : lacks('Needs attention', error, inDrawer('Details'))
   },

@@ -2,18 +2,18 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
+import { inIntegrations } from '../../../common/way-on'
 import type { Project, RunCheck, StageStatus } from '../../../main/session/records'
 import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, resetBridge } from '../../for-tests/fake-bridge'
 import { card, HALDEN, me, SIGNED_IN } from '../../for-tests/people'
+import { ok, refused } from '../../for-tests/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { rememberSelectedProject } from '../../ui/session'
 import { BUILT_IN_STANDARD } from '../template-model'
 import { loopOf, projectOf, runOf, stagesOf } from './for-tests'
 
-const ok = <T,>(data: T) => ({ ok: true, data }) as const
-const fail = (message: string, code = 'conflict') => ({ ok: false, error: { code, message } }) as const
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const group = (name: string) => page.getByRole('group', { name, exact: true })
 const expectPath = (path: string) =>
@@ -90,7 +90,7 @@ test('a project that somebody has deleted is gone, whatever was seen of it befor
   await expect.element(group('01 · Premise / Need')).toBeVisible()
   await before.unmount()
   await open(project, {
-    'pipeline:get-project': () => fail('This project doesn’t exist any more.', 'not_found'),
+    'pipeline:get-project': () => refused('This project doesn’t exist any more.', 'not_found'),
   })
   await expect.element(page.getByText('This project doesn’t exist any more.')).toBeVisible()
   await button('Choose another project').click()
@@ -123,7 +123,7 @@ describe('the list of stages', () => {
     const project = projectOf(stagesOf(done(6, 'running')))
     await open(project, {
       'pipeline:get-checks': () => ok(checks),
-      'pipeline:cancel-run': () => fail('The run has just finished.'),
+      'pipeline:cancel-run': () => refused('The run has just finished.'),
     })
     const testing = group('07 · Testing')
     await expect.element(testing.getByText('286 passed')).toBeVisible()
@@ -156,7 +156,7 @@ describe('the list of stages', () => {
   test('says which tool the service refuses a start for, and starts the stage on its own screen', async () => {
     await open(projectOf(stagesOf(done(3))), {
       'pipeline:start-stage': () =>
-        fail('Pen.dev is unreachable. Test its connection.', 'integration_unreachable'),
+        refused('Pen.dev is unreachable.', 'integration_unreachable', inIntegrations('pen_dev')),
     })
     await button('Start stage 04').click()
     await expect.element(page.getByRole('alert')).toHaveTextContent('Pen.dev is unreachable')
@@ -201,7 +201,7 @@ describe('the list of stages', () => {
 
   test('holds everything back while the pipeline is paused', async () => {
     const project = projectOf(stagesOf(done(3)), { paused: true })
-    await open(project, { 'pipeline:resume-project': () => fail('Ask the owner.', 'forbidden') })
+    await open(project, { 'pipeline:resume-project': () => refused('Ask the owner.', 'forbidden') })
     await expect.element(button('Start stage 04')).toBeDisabled()
     await button('Resume pipeline').click()
     await expect.element(page.getByRole('alert')).toHaveTextContent('Ask the owner.')
@@ -242,7 +242,9 @@ test('tools that were connected elsewhere count once somebody comes back to the 
 })
 
 test('a project that can’t be loaded can be tried again', async () => {
-  await open(projectOf(stagesOf([])), { 'pipeline:get-project': () => fail('The Pipeline API is resting.') })
+  await open(projectOf(stagesOf([])), {
+    'pipeline:get-project': () => refused('The Pipeline API is resting.'),
+  })
   await expect.element(page.getByText('The Pipeline API is resting.')).toBeVisible()
   answer({ 'pipeline:get-project': () => ok(projectOf(stagesOf([]), { name: 'Tidewatch 2' })) })
   await button('Try again').click()
@@ -292,7 +294,7 @@ describe('the loop', () => {
 
   test('goes around again once its last stage has shipped', async () => {
     const shipped = loopOf(stagesOf(done(10)))
-    await open(shipped, { 'pipeline:start-iteration': () => fail('Somebody was faster.') })
+    await open(shipped, { 'pipeline:start-iteration': () => refused('Somebody was faster.') })
     await expect.element(page.getByText('Iteration 3 starts again at 02 · Features.')).toBeVisible()
     const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
     expect([...primary].map(({ textContent }) => textContent)).toEqual(['Start iteration 3'])
@@ -314,7 +316,7 @@ describe('the loop', () => {
     await page.getByRole('radio', { name: 'Loop' }).click()
     await expect.element(group('Loop canvas')).toBeVisible()
     await again.unmount()
-    await open(project, { 'pipeline:list-iterations': () => fail('No loops here.', 'loop_unsupported') })
+    await open(project, { 'pipeline:list-iterations': () => refused('No loops here.', 'loop_unsupported') })
     await expect.element(group('01 · Premise / Need')).toBeVisible()
     await expect.element(page.getByRole('radio', { name: 'Loop' })).not.toBeInTheDocument()
   })
@@ -345,7 +347,7 @@ describe('changing the pipeline', () => {
         new Promise(resolve => {
           previews[id] = resolve as never
         }) as never,
-      'pipeline:apply-template-switch': () => fail('The template has just changed.', 'template_changed'),
+      'pipeline:apply-template-switch': () => refused('The template has just changed.', 'template_changed'),
     })
     await button('Change pipeline').click()
     await expect.element(page.getByRole('radio', { name: /^Mine.*current$/ })).toBeDisabled()
@@ -396,7 +398,7 @@ describe('changing the pipeline', () => {
     await open(projectOf(stagesOf([])), {
       'templates:list': () => ok([template('old', 'Old')]),
       'pipeline:get-template-switch': () =>
-        fail('This template isn’t published anymore.', 'validation_failed'),
+        refused('This template isn’t published anymore.', 'validation_failed'),
     })
     await button('Change pipeline').click()
     await expect.element(page.getByRole('radio', { name: /^Old/ })).toBeVisible()

@@ -58,6 +58,7 @@ export const view05 = (more: Partial<Stage05View> = {}): Stage05View => ({
   pendingStage: null,
   working: null,
   elsewhere: null,
+  way: null,
   waits: null,
   approves: { what: 'The build plan', mark: 'plan-1' },
   activity: [],

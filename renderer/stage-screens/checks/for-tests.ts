@@ -1,4 +1,5 @@
 /** What stage 07 shows of itself from the first run to the approval, for the tests of its screen. */
+import { inIntegrations } from '../../../common/way-on'
 import { resolveTestingPolicy } from '../../../main/core/bridge/testing-policy'
 import type {
   CheckKey,
@@ -60,7 +61,7 @@ export const findingOf = (title: string, more: Partial<FindingView> = {}): Findi
       resolvedAt: null,
       autoDismissed: false,
     },
-    ...{ fixable: true, fix: null },
+    ...{ fixable: true, fix: null, way: null },
     url: file && `${REPOSITORY}/blob/${COMMIT.sha}/${file}#L${line}`,
     ...more,
   }
@@ -82,7 +83,7 @@ export function view07(more: Partial<Stage07View> = {}): Stage07View {
   return {
     ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(7), run: null },
     runs: more.run ? [more.run] : [],
-    ...{ phase: 'not_started', workedSince: null, working: null, elsewhere: null, waits: null },
+    ...{ phase: 'not_started', workedSince: null, working: null, elsewhere: null, way: null, waits: null },
     approves: { what: 'Run #9', mark: 'results-9' },
     checks,
     counts: {
@@ -134,6 +135,7 @@ const UNIT = findingOf('A nurse sees what changed since the last visit', {
 })
 const DOCKER = findingOf('Docker isn’t running', {
   ...{ check: 'build', file: null, line: null, url: null, rule: 'plovin.setup.docker', fixable: false },
+  way: inIntegrations('docker'),
   fixHint: 'Start Docker, then run the check again.',
 })
 

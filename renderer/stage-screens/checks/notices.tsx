@@ -47,7 +47,7 @@ function RunError({ s }: { s: LoadedStage07 }) {
       tone="danger"
       actions={
         <>
-          <WayOn error={error} />
+          <WayOn way={s.state.way} />
           {phase === 'interrupted' && (
             <StageActionsGuard>
               <Button size="sm" variant="ghost" icon={RotateCcw} disabled={s.held} onClick={s.resume}>

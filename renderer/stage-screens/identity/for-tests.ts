@@ -18,7 +18,7 @@ function view03(more: Partial<Stage03View> = {}): Stage03View {
   return {
     ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(3), mode: 'standard' },
     ...{ run: null, runs: more.run ? [more.run] : [], phase: 'not_started', pendingStage: null },
-    ...{ working: null, elsewhere: null, waits: null, log: [] },
+    ...{ working: null, elsewhere: null, way: null, waits: null, log: [] },
     approves: { what: 'The visual identity', mark: 'identity-1' },
     ...{ preferredEngine: 'chatgpt', engine: 'chatgpt', engineRun: null, engineNote: null },
     ...{ model: null, costUsd: 0 },

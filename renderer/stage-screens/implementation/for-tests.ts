@@ -187,6 +187,7 @@ export const view06 = (more: Partial<Stage06View> = {}): Stage06View => ({
   phase: 'not_started',
   working: null,
   elsewhere: null,
+  way: null,
   waits: null,
   approves: null,
   singlePhase: false,

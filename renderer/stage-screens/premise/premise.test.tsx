@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
+import { inIntegrations, type WayOn } from '../../../common/way-on'
 import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { me } from '../../for-tests/people'
@@ -316,22 +317,16 @@ describe('a document', () => {
   })
 })
 
-test.each([
-  [
-    'Claude Code isn’t signed in. Sign in again in Integrations › Claude Code.',
-    'Open Integrations',
-    /^\/integrations/,
-  ],
-  [
-    'Couldn’t start a run: The pipeline is paused. Resume it to start a stage.',
-    'Open pipeline',
-    /^\/pipeline$/,
-  ],
-])('“%s” leads there', async (error, way, there) => {
-  const failed = view01({ ...answering, stage: stageOf(1, { status: 'failed' }), error, failure: 'error' })
+test.each<[string, WayOn, RegExp]>([
+  ['Open Integrations', inIntegrations('claude_code'), /^\/integrations/],
+  ['Open pipeline', { open: 'pipeline' }, /^\/pipeline$/],
+  ['Open Repository providers', { open: 'repositories' }, /^\/settings\/repositories$/],
+])('a failed step offers “%s” where that is the way on', async (label, way, there) => {
+  const stage = stageOf(1, { status: 'failed' })
+  const failed = view01({ ...answering, stage, error: 'It didn’t work.', failure: 'error', way })
   answer({ 'pipeline:stage01-state': () => ok(failed) })
   await render(<App />)
-  await button(way).click()
+  await button(label).click()
   await expect.poll(path).toMatch(there)
 })
 

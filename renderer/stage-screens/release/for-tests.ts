@@ -190,7 +190,7 @@ export function view10(more: Partial<Stage10View> = {}): Stage10View {
   return {
     ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stage({ status: 'needs_review' }) },
     ...{ run: null, runs: more.run ? [more.run] : [], nextRunNumber: 52, phase: 'ready', route: 'docker' },
-    ...{ working: null, elsewhere: null, waits: null },
+    ...{ working: null, elsewhere: null, way: null, waits: null },
     approves: { what: '9c3e07b', mark: 'test-deployment-4' },
     upstream: {
       ...{ number: 9, name: 'Automated validation', status: 'done', kind: 'validation' },

@@ -25,7 +25,7 @@ export function Notices10({ s, onRedeploy }: Notices10Props) {
         <InlineAlert
           tone="danger"
           title={phase === 'failed' ? 'The release didn’t go out' : undefined}
-          actions={<WayOn error={error} />}
+          actions={<WayOn way={s.state.way} />}
         >
           {error}
         </InlineAlert>

@@ -84,7 +84,7 @@ function view04(more: Partial<Stage04View> = {}): Stage04View {
   return {
     ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(4), run: null, runs: [] },
     ...{ mode: 'flow', source: null, sources: [], phase: 'not_started', pendingStage: null },
-    ...{ working: null, elsewhere: null, waits: null, log: [], model: null, costUsd: 0 },
+    ...{ working: null, elsewhere: null, way: null, waits: null, log: [], model: null, costUsd: 0 },
     approves: { what: 'design.pen + DESIGN.md', mark: 'screens-1' },
     product: artifactOf('PRODUCT.md', 1, { stageNumber: 2, approval: 'approved' }),
     featuresDoc: 'PRODUCT.md',
@@ -243,7 +243,8 @@ export const reworkFailed: Stage04View = {
 export const overtaken: Stage04View = {
   ...ready,
   ...{ ...cutShort('failed', 3), stage: stage({ status: 'failed' }), failure: 'error' },
-  error: 'Ben has changed design.pen. Save yours under another name, then open it again.',
+  error: 'Ben has changed design.pen.',
+  way: { open: 'design' },
 }
 
 export const elsewhere: Stage04View = {

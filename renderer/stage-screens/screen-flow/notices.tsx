@@ -11,7 +11,6 @@ import { ChangePipeline, notApproved, OpenStage, StepFailure } from '../common'
 import { OpenDesign } from './actions'
 import styles from './stage04-screen.module.css'
 import type { LoadedStage04 } from './use-stage04'
-import { leadsToDesign } from './words'
 
 export interface FlowErrorProps {
   s: LoadedStage04
@@ -23,7 +22,7 @@ export interface FlowErrorProps {
 
 export function FlowError({ s, lead, stacked }: FlowErrorProps) {
   const { state, held, retry } = s
-  const { error, failedTool, missingRepository } = state
+  const { error, failedTool, missingRepository, way } = state
   if (failedTool && !missingRepository) {
     return (
       <ToolProblem
@@ -39,7 +38,7 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
     )
   }
   // What can't go on as it is has to be put right in the design first.
-  const inDesign = leadsToDesign(error)
+  const inDesign = way?.open === 'design'
   return (
     <StepFailure
       step={state}

@@ -4,7 +4,7 @@ import { approved, approvedByGate, fresh, freshImport, imported, review, unreada
 import { gateOf } from './gate'
 import { splitFrontMatter } from './panel/front-matter'
 import { initialChoice, inputOf } from './start/import-choice'
-import { leadsToDesign, redoing } from './words'
+import { redoing } from './words'
 
 test.each([
   ['---\na: 1\n---\n# Title', 'a: 1', '# Title'],
@@ -59,13 +59,4 @@ test('the gate says what the approval is good for, and what holds it', () => {
     'Approved by Ines Moreau on Mar 5, 2026. Stage 05 — Phase breakdown is unlocked.',
   )
   expect(gateOf({ ...fresh, phase: 'locked' }, context)).toBeNull()
-})
-
-test.each([
-  ['Open design.pen in Pen.dev so Plovin can save it, then approve again.', true],
-  ['Ben has changed design.pen. Save yours under another name, then open it again.', true],
-  ['notes.pen isn’t a Pen.dev document.', false],
-  ['Pen.dev isn’t installed on this computer. Set it up in Integrations.', false],
-])('%s', (message, leads) => {
-  expect(leadsToDesign(message)).toBe(leads)
 })

@@ -284,8 +284,8 @@ test('pictures come anew with their version, and a screen is looked at closely',
   await expect.element(dialog).toHaveTextContent('1280 × 800')
   await expect.element(dialog).toHaveTextContent('In flows:Woken at night')
   await expectAccessible()
-  const said = 'Ben has changed design.pen. Save yours under another name, then open it again.'
-  answer({ 'pipeline:stage04-open': () => refused(said) })
+  const said = 'Ben has changed design.pen.'
+  answer({ 'pipeline:stage04-open': () => refused(said, 'conflict', { open: 'design' }) })
   await dialog.getByRole('button', { name: 'Open in Pen.dev' }).click()
   await dialog.getByRole('button', { name: 'Done' }).click()
   const alert = page.getByRole('alert')

@@ -31,7 +31,6 @@ import styles from './stage04-screen.module.css'
 import { Beginning } from './start/beginning'
 import { type LoadedStage04, useStage04 } from './use-stage04'
 import { useThumbnails } from './use-thumbnails'
-import { leadsToDesign } from './words'
 
 export interface Stage04ScreenProps {
   project: SelectedProject
@@ -154,7 +153,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
             )}
           </>
         }
-        afterRefusal={leadsToDesign(s.error) && <OpenDesign s={s} size="sm" />}
+        afterRefusal={s.errorWay?.open === 'design' && <OpenDesign s={s} size="sm" />}
       >
         <Panes className={phase === 'locked' ? styles.alone : styles.panes}>
           {isDesigned ? (

@@ -60,7 +60,3 @@ export const inputsOf = ({ product, featuresDoc, styleguide }: Stage04View): str
 
 export const missingFlowLabel = (gaps: readonly Gap[]) =>
   gaps.length === 1 ? 'Generate missing flow' : 'Generate missing flows'
-
-/** A message that sends its reader to the open design. */
-export const leadsToDesign = (message: string | null) =>
-  message !== null && /\bopen\b/i.test(message) && /design\.pen|Pen\.dev/.test(message)

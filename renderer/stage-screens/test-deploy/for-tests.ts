@@ -113,7 +113,14 @@ export function standingOf(steps: DeployStepView[]): Pick<Stage08View, 'steps' |
 export function view08(more: Partial<Stage08View> = {}): Stage08View {
   return {
     ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stage(), route: 'docker' },
-    ...{ run: null, runs: more.run ? [more.run] : [], phase: 'idle', working: null, elsewhere: null },
+    ...{
+      run: null,
+      runs: more.run ? [more.run] : [],
+      phase: 'idle',
+      working: null,
+      elsewhere: null,
+      way: null,
+    },
     ...{ waits: null, approves: null, deployment: null },
     ...standingOf(stepsAt('build_image')),
     ...{ problem: null, outcome: null },
@@ -126,7 +133,7 @@ export function view08(more: Partial<Stage08View> = {}): Stage08View {
     ...{ gateReasons: [], error: null, runFailure: null, checkout: '~/Plovin/tidewatch', early: false },
     ...{ pendingPhase: null, phaseDeploys: [], diagnosis: null },
     agent: { messages: [], working: null, undeployed: null },
-    preflight: null,
+    ...{ preflight: null, wasCanceled: false },
     autoFix: { enabled: false, attempts: 0, max: 3, active: null, trail: [] },
     ...more,
   }

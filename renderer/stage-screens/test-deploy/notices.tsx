@@ -37,7 +37,7 @@ export function Notices08({ s, upstream, onSetup }: Notices08Props) {
         </InlineAlert>
       )}
       {error !== null && !working && (
-        <InlineAlert tone="danger" actions={<WayOn error={error} />}>
+        <InlineAlert tone="danger" actions={<WayOn way={s.state.way} />}>
           {error}
         </InlineAlert>
       )}

@@ -55,7 +55,7 @@ test('a changed setup leads further back than the step that failed', () => {
   expect(retryTitle(changed)).toMatch(/^The setup changed/)
 })
 
-const canceled = standingOf(stepsAt('push', 'failed', { error: 'Canceled' }))
+const canceled = { ...standingOf(stepsAt('push', 'failed', { error: 'Stopped by Ana.' })), wasCanceled: true }
 
 const withFixes = (...places: DiagnosisFix['where'][]): Stage08View => {
   const { diagnosis } = diagnosed

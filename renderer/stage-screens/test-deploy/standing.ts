@@ -2,9 +2,6 @@
 import type { Stage08View } from '../../../main/stages/test-deploy/records'
 import type { BadgeVariant } from '../../ui/kit'
 
-/** What a deployment says that its user has stopped. */
-const CANCELED = 'Canceled'
-
 type Steps = Pick<Stage08View, 'steps'>
 
 export const failedStep = ({ steps }: Steps) => steps.find(({ status }) => status === 'failed') ?? null
@@ -80,7 +77,7 @@ const isUnexplained = (state: Stage08View) =>
   state.problem?.toolId == null &&
   earlierStep(state) === null &&
   !state.preflight?.checks.some(({ status }) => status === 'fail') &&
-  failedStep(state)?.error !== CANCELED
+  !state.wasCanceled
 
 /** The same commit would only fail again. */
 const needsNewCode = (state: Stage08View) => {

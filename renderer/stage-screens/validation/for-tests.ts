@@ -1,4 +1,5 @@
 /** What stage 09 shows of itself from the first look to the approval, for the tests of its screen. */
+import { inIntegrations } from '../../../common/way-on'
 import { DEFAULT_TESTING_POLICY } from '../../../main/core/bridge/testing-policy'
 import type { ScenarioResult, Stage09View, WaiverInForce } from '../../../main/stages/validation/records'
 import { APPROVED, ago, runOf, stageOf } from '../for-tests'
@@ -36,7 +37,7 @@ const countsOf = (scenarios: readonly ScenarioView[]): Stage09View['counts'] => 
 export function view09(more: Partial<Stage09View> = {}): Stage09View {
   return {
     ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(9), run: null, runs: [] },
-    ...{ phase: 'not_started', working: null, elsewhere: null, waits: null },
+    ...{ phase: 'not_started', working: null, elsewhere: null, way: null, waits: null },
     approves: { what: 'Validation-report.md', mark: 'report-3' },
     upstream: { number: 8, name: 'Deploy to test environment', status: 'done', kind: 'deploy_test' },
     target: { url: `https://${HOST}`, host: HOST, version: '9c3e07b' },
@@ -226,7 +227,8 @@ export const failed = view09({
     each.status === 'running' ? { ...each, status: 'queued' as const } : each,
   ),
   outputs: running.outputs,
-  error: 'The browser closed and didn’t open again. Test Playwright in Integrations.',
+  error: 'The browser closed and didn’t open again.',
+  way: inIntegrations('playwright'),
 })
 
 /** The application was closed while the scenarios were walked. */

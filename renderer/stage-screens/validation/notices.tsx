@@ -35,7 +35,7 @@ export function Notices09({ s, onAccount }: Notices09Props) {
           title="The validation didn’t finish"
           actions={
             <>
-              <WayOn error={error} />
+              <WayOn way={s.state.way} />
               {again('Try again')}
             </>
           }

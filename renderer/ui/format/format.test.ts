@@ -1,5 +1,4 @@
 import { describe, expect, test } from 'vitest'
-import type { Stage } from '../../../main/session/records'
 import * as format from '.'
 
 type Formatter = (...args: never[]) => unknown
@@ -132,11 +131,4 @@ describe('stages and tools', () => {
     [format.chipStatus, ['token_expiring'], 'warning'],
     [format.chipStatus, [undefined], 'off'],
   ])('%o %j: %s', (...each) => run(each))
-
-  test('a refusal names the tool that holds the stage', () => {
-    const stage = { tools: ['claude_code', 'cloudflare'] } as Stage
-    const refusal = { code: 'integration_unreachable', message: 'Cloudflare is unreachable.' }
-    expect(format.refusedTool(stage, refusal)).toBe('cloudflare')
-    expect(format.refusedTool(stage, { ...refusal, code: 'conflict' })).toBeNull()
-  })
 })

@@ -1,7 +1,6 @@
 /** What the pipeline says of the tools that a stage calls. */
 import { toolName } from '../../../common/tools'
 import type { IntegrationStatus } from '../../../main/integrations/records'
-import type { Stage } from '../../../main/session/records'
 import type { HeldTool } from '../../integrations/catalog/wording'
 
 /** The tools that write code when a stage has no other agent for it. */
@@ -23,7 +22,3 @@ export const heldReason = ({ toolId, status }: HeldTool) =>
   status === 'unreachable'
     ? `${toolName(toolId)} is unreachable: test its connection in Integrations, then start the stage.`
     : `${toolName(toolId)}’s token is expiring: renew it in Integrations, then start the stage.`
-
-/** The tool that the service named when it refused to start the stage. */
-export const refusedTool = ({ tools }: Pick<Stage, 'tools'>, error: { code: string; message: string }) =>
-  (error.code === 'integration_unreachable' && tools.find(id => error.message.includes(toolName(id)))) || null

@@ -3,6 +3,7 @@
 
 import type { Selectable } from 'kysely'
 import { makes } from '../../../common/stage-kinds'
+import type { WayOn } from '../../../common/way-on'
 import type {
   ArtifactVersionRef,
   LoopReturn,
@@ -62,6 +63,8 @@ export type Todo =
 export interface No {
   code: string
   message: string
+  /** For clients too: where it can be mended. */
+  way?: WayOn
 }
 
 export const outcome = (project: ProjectState, ...todo: Todo[]): Outcome => ({ project, todo })

@@ -69,7 +69,7 @@ test('a stage that can do without its tools begins without them', () => {
   const asked = {
     trigger: 'user',
     busy: false,
-    troubles: [{ name: 'Pen.dev', status: 'unreachable' }],
+    troubles: [{ toolId: 'pen_dev', name: 'Pen.dev', status: 'unreachable' }],
   } as const
   const codes = [3, 4, 5].map(number => {
     const project = projectAt(`${'d'.repeat(number - 1)}`.padEnd(10, '-'))

@@ -14,6 +14,7 @@ import {
 } from './project-state'
 
 export interface ToolTrouble {
+  toolId: string
   name: string
   status: 'unreachable' | 'token_expiring'
 }
@@ -31,7 +32,11 @@ export function refusedStart(
   },
 ): No | null {
   if (project.paused) {
-    return { code: 'invalid_state', message: 'The pipeline is paused. Resume it to start a stage.' }
+    return {
+      code: 'invalid_state',
+      message: 'The pipeline is paused. Resume it to start a stage.',
+      way: { open: 'pipeline' },
+    }
   }
   // Somebody may have begun, or stopped, the stage since the application has looked: it may have slept.
   const { afterRunId = stage.last_run_id } = asked.teammate ?? {}
@@ -44,8 +49,13 @@ export function refusedStart(
   if (before) {
     return { code: 'invalid_state', message: `Approve stage ${pad2(before.number)} first.` }
   }
-  if (asked.troubles.length && !traitsOf(stage.kind)?.worksWithoutTools) {
-    return { code: 'integration_unreachable', message: attentionMessage(asked.troubles) }
+  const [first] = asked.troubles
+  if (first && !traitsOf(stage.kind)?.worksWithoutTools) {
+    return {
+      code: 'integration_unreachable',
+      message: attentionMessage(asked.troubles),
+      way: { open: 'integrations', toolId: first.toolId },
+    }
   }
   if (asked.trigger === 'auto' && asked.busy) {
     return { code: 'conflict', message: `Stage ${pad2(stage.number)} is already under way.` }

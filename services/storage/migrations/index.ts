@@ -16,6 +16,7 @@ import { givenWork } from './014-given-work'
 import { answeredWords } from './015-answered-words'
 import { begunIterations } from './016-begun-iterations'
 import { passwords } from './017-passwords'
+import { toldInWords } from './018-told-in-words'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -36,4 +37,5 @@ export const MIGRATIONS: readonly Migration[] = [
   answeredWords,
   begunIterations,
   passwords,
+  toldInWords,
 ]

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { Env } from '../../../core/platform'
 import { firstLine } from '../../../core/process'
+import { Failed, inIntegrations, newFailure } from '../../../core/result'
 import { removeFolder, temporaryFolder } from '../../../core/temporary-folder'
 import { answerText, ServerError, serverOf, startMcpProgram } from '../../mcp-client'
 import { ensureBrowser } from './download'
@@ -28,10 +29,18 @@ const SETTLE_MS = 100
 const OPEN_MS = 30_000
 
 /** There is no browser where the server looks for it, and none to be had. */
-export class BrowserMissing extends Error {}
+export class BrowserMissing extends Failed {
+  constructor(message: string) {
+    super(newFailure('missing', message, inIntegrations('playwright')))
+  }
+}
 
 /** The server doesn't take what it was started with. */
-export class BrowserRefused extends Error {}
+export class BrowserRefused extends Failed {
+  constructor(message: string) {
+    super(newFailure('refused', message, inIntegrations('playwright')))
+  }
+}
 
 export interface SessionOptions {
   /** Of its folder for temporary files. */

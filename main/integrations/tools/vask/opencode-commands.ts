@@ -6,7 +6,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Env } from '../../../core/platform'
 import { explainFailure, run, which } from '../../../core/process'
-import { fail, ok, type Result } from '../../../core/result'
+import { fail, inIntegrations, ok, type Result } from '../../../core/result'
 import { newer } from '../../programs/versions'
 import { readInstall } from './installed'
 import { cliVersionOf } from './package'
@@ -34,7 +34,7 @@ export async function ensureOpenCodeCommands(env: Env, commands: readonly string
   const still = missing().map(command => `/${command}`)
   if (!result.ok || !still.length) return result
   const message = `The installed VASK CLI doesn’t ship ${still.join(', ')} for OpenCode. Update VASK in Integrations.`
-  return fail('vask_outdated', message)
+  return fail('vask_outdated', message, { way: inIntegrations('vask') })
 }
 
 async function installForOpenCode(env: Env): Promise<Installed> {
@@ -42,13 +42,13 @@ async function installForOpenCode(env: Env): Promise<Installed> {
   if (!bin) {
     const message =
       'This stage runs on OpenCode, and the VASK CLI isn’t installed to add its commands there. Set up VASK in Integrations.'
-    return fail('vask_missing', message)
+    return fail('missing', message, { way: inIntegrations('vask') })
   }
   const cliVersion = await cliVersionOf(await realpath(bin).catch(() => bin))
   const { version } = await readInstall(cliVersion)
   if (version && cliVersion && newer(version, cliVersion)) {
     const message = `This stage runs on OpenCode, which doesn’t have the VASK commands. Installing them would replace Claude Code’s v${version} with the CLI’s older v${cliVersion} — update VASK in Integrations first.`
-    return fail('vask_outdated', message)
+    return fail('vask_outdated', message, { way: inIntegrations('vask') })
   }
   const result = await run(bin, ['install', '--opencode', '--quiet'], {
     env: { ...env, VASK_SKIP_POSTINSTALL: '1' },

@@ -86,6 +86,9 @@ function toolOf({ name, title, description, inputSchema }: Tool): SupportTool {
   }
 }
 
+/** Of the protocol's library. */
+const REQUEST_TIMEOUT = -32001
+
 async function relay(name: string, args: SupportArgs, { signal }: SupportCall): Promise<TextBlock[]> {
   if (!prepared?.tools.some(tool => tool.name === name))
     throw new SupportToolError('unknown_tool', `${name} isn’t available.`)
@@ -96,7 +99,8 @@ async function relay(name: string, args: SupportArgs, { signal }: SupportCall): 
   } catch (error) {
     if (signal.aborted) throw new SupportToolError('cancelled', 'The call was cancelled.')
     const message = error instanceof Error ? error.message : String(error)
-    throw refused(/timed? ?out/i.test(message) ? 'timeout' : 'internal_error', message)
+    const isLate = (error as { code?: unknown }).code === REQUEST_TIMEOUT
+    throw refused(isLate ? 'timeout' : 'internal_error', message)
   }
   return toSupportContent(result)
 }

@@ -1,6 +1,6 @@
 // What all work of stage 06 has around it: one piece at a time, on a run that this computer drives.
 
-import type { Result } from '../../../core/result'
+import type { Failure, Result } from '../../../core/result'
 import { resumeRun } from '../../../session'
 import { claim, type Drive } from '../../common/drive'
 import { elsewhereOf, workNow } from '../../common/record'
@@ -11,20 +11,19 @@ import type { Stage06Memory } from '../phases/memory'
 import type { Stage06View, Stage06Working } from '../phases/records'
 import { store } from '../phases/store'
 import { forgetGitError } from '../pull-request/open'
-import { KEPT } from '../turns/frame'
 
 interface DriveTask {
   working: Partial<Stage06Working> & { activity: string }
   run(drive: Drive): Promise<void>
   /** Not when the user has stopped it. */
-  failed(message: string): void
+  failed(failure: Failure): void
   ended?(stopped: boolean): void
 }
 
 export function begin(r: Stage06Memory, { working, run, failed, ended }: DriveTask): Result<Stage06View> {
   clearTimeout(r.monitor ?? undefined)
   r.monitor = null
-  forgetGitError(r, KEPT)
+  forgetGitError(r, 'stash')
   const work = { ...workNow(working.activity), phase: null, task: null, planning: false, ...working }
   return start(store, r, work, {
     async run(job) {
@@ -38,8 +37,8 @@ export function begin(r: Stage06Memory, { working, run, failed, ended }: DriveTa
       if (drive.run.pauseMode) await endPause(r, drive)
       await run(drive)
     },
-    async failed({ message, stopped }) {
-      if (!stopped) failed(message)
+    async failed({ stopped, lost: _, ...failure }) {
+      if (!stopped) failed(failure)
     },
     ended(stopped) {
       r.pausing = false

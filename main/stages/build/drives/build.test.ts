@@ -123,7 +123,7 @@ test('an agent hears the user in the middle of its work, and one that does nothi
   await vi.waitFor(() => expect(r.live?.say).toBeTruthy())
   expect(r.live!.say!(t.write('change', 'Make it blue'))).toBe(true)
   await t.idle()
-  expect(r.error).toBe('VASK-1 is blocked: Shall I go on?')
+  expect(r.error?.message).toBe('VASK-1 is blocked: Shall I go on?')
   expect(threadOf(t.task())).toEqual([
     ['answered', 'Make it blue'],
     ['blocked', 'Blue it is.\n\nShall I go on?'],
@@ -183,7 +183,9 @@ test('what an agent commits itself is the task’s, and one that leaves the bran
   ])
   await t.build()
   const row = r.phases[0]!
-  expect(r.error).toBe(`VASK-2 failed: The work was to stay on ${row.branch}, and ended on elsewhere.`)
+  expect(r.error?.message).toBe(
+    `VASK-2 failed: The work was to stay on ${row.branch}, and ended on elsewhere.`,
+  )
   expect(row.tasks.map(({ status, files }) => [status, files])).toEqual([
     ['done', ['own.js']],
     ['failed', ['lost.js']],
@@ -233,7 +235,7 @@ test('a plan that can’t be built is made again, and what others push to the br
   await t.build()
   const twice =
     'Several task files have the same id: 001 (.vask/tasks/feature-basket/001-first.md, .vask/tasks/feature-basket/002-second.md). Each task needs its own.'
-  expect([r.error, r.recovery]).toEqual([twice, { kind: 'retry' }])
+  expect([r.error?.message, r.recovery]).toEqual([twice, { kind: 'retry' }])
   expect(t.checkout.git('stash', 'list')).toContain('plovin: plan')
 
   t.planTurn(/^Prepare phase 1 /m, [file('002-second', '2'), { say: 'Mended.' }])

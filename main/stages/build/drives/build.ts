@@ -22,7 +22,7 @@ import {
 } from '../phases/standing'
 import { log, settingsNow, store } from '../phases/store'
 import { nextTalk } from '../phases/threads'
-import { ensurePullRequest } from '../pull-request/open'
+import { ensurePullRequest, noteGitError } from '../pull-request/open'
 import { monitor } from '../pull-request/refresh'
 import { workOn } from '../turns/frame'
 import { type Handled, handleInbox } from '../turns/inbox'
@@ -99,7 +99,7 @@ async function markInProgress(r: Stage06Memory, row: PhaseRow): Promise<void> {
   Object.assign(row.api, change)
   if (marked.ok) return
   if (mayPass(marked.error)) store.post(r, { method: 'PATCH', path: path`/phases/${id}`, body: change })
-  r.gitError = `The Pipeline API didn’t mark ${phaseTitle(row)} in progress: ${marked.error.message}`
+  noteGitError(r, `The Pipeline API didn’t mark ${phaseTitle(row)} in progress: ${marked.error.message}`)
 }
 
 // ── The user's messages ──────────────────────────────────────────────────────────────────────────────────────────
@@ -121,8 +121,8 @@ export function talkDrive(r: Stage06Memory): Result<Stage06View> {
       r.error = error
       handled = await handleInbox(r, drive)
     },
-    failed(message) {
-      r.gitError = `Couldn’t hand your message to the agent: ${message}`
+    failed({ message }) {
+      noteGitError(r, `Couldn’t hand your message to the agent: ${message}`)
     },
     ended(stopped) {
       monitor(r, LOOK_AFTER_MS)

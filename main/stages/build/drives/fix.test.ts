@@ -24,7 +24,9 @@ test('a pull request is mended, and what an attempt leaves unfinished is in no c
     { say: 'Done.\n\nCOMMIT: fix: all of it' },
   ])
   await fix()
-  expect(r.error).toBe(`The fix didn’t work on PR #${row.pr!.number}: Conflicts are still in src/Cart.ts.`)
+  expect(r.error?.message).toBe(
+    `The fix didn’t work on PR #${row.pr!.number}: Conflicts are still in src/Cart.ts.`,
+  )
   expect(r.recovery).toEqual({ kind: 'fix', phase: 1 })
   expect(t.checkout.status()).toBe('')
   expect(t.checkout.git('stash', 'list')).toContain(`plovin: PR #${row.pr!.number} fix 1 (not committed)`)

@@ -1,6 +1,6 @@
 // Mends the pull request of a phase that waits for its approval.
 
-import type { Result } from '../../../core/result'
+import { about, type Failure, type Result } from '../../../core/result'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06View } from '../phases/records'
 import { monitor, refreshReport } from '../pull-request/refresh'
@@ -15,7 +15,7 @@ const LOOK_AFTER_MS = 10_000
 export function fixDrive(r: Stage06Memory, row: PhaseRow): Result<Stage06View> {
   const { number: phase } = row.api
   const name = `PR #${row.pr?.number ?? 0}`
-  const stopOn = (error: string) => void Object.assign(r, { error, recovery: { kind: 'fix', phase } })
+  const stopOn = (error: Failure) => void Object.assign(r, { error, recovery: { kind: 'fix', phase } })
   r.recovery = null
   return begin(r, {
     working: { activity: `Preparing to fix ${name}…`, phase, fixing: true },
@@ -28,7 +28,7 @@ export function fixDrive(r: Stage06Memory, row: PhaseRow): Result<Stage06View> {
       const problem = await inPhase(r, drive, row, tree => fixPullRequest(r, drive, tree, row, report))
       if (problem) stopOn(problem)
     },
-    failed: message => stopOn(`Couldn’t fix ${name}: ${message}`),
+    failed: failure => stopOn(about(failure, `Couldn’t fix ${name}: ${failure.message}`)),
     ended(stopped) {
       monitor(r, LOOK_AFTER_MS)
       if (!stopped) afterWork(r)

@@ -1,7 +1,7 @@
 // A later stage has sent its findings back: each is mended in a turn of its own, then all is merged and the stage is
 // finished once more.
 
-import type { Result } from '../../../core/result'
+import { newFailure, type Result } from '../../../core/result'
 import { commitStage, mergeStage } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { newestRun, pad2, targetOf } from '../../common/record'
@@ -67,7 +67,8 @@ async function mendFindings(r: Stage06Memory, drive: Drive): Promise<boolean> {
     if (count) {
       log(r, run, { type: 'return-end', outcome: 'blocked' })
       const them = count === 1 ? 'it' : 'them'
-      r.error = `${plural(count, 'finding')} couldn’t be fixed automatically — fix ${them} by hand and continue, or skip ${them}.`
+      const message = `${plural(count, 'finding')} couldn’t be fixed automatically — fix ${them} by hand and continue, or skip ${them}.`
+      r.error = newFailure('blocked', message)
       r.recovery = { kind: 'retry' }
       return false
     }

@@ -6,7 +6,7 @@ import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { patchCost } from '../phases/service'
 import { log, ofPhase } from '../phases/store'
-import { ensurePullRequest, pushAll, updatePrBody } from '../pull-request/open'
+import { ensurePullRequest, noteGitError, pushAll, updatePrBody } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
 import { workOn } from '../turns/frame'
 
@@ -19,7 +19,7 @@ export async function finishPhase(r: Stage06Memory, { run }: Drive, row: PhaseRo
   if (pr?.state === 'open' && pr.draft && pr.nodeId) {
     const marked = await github.markReadyForReview(pr.nodeId)
     if (marked.ok) log(r, run, { type: 'pr-ready', ...ofPhase(row) })
-    else r.gitError = `Couldn’t mark PR #${pr.number} ready for review: ${marked.error.message}`
+    else noteGitError(r, `Couldn’t mark PR #${pr.number} ready for review: ${marked.error.message}`)
   }
   updatePrBody(r, row)
   await refreshReport(r, row).catch(() => null)

@@ -16,7 +16,7 @@ export const createCheck = (
 
 export const updateCheck = (
   id: string,
-  change: Partial<Pick<RunCheck, 'status' | 'summary' | 'durationMs'>>,
+  change: Partial<Pick<RunCheck, 'status' | 'summary' | 'durationMs' | 'canceled'>>,
 ) => call<RunCheck>('PATCH', path`/checks/${id}`, change)
 
 export const rerunCheck = (id: string) =>
@@ -43,10 +43,11 @@ export const resolveFinding = async (
   id: string,
   resolution: Resolution,
   reason: string | null = null,
+  superseded = false,
 ): Promise<Result<FindingRecord>> =>
   resolution === 'dismissed' && !reason?.trim()
     ? noReason()
-    : call('PATCH', path`/findings/${id}`, { resolution, resolutionReason: reason })
+    : call('PATCH', path`/findings/${id}`, { resolution, resolutionReason: reason, superseded })
 
 /** In the name of whoever is signed in. */
 export const dismissFinding = async (id: string, reason: string): Promise<Result<FindingRecord>> =>

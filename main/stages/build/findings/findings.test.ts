@@ -113,6 +113,8 @@ const turn = (shop: GitProject, text: string, act = () => {}, signal = new Abort
         costUsd: 1,
         durationMs: 1,
         error: null,
+        code: null,
+        way: null,
         stashed: null,
       }
       return (await tree.guard('fix', async () => act())) && answer

@@ -1,13 +1,14 @@
 // One turn of an agent that mends one finding, and the commit of what it has changed.
 
-import { AGENT_PRODUCT } from '../../../agents'
+import { AGENT_PRODUCT, endedWith } from '../../../agents'
+import { failureOf, type WayOn } from '../../../core/result'
 import { type CommitMessage, commitStage, type StageTarget, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { placeOf } from '../../common/findings'
 import { pad2 } from '../../common/record'
 import type { FindingRecord } from '../../common/records'
 import type { Answer, Ask, ChosenAgent } from '../../common/turn'
-import { isStopped, messageOf } from '../../common/work'
+import { isStopped } from '../../common/work'
 import { parseOutcome } from '../agent/outcome'
 import { subjectOr, uncapitalized } from '../agent/subjects'
 import { FIX_TURN } from '../agent/tools'
@@ -27,7 +28,14 @@ export type FixResult = Pick<Answer, 'costUsd' | 'model' | 'text'> & {
   changed: string[]
 } & (
     | { outcome: 'commit'; subject: string | null }
-    | { outcome: 'blocked' | 'failed'; reason: string }
+    | {
+        outcome: 'blocked' | 'failed'
+        reason: string
+        /** Where the user can mend that. */
+        way: WayOn | null
+        /** The agent has ended well, and there is nothing to show for it. */
+        isIdle?: true
+      }
     | { outcome: 'stopped' }
   )
 
@@ -65,24 +73,24 @@ export async function mend(
     appendSystemPrompt: protocol,
   })).catch(brokenOff)
   const stopped = isStopped({ signal })
-  const { ok, engine, error, costUsd, model, text } = answer
+  const { ok, engine, error, way, costUsd, model, text } = answer
   // What the user was changing isn't the agent's to commit.
   const isOwn = (path: string) => !path.startsWith('.vask/') && !others.includes(path)
   const changed = (await tree.changed(head)).filter(isOwn)
   const result = { costUsd, model, text, changed }
   if (stopped) return { ...result, outcome: 'stopped' }
   const { subject, blocked } = parseOutcome(text)
-  if (blocked) return { ...result, outcome: 'blocked', reason: blocked }
-  if (!ok || !engine) return { ...result, outcome: 'failed', reason: error || 'The agent’s turn failed.' }
+  if (blocked) return { ...result, outcome: 'blocked', reason: blocked, way: null }
+  if (!ok || !engine)
+    return { ...result, outcome: 'failed', reason: error || 'The agent’s turn failed.', way }
   if (changed.length) return { ...result, outcome: 'commit', subject }
   const reason = `${AGENT_PRODUCT[engine]} finished without changing any file.`
-  return { ...result, outcome: 'blocked', reason }
+  return { ...result, outcome: 'blocked', reason, way: null, isIdle: true }
 }
 
 const brokenOff = (error: unknown) => ({
-  ok: false,
+  ...endedWith(failureOf(error)),
   engine: null,
-  error: messageOf(error),
   costUsd: 0,
   model: null,
   text: '',

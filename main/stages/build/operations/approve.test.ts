@@ -138,7 +138,7 @@ test('what was cut off behind the merge is recorded without the user', async () 
     return fetch(url, init)
   })
   expect(await approve(t)).toMatchObject({ error: { code: 'network_error' } })
-  expect(t.r.error).toContain('Phase 1 · Cart merged, but the Pipeline API didn’t record it:')
+  expect(t.r.error?.message).toContain('Phase 1 · Cart merged, but the Pipeline API didn’t record it:')
   cut.mockRestore()
   expect(await statuses(t)).toEqual(['pending'])
 

@@ -4,7 +4,7 @@
 import { LONGEST } from '../../../../common/limits'
 import { mayPass } from '../../../core/may-pass'
 import { exact } from '../../../core/process'
-import { fail, type Result } from '../../../core/result'
+import { about, fail, type Result } from '../../../core/result'
 import { github, lockedGit, phaseUnpushed, plumbing } from '../../../git'
 import { firstPendingBefore, isStageDone, pendingMessage } from '../../../pipeline'
 import { appendRunLogs, approvePhase as approveInService, inWorkspace } from '../../../session'
@@ -90,8 +90,11 @@ async function mergeAndRecord(
   }
   const recorded = await recordMerge(r, run, row, { ...merged.data, note })
   if (!recorded.ok) {
-    const { message } = recorded.error
-    r.error = `${phaseTitle(row)} merged, but the Pipeline API didn’t record it: ${message}`
+    const { error } = recorded
+    r.error = about(
+      error,
+      `${phaseTitle(row)} merged, but the Pipeline API didn’t record it: ${error.message}`,
+    )
     r.recovery = null
     tryAgain(r)
     return recorded

@@ -13,7 +13,7 @@ import { currentRow, phaseStatus, phaseTitle } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { checksOf, monitor, tryReport } from '../pull-request/refresh'
-import { hasFailed } from '../pull-request/report'
+import { hasFailed, problemsOf } from '../pull-request/report'
 
 type Answer = Promise<Result<Stage06View>>
 
@@ -69,13 +69,17 @@ function runningAgain(report: PullRequestReport): PullRequestReport {
   const isAgain = ({ state, actions }: CheckEntry) => state === 'failed' && actions
   const again = report.checks.filter(isAgain).length
   const failed = report.ci.failed - again
+  const ci: PullRequestReport['ci'] = {
+    ...report.ci,
+    ...{ state: 'pending', failed, running: report.ci.running + again },
+  }
   return {
     ...report,
     checks: report.checks.map(check =>
       isAgain(check) ? { ...check, state: 'queued', excerpt: null, durationMs: null } : check,
     ),
-    ci: { ...report.ci, state: 'pending', failed, running: report.ci.running + again },
-    problems: report.problems.filter(problem => !/checks? failing/.test(problem)),
+    ci,
+    problems: problemsOf({ ...report, ci }),
     canRerun: false,
     canFix: failed > 0 || report.mergeable === 'conflicts' || report.mergeable === 'behind',
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { newFailure } from '../../../core/result'
 import { listPhases, replacePhases, updatePhase } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { claim, type Drive } from '../../common/drive'
@@ -18,12 +19,12 @@ async function inDrive(id: string, job: (drive: Drive) => Promise<void>): Promis
     {
       run: async begun => job(await claim(r, begun, () => true, {})),
       async failed({ message }) {
-        r.error = message
+        r.error = newFailure('error', message)
       },
     },
   )
   await expect.poll(() => r.working).toBe(null)
-  return r.error
+  return r.error?.message ?? null
 }
 
 const ensured = (id: string) =>

@@ -1,6 +1,6 @@
 // The end of the stage: every phase is on the base branch.
 
-import type { Result } from '../../../core/result'
+import { about, type Result } from '../../../core/result'
 import { isStageDone } from '../../../pipeline'
 import { approveStage } from '../../../session'
 import { newestRun } from '../../common/record'
@@ -27,7 +27,8 @@ export async function finishStage(r: Stage06Memory, note: string | null): Promis
     else await store.refresh(r)
     // Another computer may have been faster.
     if (!approved.ok && !isStageDone(r.stage)) {
-      r.error = `Every phase is merged, but approving the stage failed: ${approved.error.message}`
+      const { error } = approved
+      r.error = about(error, `Every phase is merged, but approving the stage failed: ${error.message}`)
       store.emit(r)
       return approved
     }

@@ -146,10 +146,11 @@ const TASK: Handlers<TaskRow> = {
   'task-start'(task, { ts }) {
     Object.assign(task, { status: 'in_progress', startedAt: ts, reason: null, question: null })
   },
-  'task-end'(task, { outcome, reason, costUsd, tokens, files, commit, sessionId, model, ts }) {
+  'task-end'(task, { outcome, reason, way, costUsd, tokens, files, commit, sessionId, model, ts }) {
     const asks = outcome === 'question'
     task.status = STATUS_AFTER[outcome]
     task.reason = asks || outcome === 'done' ? null : reason
+    task.way = way
     task.question = asks ? reason : null
     task.finishedAt = ts
     task.costUsd += costUsd

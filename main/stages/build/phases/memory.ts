@@ -25,6 +25,8 @@ export interface LiveTurn {
   say: ((message: TaskMessage) => boolean) | null
 }
 
+export type GitTrouble = 'push' | 'open' | 'read' | 'stash' | 'offline'
+
 export interface Stage06Memory extends StageRecord {
   working: Stage06Working | null
   /** The stage that must be approved before: the build plan, or else the one before. */
@@ -49,6 +51,8 @@ export interface Stage06Memory extends StageRecord {
   focusLines: TrackerLine[]
   model: string | null
   gitError: string | null
+  /** What it is about: it is forgotten once that works again. */
+  gitTrouble: GitTrouble | null
   recovery: Recovery | null
   waiting: Waiting | null
   /** A review that is put aside while a question is open. */
@@ -76,6 +80,7 @@ export const blank = (): Omit<Stage06Memory, keyof StageRecord> => ({
   focusLines: [],
   model: null,
   gitError: null,
+  gitTrouble: null,
   recovery: null,
   waiting: null,
   reviewAfterAnswer: null,

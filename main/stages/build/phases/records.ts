@@ -2,6 +2,7 @@
 
 import type { StepChip, TrackerLine } from '../../../agents'
 import type { StageView, Work } from '../../../core/bridge/stage-views'
+import type { WayOn } from '../../../core/result'
 import type { LoopReturn, Phase, Run, TaskStatus } from '../../../session/records'
 import type { PullRequestReport } from '../pull-request/records'
 import type { TaskFile } from '../tasks/records'
@@ -63,6 +64,8 @@ export interface TaskRow extends TaskFile {
   steps: StepChip[]
   /** Why it is blocked, failed or skipped. */
   reason: string | null
+  /** Where the user can mend that. Missing: nobody has said. */
+  way?: WayOn | null
   startedAt: string | null
   finishedAt: string | null
   tokens: number
@@ -184,6 +187,7 @@ export type Stage06Event =
       task: string
       outcome: TaskOutcome
       reason: string | null
+      way?: WayOn | null
       costUsd: number
       tokens: number
       durationMs: number

@@ -1,6 +1,7 @@
 // How far the stage is, as its screen, its drives and its operations see it alike.
 
-import { isStageDone } from '../../../pipeline'
+import { newFailure, wayOf } from '../../../core/result'
+import { failureInWords, isStageDone } from '../../../pipeline'
 import type { Stage, TaskStatus } from '../../../session/records'
 import { elsewhereOf, isBusy } from '../../common/record'
 import { taskLabel } from '../tasks/ids'
@@ -50,7 +51,11 @@ export function stopOf(r: Stage06Memory): Pick<Stage06Memory, 'error' | 'recover
   if (!task || error !== null || !isAtRest) return { error, recovery }
   const what = `${taskLabel(task)} ${task.status === 'blocked' ? 'is blocked' : 'failed'}`
   return {
-    error: task.reason ? `${what}: ${task.reason}` : `${what}.`,
+    error: newFailure(
+      task.status,
+      task.reason ? `${what}: ${task.reason}` : `${what}.`,
+      task.way === undefined ? wayOf(failureInWords(task.reason ?? '')) : task.way,
+    ),
     recovery: { kind: 'task', phase: row.api.number, task: task.vaskId },
   }
 }

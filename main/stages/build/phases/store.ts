@@ -97,11 +97,12 @@ function keep(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage06Memory>
     Object.assign(row, { report: known.report, checks: known.checks })
     if (row.pr && known.pr && row.pr.state === 'open') row.pr = known.pr
   }
-  const { missingRepository, gitError, error, recovery, returnTried, monitor, focusLines } = old
+  const { missingRepository, gitError, gitTrouble, error, recovery, returnTried, monitor, focusLines } = old
   const isNews = loaded.events.length !== old.events.length
   return {
     missingRepository,
     gitError,
+    gitTrouble,
     returnTried,
     monitor,
     focusLines,

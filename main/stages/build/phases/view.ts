@@ -3,6 +3,7 @@
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { engineOfModel } from '../../../agents'
+import { wayOf } from '../../../core/result'
 import { GITHUB_HOST } from '../../../git'
 import { elsewhereOf, newestRun } from '../../common/record'
 import { interruptionOf } from '../../common/runs'
@@ -58,7 +59,7 @@ export function view(r: Stage06Memory): OwnView<'implementation'> {
     repositoryUrl: webAddress(r) ?? (project.facts.repositoryUrl || null),
     settings: r.settings,
     gitError: r.gitError,
-    ...stopOf(r),
+    ...viewStop(r),
     missingRepository: r.missingRepository,
     fixes: viewFixes(r),
     interrupted: interrupted(r),
@@ -73,11 +74,16 @@ const webAddress = ({ github }: Stage06Memory): string | null => github && `http
 export const commitUrl = (r: Stage06Memory, sha: string): string | null =>
   r.github && `${webAddress(r)}/commit/${sha}`
 
+function viewStop(r: Stage06Memory): Pick<Stage06View, 'error' | 'way' | 'recovery'> {
+  const { error, recovery } = stopOf(r)
+  return { error: error?.message ?? null, way: wayOf(error), recovery }
+}
+
 /** Between two pieces of its work the run stays open, and nothing has cut it off. */
 function interrupted(r: Stage06Memory): Stage06View['interrupted'] {
   const run = newestRun(r)
   const reason = run?.status === 'failed' && !r.working ? interruptionOf([run]) : null
-  return run && reason && stagePhase(r) !== 'approved' ? { run: run.number, reason } : null
+  return run && reason && stagePhase(r) !== 'approved' ? { run: run.number, reason: reason.message } : null
 }
 
 // ── Phases ───────────────────────────────────────────────────────────────────────────────────────────────────────

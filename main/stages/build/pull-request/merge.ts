@@ -2,7 +2,7 @@
 // the user has seen is merged, and nothing of the phase is left behind.
 
 import { OS } from '../../../core/platform'
-import { fail, ok, type Result } from '../../../core/result'
+import { fail, ok, type Result, type WayOn } from '../../../core/result'
 import {
   type Checkout,
   enterPhase,
@@ -35,7 +35,9 @@ export interface Merging {
 
 const GREEN = 'Settings → Repository providers'
 
-const refuse = (message: string) => fail('merge_failed', message)
+const AT_GREEN = { way: { open: 'repositories' } as WayOn }
+
+const refuse = (message: string, more?: typeof AT_GREEN) => fail('merge_failed', message, more)
 
 /** Any failure is an answer. */
 export async function mergePhase(
@@ -52,7 +54,10 @@ export async function mergePhase(
     if (unpushed) return refuse(unpushed)
     if (r.github && row.pr) return await mergeOnGitHub(r, r.github, row, { ...merging, left })
     if (r.github && r.settings.requireGreenChecks)
-      return refuse(`${r.gitError ?? 'This phase has no pull request.'} ${GREEN} requires green checks.`)
+      return refuse(
+        `${r.gitError ?? 'This phase has no pull request.'} ${GREEN} requires green checks.`,
+        AT_GREEN,
+      )
     return await mergeHere(r, run, row, merging)
   } catch (error) {
     return refuse(messageOf(error))
@@ -118,16 +123,18 @@ function refusalOf(
     )
   if (!settings.requireGreenChecks) return null
   if (ci.unread)
-    return refuse(`Couldn’t read the checks of ${pr}: ${ci.unread} ${GREEN} requires green checks.`)
+    return refuse(`Couldn’t read the checks of ${pr}: ${ci.unread} ${GREEN} requires green checks.`, AT_GREEN)
   if (ci.state === 'pending')
     return fail(
       'checks_pending',
       `Checks are still running on ${pr} (${checks?.summary}). Approve once they pass — ${GREEN} requires green checks.`,
+      AT_GREEN,
     )
   if (ci.state === 'failure')
     return fail(
       'checks_failed',
       `Checks failed on ${pr} (${checks?.summary}). Fix them, or turn off "Require green checks" in ${GREEN}.`,
+      AT_GREEN,
     )
   return null
 }
@@ -163,7 +170,8 @@ async function mergeNow(
 async function settleCheckout(r: Stage06Memory, row: PhaseRow): Promise<void> {
   if (!r.checkout) return
   say(r, `Updating ${r.base} in ${r.checkout.display}…`)
-  r.gitError = await settleMergedPhase(phaseTarget(r, row)).catch(messageOf)
+  const gitError = await settleMergedPhase(phaseTarget(r, row)).catch(messageOf)
+  Object.assign(r, { gitError, gitTrouble: null })
 }
 
 // ── On this computer ─────────────────────────────────────────────────────────────────────────────────────────────

@@ -5,7 +5,7 @@ import { github, type PhaseTarget, phaseUnpushed, pushPhase } from '../../../git
 import type { Run } from '../../../session/records'
 import { targetOf } from '../../common/record'
 import { messageOf } from '../../common/work'
-import type { Stage06Memory } from '../phases/memory'
+import type { GitTrouble, Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { phaseStatus } from '../phases/standing'
 import { log, ofPhase } from '../phases/store'
@@ -16,12 +16,13 @@ export const phaseTarget = (r: Stage06Memory, { api }: PhaseRow): PhaseTarget =>
   phase: api,
 })
 
-const NOT_PUSHED = 'Couldn’t push'
-const NOT_OPENED = 'Couldn’t open the pull request'
+export function noteGitError(r: Stage06Memory, gitError: string, gitTrouble: GitTrouble | null = null): void {
+  Object.assign(r, { gitError, gitTrouble })
+}
 
 /** What went wrong before has succeeded now. */
-export function forgetGitError(r: Stage06Memory, beginning: string): void {
-  if (r.gitError?.startsWith(beginning)) r.gitError = null
+export function forgetGitError(r: Stage06Memory, about: GitTrouble): void {
+  if (r.gitTrouble === about) Object.assign(r, { gitError: null, gitTrouble: null })
 }
 
 /** Never fails, and never holds up the build: what went wrong stands in `gitError`, and the next call tries again. */
@@ -42,9 +43,9 @@ export async function ensurePullRequest(r: Stage06Memory, run: Run, row: PhaseRo
     const { number, url, draft, nodeId } = opened.data
     log(r, run, { type: 'pr', number, url, draft, nodeId, ...ofPhase(row) })
     Object.assign(row, { report: null, checks: null })
-    forgetGitError(r, NOT_OPENED)
+    forgetGitError(r, 'open')
   } catch (error) {
-    r.gitError = `${NOT_OPENED}: ${messageOf(error)}`
+    noteGitError(r, `Couldn’t open the pull request: ${messageOf(error)}`, 'open')
   }
 }
 
@@ -55,12 +56,12 @@ export async function pushAll(r: Stage06Memory, run: Run, row: PhaseRow): Promis
   if (head && unpushed !== 0) {
     const reason = await pushPhase(phaseTarget(r, row))
     if (reason) {
-      r.gitError = `${NOT_PUSHED} ${branch}: ${reason}`
+      noteGitError(r, `Couldn’t push ${branch}: ${reason}`, 'push')
       return r.gitError
     }
     log(r, run, { type: 'pushed', ...ofPhase(row) })
   }
-  forgetGitError(r, NOT_PUSHED)
+  forgetGitError(r, 'push')
   return null
 }
 

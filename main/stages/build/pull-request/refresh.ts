@@ -9,7 +9,7 @@ import type { Stage06Memory } from '../phases/memory'
 import type { ChecksSummary, PhaseRow } from '../phases/records'
 import { currentRow, phaseStatus, waitingOf } from '../phases/standing'
 import { store, whenLoaded } from '../phases/store'
-import { forgetGitError, phaseTarget } from './open'
+import { forgetGitError, noteGitError, phaseTarget } from './open'
 import type { CiSummary, PullRequestReport } from './records'
 import { buildReport } from './report'
 
@@ -27,14 +27,14 @@ export async function refreshReport(r: Stage06Memory, row: PhaseRow): Promise<Pu
   const { draft, state, ci, checkedAt } = report
   Object.assign(row, { report, checks: checksOf(ci, checkedAt) })
   Object.assign(row.pr, { draft, state })
-  forgetGitError(r, NOT_READ)
+  forgetGitError(r, 'read')
   return report
 }
 
 /** The same, where a failure is only shown. */
 export async function tryReport(r: Stage06Memory, row: PhaseRow): Promise<void> {
   await refreshReport(r, row).catch(error => {
-    r.gitError = `${NOT_READ} #${row.pr?.number}: ${messageOf(error)}`
+    noteGitError(r, `${NOT_READ} #${row.pr?.number}: ${messageOf(error)}`, 'read')
   })
 }
 

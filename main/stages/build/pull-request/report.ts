@@ -232,7 +232,7 @@ type Stands = Pick<
   | 'review'
 >
 
-function problemsOf(report: Stands): string[] {
+export function problemsOf(report: Stands): string[] {
   const { number, state, base, mergeable, behindBy, conflicts, ci, review } = report
   if (state === 'closed') return [`PR #${number} was closed on GitHub`]
   if (state === 'merged') return []

@@ -7,7 +7,7 @@ import type { Drive } from '../../common/drive'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { log, ofPhase, store } from '../phases/store'
-import { forgetGitError, phaseTarget } from '../pull-request/open'
+import { forgetGitError, noteGitError, phaseTarget } from '../pull-request/open'
 import { checksOf } from '../pull-request/refresh'
 
 export interface Commit {
@@ -44,8 +44,6 @@ export async function commitWork(
   return made.commit
 }
 
-const REFUSED = 'Couldn’t push'
-
 /** A push that was refused is no reason to stop: the next one takes everything along. */
 export function recordCommit(
   r: Stage06Memory,
@@ -55,9 +53,9 @@ export function recordCommit(
   { task = null, tracker }: { task?: string | null; tracker?: TurnTracker } = {},
 ): void {
   if (pushError) {
-    r.gitError = `${REFUSED} ${row.branch ?? 'the phase branch'}: ${pushError}`
+    noteGitError(r, `Couldn’t push ${row.branch ?? 'the phase branch'}: ${pushError}`, 'push')
     tracker?.info(`  ✗ push failed: ${pushError}`)
-  } else forgetGitError(r, REFUSED)
+  } else forgetGitError(r, 'push')
   if (commit) {
     const { sha, subject, at, additions, deletions, files, pushed } = commit
     if (!pushError) tracker?.info(`  ✓ ${sha.slice(0, 7)} pushed to ${row.branch}`)

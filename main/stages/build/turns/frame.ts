@@ -11,6 +11,7 @@ import { HOW_IT_ENDED, saysHowItEnded } from '../agent/outcome'
 import type { Stage06Memory } from '../phases/memory'
 import type { Focus, Stage06Working } from '../phases/records'
 import { store } from '../phases/store'
+import { noteGitError } from '../pull-request/open'
 
 const WRITTEN_MS = 2500
 
@@ -135,10 +136,8 @@ export async function askToTheEnd(
     : { ...answer, ...spent }
 }
 
-export const KEPT = 'Kept in git stash:'
-
 /** Where the user looks, whichever task is on show. */
 export function keptInStash(r: Stage06Memory, what: string, name: string): void {
-  r.gitError = `${KEPT} ${what} (“${name}”).`
+  noteGitError(r, `Kept in git stash: ${what} (“${name}”).`, 'stash')
   r.tracker?.info(`  · ${what} is in git stash: ${name}`)
 }

@@ -8,7 +8,7 @@ import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { phaseTitle } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
-import { forgetGitError, phaseTarget } from '../pull-request/open'
+import { forgetGitError, noteGitError, phaseTarget } from '../pull-request/open'
 import { keptInStash } from './frame'
 import { giveUpFix } from './pull-request'
 
@@ -25,8 +25,8 @@ export const inPhase = <T>(
     async tree => {
       const { branch, base, warning } = tree
       if (r.checkout) r.github = (await githubOf(r.checkout).catch(() => null)) ?? r.github
-      forgetGitError(r, 'Working offline')
-      if (warning) r.gitError = warning
+      forgetGitError(r, 'offline')
+      if (warning) noteGitError(r, warning, 'offline')
       if (row.branch !== branch || !row.startedAt)
         log(r, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
       await giveUpFix(r, drive, row)

@@ -2,6 +2,7 @@
 // mends what the checks complain of, and the result is pushed.
 
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
+import { type Failure, newFailure } from '../../../core/result'
 import { startBaseMerge, stashPhaseWork, type Tree, unresolvedConflicts } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
@@ -43,7 +44,7 @@ export async function fixPullRequest(
   tree: Tree,
   row: PhaseRow,
   report: PullRequestReport,
-): Promise<string | null> {
+): Promise<Failure | null> {
   const { run, env } = drive
   const target = phaseTarget(r, row)
   const before = row.fixes.at(-1)
@@ -84,9 +85,10 @@ export async function fixPullRequest(
         if (reason) {
           const isBlocked = answer.ok && blocked !== null
           await end(isBlocked ? 'blocked' : 'failed', reason)
-          return isBlocked
+          const message = isBlocked
             ? `${AGENT_PRODUCT[answer.engine]} is blocked on PR #${report.number}: ${reason}`
             : `The fix didn’t work on PR #${report.number}: ${reason}`
+          return newFailure(isBlocked ? 'blocked' : 'failed', message, answer.way)
         }
         proposed = subject
       }

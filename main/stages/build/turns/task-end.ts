@@ -1,6 +1,7 @@
 // The agent's last word on a task decides: its work is committed, waits for an answer, or can't go on.
 
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
+import { newFailure, type WayOn } from '../../../core/result'
 import type { Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { oneLine, plural } from '../../common/text'
@@ -52,6 +53,8 @@ interface End {
   outcome: TaskOutcome
   /** Why it has stopped, or what the agent asks. */
   reason: string | null
+  /** Where the user can mend that. */
+  way?: WayOn | null
   subject: AgentOutcome['subject']
 }
 
@@ -66,15 +69,15 @@ export const isUntouched = async (
 
 /** A task is done when its agent says so and has something to show for it. */
 export function endOf(
-  { answer, text }: Pick<Work, 'text'> & { answer: Pick<Answer, 'ok' | 'error' | 'text'> },
+  { answer, text }: Pick<Work, 'text'> & { answer: Pick<Answer, 'ok' | 'error' | 'text' | 'way'> },
   stopped: boolean,
   untouched: boolean,
 ): End {
-  const { ok, error } = answer
+  const { ok, error, way } = answer
   const { subject, blocked, question } = parseOutcome(answer.text)
   const end = (outcome: TaskOutcome, reason: string | null): End => ({ outcome, reason, subject })
   if (stopped) return end('stopped', 'Stopped before it finished.')
-  if (!ok) return end('failed', error ?? 'The agent’s turn failed.')
+  if (!ok) return { ...end('failed', error ?? 'The agent’s turn failed.'), way }
   if (blocked) return end('blocked', blocked)
   if (question) return end('question', question)
   if (subject && !untouched) return end('done', null)
@@ -110,7 +113,7 @@ export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcom
   syncTask(r, task, { filesChanged: task.files })
   const what = FAILED_WITH[outcome]
   if (what) {
-    r.error = `${label} ${what}: ${reason}`
+    r.error = newFailure(outcome, `${label} ${what}: ${reason}`, end.way)
     r.recovery = { kind: 'task', phase: row.api.number, task: task.vaskId }
   }
   updatePrBody(r, row)
@@ -132,7 +135,10 @@ export async function commitTask(turn: TaskTurn, result: Result, head: string | 
   if (typeof made === 'string') {
     const reason = `Couldn’t commit: ${made}`
     stopTask(turn, { ...result, outcome: 'failed', reason })
-    Object.assign(r, { error: `${label}: ${reason}`, recovery: { kind: 'retry' } })
+    Object.assign(r, {
+      error: newFailure('not_committed', `${label}: ${reason}`),
+      recovery: { kind: 'retry' },
+    })
     return 'failed'
   }
 
@@ -179,6 +185,7 @@ async function committedSince(tree: Tree, head: string | null): Promise<string[]
 interface Ended {
   outcome: TaskOutcome
   reason?: string | null
+  way?: WayOn | null
   costUsd?: number
   durationMs?: number
   files: string[]
@@ -193,10 +200,20 @@ export function logEnd(
   { run }: Drive,
   row: PhaseRow,
   task: TaskRow,
-  { outcome, reason = null, costUsd = 0, durationMs = 0, files, commit = null, tracker, ...rest }: Ended,
+  {
+    outcome,
+    reason = null,
+    way = null,
+    costUsd = 0,
+    durationMs = 0,
+    files,
+    commit = null,
+    tracker,
+    ...rest
+  }: Ended,
 ): void {
   const { model = null, sessionId = null } = rest
-  const end = { outcome, reason, costUsd, durationMs, files, commit, model, sessionId }
+  const end = { outcome, reason, way, costUsd, durationMs, files, commit, model, sessionId }
   log(r, run, { type: 'task-end', ...ofPhase(row), task: task.vaskId, tokens: tracker?.tokens ?? 0, ...end })
   // The screen adds those of the turn under way.
   if (tracker) tracker.tokens = 0

@@ -22,7 +22,7 @@ const check = (name: string, more: Partial<CheckView> = {}): CheckView => {
 const found = (title: string, more: Partial<FindingView> = {}): FindingView => ({
   ...{ id: 'fnd_1', check: 'lint', severity: 'high', title, file: null, line: null, rule: null },
   ...{ snippet: null, fixHint: null, resolution: 'open', resolutionReason: null, resolvedBy: null },
-  ...{ resolvedAt: null, autoDismissed: false, fixable: true, fix: null, url: null },
+  ...{ resolvedAt: null, autoDismissed: false, fixable: true, fix: null, way: null, url: null },
   ...more,
 })
 

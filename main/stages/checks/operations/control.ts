@@ -4,7 +4,7 @@ import { isClosedRun } from '../../../../common/runs'
 import type { StartOptions } from '../../../core/bridge/testing'
 import type { TestingOverrides } from '../../../core/bridge/testing-policy'
 import { OS } from '../../../core/platform'
-import { fail, type Result } from '../../../core/result'
+import { about, fail, newFailure, type Result } from '../../../core/result'
 import { codeNow } from '../../../git'
 import { closedRun } from '../../../pipeline'
 import { patchRun, path } from '../../../session'
@@ -165,19 +165,22 @@ export const cancel = (projectId: string): Answer =>
 
 async function cancelNewest(r: Stage07Memory, run: Run): Promise<void> {
   for (const row of r.checks.filter(isUnfinished)) {
-    Object.assign(row, { status: 'failed', canceled: true, summary: CANCELED, progress: null })
+    Object.assign(row, { ...CANCELED, progress: null })
     if (row.id)
       store.post(r, {
         method: 'PATCH',
         path: path`/checks/${row.id}`,
-        body: { status: 'failed', summary: CANCELED },
+        body: CANCELED,
       })
   }
   if (!isOpen(run)) return
   const finished = r.checks.filter(({ canceled }) => !canceled).length
   const reason = `Canceled on ${OS.thisDevice} from the Testing screen: ${finished} of ${plural(r.checks.length, 'check')} had finished.`
-  const canceled = await patchRun(run.id, closedRun(run, reason, 'canceled', workedSince(r) ?? undefined))
+  const canceled = await patchRun(
+    run.id,
+    closedRun(run, newFailure('canceled', reason), workedSince(r) ?? undefined),
+  )
   if (canceled.ok) put(r, canceled.data)
-  else r.error = `Couldn’t cancel run #${run.number}: ${canceled.error.message}`
+  else r.error = about(canceled.error, `Couldn’t cancel run #${run.number}: ${canceled.error.message}`)
   log(r, run, { type: 'canceled' })
 }

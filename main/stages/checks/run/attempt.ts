@@ -67,8 +67,8 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
     const durationMs = Date.now() - startedAt
     if (isStopped(drive)) {
       add('Canceled.', 'warn')
-      Object.assign(row, { status: 'failed', canceled: true, summary: CANCELED, durationMs, progress: null })
-      tell(r, checkId, { status: 'failed', summary: CANCELED, durationMs })
+      Object.assign(row, { ...CANCELED, durationMs, progress: null })
+      tell(r, checkId, { ...CANCELED, durationMs })
       return
     }
     const outcome = isLate ? withTimeLimit(given, row, stepMs(r), lines) : given

@@ -92,7 +92,7 @@ test('the last good results stay until the product can be checked again, and a r
   t.checkout.write('package.json', '{ "dependencies": { "gone": "file:./gone.tgz" } }')
   t.checkout.git('clean', '-fdXq')
   const r = await t.run(NEW_RUN)
-  expect(r.error).toMatch(/^Installing dependencies failed \(npm install\): .*gone/)
+  expect(r.error?.message).toMatch(/^Installing dependencies failed \(npm install\): .*gone/)
   expect(r.live).toMatchObject({ key: 'setup', lines: expect.arrayContaining([expect.anything()]) })
   const before = async () => must(await listFindings(id!)).map(({ resolutionReason }) => resolutionReason)
   expect(await before()).toEqual(['On purpose', null])

@@ -43,8 +43,8 @@ export function drive(r: Stage07Memory, isAsked = true): Result<Stage07View> {
         Object.assign(r, { live, jobController: null, takingOn: null, results: resultsIn(r) })
       }
     },
-    async failed({ message, stopped }) {
-      if (!stopped && (isAsked || isTaken)) r.error = message
+    async failed({ stopped, lost: _, ...failure }) {
+      if (!stopped && (isAsked || isTaken)) r.error = failure
     },
     ended(stopped) {
       // It came too late for the pass.

@@ -2,6 +2,7 @@
 // until its check has run again.
 
 import { pipelineBrief, type TrackerLine, TurnTracker, withPipeline } from '../../../agents'
+import { type Failure, type WayOn, wayOf } from '../../../core/result'
 import type { Tree } from '../../../git'
 import { path, type updateTask } from '../../../session'
 import { commitFix, createFixTask, documentsIn, type FixResult, fixFinding, fixSubject } from '../../build'
@@ -40,6 +41,7 @@ interface Fix {
 interface End {
   outcome: FixEnd
   reason?: string | null
+  way?: WayOn | null
   commit?: string | null
   left?: string[]
 }
@@ -71,11 +73,12 @@ export async function runFix(
       if (isTakenOver(drive.signal)) await keepApart(place.tree, found.finding, others)
       throw error
     })
-    const { outcome, reason = null, commit = null, left: files } = await endOf(r, drive, place, fix, result)
+    const end = await endOf(r, drive, place, fix, result)
+    const { outcome, reason = null, way = null, commit = null, left: files } = end
     tellTask(r, taskId, { status: outcome === 'stopped' ? 'pending' : outcome, commitSha: commit, reason })
     const { costUsd } = result
     log(r, drive.run, {
-      ...{ type: 'fix', findingId, taskId, outcome, commit, reason, costUsd },
+      ...{ type: 'fix', findingId, taskId, outcome, commit, reason, way, costUsd },
       ...(files?.length && { left: files }),
     })
     return outcome === 'done' ? key : null
@@ -89,10 +92,11 @@ async function keepApart(tree: Tree, { title }: FindingRecord, others: readonly 
 }
 
 /** Something else than the agent has failed. */
-export function failFix(r: Stage07Memory, { run }: Drive, findingId: string, reason: string): void {
+export function failFix(r: Stage07Memory, { run }: Drive, findingId: string, failure: Failure): void {
+  const { message: reason } = failure
   const taskId = r.fixes.get(findingId)?.taskId ?? null
   tellTask(r, taskId, { status: 'failed', commitSha: null, reason })
-  const outcome = { outcome: 'failed', commit: null, reason, costUsd: 0 } as const
+  const outcome = { outcome: 'failed', commit: null, reason, way: wayOf(failure), costUsd: 0 } as const
   log(r, run, { type: 'fix', findingId, taskId, ...outcome })
 }
 
@@ -172,14 +176,14 @@ async function endOf(
   }
   const { name } = row.def
   if (result.outcome !== 'commit') {
-    const { outcome, reason } = result
-    if (reason.endsWith(' finished without changing any file.')) add(reason, 'warn')
+    const { outcome, reason, way, isIdle } = result
+    if (isIdle) add(reason, 'warn')
     else add(`${outcome === 'blocked' ? 'Blocked' : 'Failed'}: ${reason}`, 'error')
     // The merge would take it along.
     const own = changed.filter(path => !left.includes(path))
     const stash = await tree.stash(`“${finding.title}” fix (not committed)`, own).catch(() => null)
     if (stash) add(`What was changed is in git stash: ${stash}`)
-    return { outcome, reason, left: stash ? changed.filter(path => !own.includes(path)) : changed }
+    return { outcome, reason, way, left: stash ? changed.filter(path => !own.includes(path)) : changed }
   }
   const subject = fixSubject(result.subject, finding, r.stage.number)
   add(`● git commit — ${subject}`, 'cmd')

@@ -1,8 +1,9 @@
 // One job of a pass: a check, or the fix of a finding, with the checkout's folder to itself.
 
+import { failureOf } from '../../../core/result'
 import type { Drive } from '../../common/drive'
 import { inCheckout } from '../../common/turn'
-import { isStopped, messageOf } from '../../common/work'
+import { isStopped } from '../../common/work'
 import type { Stage07Memory } from '../memory'
 import type { Stage07Job } from '../records'
 import { findingIn, rowOf } from '../rows'
@@ -31,9 +32,9 @@ export async function runJob(r: Stage07Memory, drive: Drive, job: Stage07Job): P
       await isOurs
       await work(place).catch(error => {
         if (isStopped(own)) throw error
-        r.error = messageOf(error)
+        r.error = failureOf(error)
         if (fix) failFix(r, drive, fix, r.error)
-        else failCheck(r, row, r.error)
+        else failCheck(r, row, r.error.message)
       })
     })
   } catch (error) {

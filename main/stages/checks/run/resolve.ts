@@ -26,10 +26,11 @@ export async function resolveSurely(
   finding: FindingRecord,
   resolution: Resolution,
   reason: string | null = null,
+  superseded = false,
 ): Promise<FindingRecord> {
-  const resolved = await resolveFinding(finding.id, resolution, reason)
+  const resolved = await resolveFinding(finding.id, resolution, reason, superseded)
   if (resolved.ok) return resolved.data
-  const body = { resolution, resolutionReason: reason }
+  const body = { resolution, resolutionReason: reason, superseded }
   store.post(r, { method: 'PATCH', path: path`/findings/${finding.id}`, body })
   const isSettled = resolution !== 'open'
   return {

@@ -2,6 +2,7 @@
 // goes on where the last one has ended. What they left open is closed once the new run has checks of its own: until then they
 // are the last good results.
 
+import { isSupersededInWords } from '../../../../common/older-words'
 import { getRunLogsAfter } from '../../../session'
 import type { Run, RunCheck } from '../../../session/records'
 import { CHECK_NAME, listChecks, listFindings, updateCheck } from '../../build'
@@ -10,7 +11,7 @@ import { eventOf, parseLine } from '../../common/log'
 import { fingerprint } from '../findings/fingerprint'
 import type { Stage07Memory } from '../memory'
 import type { FindingRecord, LoggedEvent, ReviewCarry, ReviewMeta } from '../records'
-import { CANCELED, isUnfinished } from '../rows'
+import { CANCELED, isUnfinished, wasCanceled } from '../rows'
 import { log } from '../store'
 import { reviewable } from './context'
 import { resolveSurely, sideBySide } from './resolve'
@@ -45,7 +46,6 @@ export async function carryOver(r: Stage07Memory, run: Run, earlier: readonly Ea
   if (review) log(r, run, { type: 'review_carry', ...review })
 }
 
-const SUPERSEDED = 'Superseded by run #'
 const LONGEST_REASON = 500
 const CARRIED = / \(dismissed in run #\d+\)$/
 
@@ -64,15 +64,15 @@ export function carriedReasons(earlier: readonly EarlierCheck[]): Record<string,
   return Object.fromEntries(reasons)
 }
 
-const isSuperseded = ({ resolution, resolutionReason }: FindingRecord) =>
-  resolution === 'dismissed' && (resolutionReason?.startsWith(SUPERSEDED) ?? false)
+const isSuperseded = ({ superseded, resolutionReason }: FindingRecord) =>
+  superseded ?? isSupersededInWords(resolutionReason)
 
 /** A run that was cut off before its own review may have closed what the last one had found. */
 async function lastReview(
   earlier: readonly EarlierCheck[],
 ): Promise<(ReviewCarry & { fromRun: number }) | null> {
   const last = earlier.find(
-    ({ check }) => check.name === CHECK_NAME.llm_review && !isUnfinished(check) && check.summary !== CANCELED,
+    ({ check }) => check.name === CHECK_NAME.llm_review && !isUnfinished(check) && !wasCanceled(check),
   )
   const meta = last && (await reviewMetaOf(last.run.id))
   if (!meta) return null
@@ -102,14 +102,11 @@ export async function supersede(
   const open = earlier.flatMap(({ run: { number }, findings }) =>
     findings.filter(({ resolution }) => resolution === 'open').map(finding => ({ number, finding })),
   )
-  await sideBySide(
-    unfinished,
-    async ({ check }) => signal.aborted || updateCheck(check.id, { status: 'failed', summary: CANCELED }),
-  )
+  await sideBySide(unfinished, async ({ check }) => signal.aborted || updateCheck(check.id, CANCELED))
   await sideBySide(
     open,
     async ({ finding }) =>
-      signal.aborted || resolveSurely(r, finding, 'dismissed', `${SUPERSEDED}${run.number}.`),
+      signal.aborted || resolveSurely(r, finding, 'dismissed', `Superseded by run #${run.number}.`, true),
   )
   if (signal.aborted) return
   const touched = [...unfinished.map(each => each.run.number), ...open.map(({ number }) => number)]

@@ -1,6 +1,7 @@
 // The code that is deployed: the repository as it is now, and the newest commit of its base branch.
 
 import type { Env } from '../../../core/platform'
+import { Failed, newFailure } from '../../../core/result'
 import { type Checkout, ensureCheckout, lockedGit, plumbing } from '../../../git'
 import type { Project } from '../../../session/records'
 
@@ -11,7 +12,7 @@ export async function openRepository(
   const repository = facts.repositoryUrl || facts.repository || ''
   const ensured = await ensureCheckout(id, repository, env, { signal, branch: facts.branch })
   signal.throwIfAborted()
-  if (!ensured.ok) throw new Error(ensured.message)
+  if (!ensured.ok) throw new Failed(newFailure('error', ensured.message, ensured.way))
   return ensured.checkout
 }
 

@@ -2,8 +2,9 @@
 
 import type { Env } from '../../../core/platform'
 import { shortened } from '../../../core/process'
+import type { WayOn } from '../../../core/result'
 import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/records'
-import { StepError } from '../../../deploy/steps/errors'
+import { type StepCode, StepError } from '../../../deploy/steps/errors'
 import type { LineLevel, StepContext } from '../../../deploy/steps/records'
 import { CODE_STEPS, STEP_META } from '../../../deploy/steps/table'
 import { type Fact, path } from '../../../session'
@@ -73,6 +74,9 @@ export interface Problem {
   toolId: string | null
   unreachable: boolean
   latencyMs?: number
+  way?: WayOn
+  code?: StepCode
+  status?: number | null
 }
 
 /** What went wrong with a step, or outside of all of them. */
@@ -82,9 +86,12 @@ export function problemOf(error: unknown, key: DeployStepKey | null): Problem {
     toolId = key && !CODE_STEPS.has(key) ? STEP_META[key].toolId : null,
     unreachable = false,
     latencyMs,
+    way,
+    code,
+    status,
   } = failure
   const message = (error instanceof Error && error.message) || 'Unexpected error.'
-  return { message, causes, toolId, unreachable, latencyMs }
+  return { message, causes, toolId, unreachable, latencyMs, way, code, status }
 }
 
 export function putStep(

@@ -1,13 +1,13 @@
 // The user's own edits of the documents of stage 01: a version is stored first, and then brought into the checkout.
 
 import { OS } from '../../../core/platform'
-import { fail, ok, type Result } from '../../../core/result'
+import { about, fail, failureOf, ok, type Result } from '../../../core/result'
 import { createArtifactVersion, getArtifactContent, getArtifactContentTagged } from '../../../session'
 import type { Artifact } from '../../../session/records'
 import { withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
 import { newestRun, workNow } from '../../common/record'
-import { exclusive, messageOf, start } from '../../common/work'
+import { exclusive, start } from '../../common/work'
 import { artifactEvent, bringIn } from './documents'
 import { store } from './driver'
 import { DOCUMENTS, latestArtifact, phaseOf, type Stage01Memory } from './memory'
@@ -102,7 +102,11 @@ async function intoCheckout(r: Stage01Memory): Promise<void> {
     await bringIn(r)
   } catch (error) {
     const version = file && `${file} v${latestArtifact(r, file)?.currentVersion}`
-    r.error = `${version} is saved, but ${OS.thisDevice}’s checkout wasn’t updated: ${messageOf(error)}`
+    const failure = failureOf(error)
+    r.error = about(
+      failure,
+      `${version} is saved, but ${OS.thisDevice}’s checkout wasn’t updated: ${failure.message}`,
+    )
   }
 }
 
@@ -111,8 +115,8 @@ export function retryEdits(r: Stage01Memory): Result<Stage01View> {
   const [file] = r.edited
   return start(store, r, workNow(`Saving ${file}…`), {
     run: () => intoCheckout(r),
-    failed: async ({ message }) => {
-      r.error = message
+    failed: async ({ stopped: _, lost: __, ...failure }) => {
+      r.error = failure
     },
   })
 }

@@ -1,6 +1,7 @@
 // What stage 01 knows of a project, as its log tells it: the conversation, and how far the two documents are.
 
-import { type FailureKind, failureKind, isStageDone } from '../../../pipeline'
+import { type Failure, newFailure, wayOf } from '../../../core/result'
+import { failureOfRun, isStageDone, kindOf } from '../../../pipeline'
 import type { Artifact, Run } from '../../../session/records'
 import { current } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
@@ -128,24 +129,21 @@ export function phaseOf(r: Stage01Memory): Stage01Phase {
 const isUnheard = ({ entries, heard }: Stage01Memory) =>
   entries.some(({ kind }, index) => index >= heard && (kind === 'user' || kind === 'answers'))
 
-const KINDS: readonly string[] = ['exit', 'crash', 'timeout', 'missing', 'canceled', 'quota', 'error']
-
 /** How the newest run failed, also when another computer was working on it. */
-export function runFailure(r: Stage01Memory): { message: string; kind: FailureKind } | null {
+export function runFailure(r: Stage01Memory): Failure | null {
   const run = newestRun(r)
   if (isBusy(r) || isStageDone(r.stage)) return null
   // A run goes on while the stage waits for answers. With something that no agent has heard, its work was cut off.
   const cut = run?.status === 'running' && isUnheard(r) ? interruptionOf(r.runs) : null
-  if (cut) return { message: cut, kind: 'error' }
+  if (cut) return cut
   if (run?.status !== 'failed') return null
-  const message = run.error?.message.trim() || 'The last run failed.'
-  const code = run.error?.code ?? ''
-  return { message, kind: KINDS.includes(code) ? (code as FailureKind) : failureKind(message) }
+  const failure = failureOfRun(run)
+  return failure?.message.trim() ? failure : newFailure('error', 'The last run failed.')
 }
 
 export function view(r: Stage01Memory): OwnView<'premise'> {
   const run = newestRun(r)
-  const failure = r.error === null ? runFailure(r) : { message: r.error, kind: failureKind(r.error) }
+  const failure = r.error ?? runFailure(r)
   return {
     runCount: r.runs.length,
     runs: r.runs,
@@ -158,7 +156,8 @@ export function view(r: Stage01Memory): OwnView<'premise'> {
     model: r.session?.model ?? null,
     costUsd: r.costs[run?.number ?? 0] ?? 0,
     error: failure?.message ?? null,
-    failure: failure?.kind ?? null,
+    failure: failure && kindOf(failure.code),
+    way: wayOf(failure),
     missingRepository: r.missingRepository,
   }
 }

@@ -3,7 +3,7 @@
 import { resolveAgent, vaskCommandFile } from '../../../agents'
 import { OS } from '../../../core/platform'
 import { getShellEnv, which } from '../../../core/process'
-import { fail, ok, type Result } from '../../../core/result'
+import { fail, inIntegrations, ok, type Result } from '../../../core/result'
 import { assertToolsReady, ensureOpenCodeCommands } from '../../../integrations'
 import { isStageDone, type StageDriver } from '../../../pipeline'
 import type { Approval, RunLogChunk, Stage } from '../../../session/records'
@@ -65,16 +65,18 @@ async function withoutCommands({ tools }: Stage): Promise<Result<never> | null> 
       return fail(
         'agent_missing',
         `Claude Code isn’t set up, and OpenCode isn’t installed on ${OS.thisDevice} to stand in for it. Set up Claude Code in Integrations.`,
+        { way: inIntegrations('claude_code') },
       )
     }
     const added = await ensureOpenCodeCommands(env, ['vask-start', 'vask-spec'])
-    return added.ok ? null : fail('vask_missing', added.error.message)
+    return added.ok ? null : { ok: false, error: { ...added.error, code: 'vask_missing' } }
   }
   const files = await Promise.all(['start', 'spec'].map(vaskCommandFile))
   if (files.every(Boolean)) return null
   return fail(
     'vask_missing',
     'The VASK commands aren’t installed in Claude Code. Set up VASK in Integrations.',
+    { way: inIntegrations('vask') },
   )
 }
 

@@ -48,8 +48,7 @@ export async function resolveEngine(
     stage.tools.filter(tool => tool !== 'gemini'),
   )
   const engine = agent.engine === 'opencode' ? 'opencode' : 'claude_code'
-  // The agent's reason goes on with what runs in its place.
-  const reason = why ?? agent.reason?.split(' — ')[0]
+  const reason = why ?? agent.why
   const note = reason ? `${reason} — using ${ENGINE_PRODUCT[engine]} + Plovin Platform images.` : null
   return { engine, agent, note }
 }

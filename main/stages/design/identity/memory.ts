@@ -2,11 +2,13 @@
 // got.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
-import { firstPendingBefore, isStageDone } from '../../../pipeline'
+import type { Failure } from '../../../core/result'
+import { failureOfRun, firstPendingBefore, isStageDone } from '../../../pipeline'
 import type { Artifact, Stage } from '../../../session/records'
 import { current } from '../../common/documents'
 import type { Step } from '../../common/kept-step'
 import { newestRun, type StageRecord } from '../../common/record'
+import { SOMEBODY_STOPPED } from '../../common/runs'
 import { featuresDocTitle, featuresDocument } from '../../definition'
 import { noStory, type WithStory } from '../story'
 import type { LogoUpload } from './brand-kit'
@@ -195,13 +197,11 @@ export const featuresDoc = (r: Stage03Memory): string =>
 /** The user begins with a brand of their own, which only they have. */
 export const needsBrand = ({ stage }: StageRecord): boolean => stage.mode === 'brand_kit'
 
-const SOMEBODY_STOPPED = 'Interrupted: the run was stopped before it had finished.'
-
 /** Why the stage has come to nothing. Whoever had begun it may not be here, and others must see that it can go on. */
-export function unfinished({ runs, asked, stage }: Stage03Memory): string | null {
+export function unfinished({ runs, asked, stage }: Stage03Memory): Failure | null {
   const run = newestRun({ runs })
   const isOver = run?.status === 'failed' || run?.status === 'canceled'
   const hasResult = !['not_started', 'failed'].includes(stage.status)
   if (!isOver || hasResult || run.number !== asked?.run) return null
-  return run.status === 'failed' && run.error ? run.error.message : SOMEBODY_STOPPED
+  return (run.status === 'failed' && failureOfRun(run)) || SOMEBODY_STOPPED
 }

@@ -12,7 +12,7 @@ import { close, interruptionOf } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { isObject } from '../../common/text'
-import { STOPPED } from '../../common/work'
+import { WAS_STOPPED } from '../../common/work'
 import { eventLine } from '../event-line'
 import { cleanKit, type LogoUpload } from './brand-kit'
 import { cleanBrief } from './brief'
@@ -91,10 +91,10 @@ async function whoWorks(r: Stage03Memory, task: Asked['task']): Promise<Result<W
   const can = await canDraw()
   if (can.ok) return ok(choice)
   if (can.error.code !== NO_IMAGES) return can
-  Object.assign(r, { noImages: true, error: can.error.message })
+  Object.assign(r, { noImages: true, error: can.error })
   const run = newestRun(r)
   // It would wait for ever, and keep the stage in the pipeline.
-  if (run?.status === 'queued') await close(store, r, run, STOPPED)
+  if (run?.status === 'queued') await close(store, r, run, WAS_STOPPED)
   store.emit(r)
   return can
 }

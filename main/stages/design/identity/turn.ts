@@ -5,7 +5,6 @@ import {
   type AgentTurnResult,
   continueOnHarness,
   FILE_TOOLS,
-  isExternalAgentLimit,
   rememberHarnessLimit,
   runCodexTurn,
 } from '../../../agents'
@@ -124,8 +123,7 @@ const chatGpt = (mayGoOn: () => Promise<boolean>): Runner => {
       const startedAt = Date.now()
       const result = await runCodexTurn(options)
       if (options.record) recordTurn(options.record, { engine: 'codex', result, startedAt })
-      if (result.ok || options.signal?.aborted || !isExternalAgentLimit(result.error))
-        return { ...result, ...agent }
+      if (options.signal?.aborted || result.code !== 'quota') return { ...result, ...agent }
       rememberHarnessLimit('chatgpt', result.error)
       if (!(await mayGoOn())) return { ...result, ...agent }
       const taken = await continueOnHarness('chatgpt', {

@@ -7,6 +7,7 @@ export { designsToWait, noteShown, outdatedBy } from './newest'
 export { openPenFile, withPen } from './open'
 export { matchFrames } from './read-back'
 export {
+  IN_DESIGN,
   type LivePen,
   type OpenPen,
   PEN_FILE,

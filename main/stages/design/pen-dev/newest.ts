@@ -6,7 +6,7 @@ import { fileVersion, lastAuthor } from '../../../git'
 import { penRunning } from './app'
 import { sameDocument } from './document'
 import { readPenFile } from './file'
-import { PEN_FILE, PenError } from './records'
+import { IN_DESIGN, PEN_FILE, PenError } from './records'
 
 /**
  * Before others' versions are fetched: a design that was opened by hand can only be the one that the folder has had until now.
@@ -52,5 +52,6 @@ export async function mustBeNewest(checkout: string, shown: () => Promise<string
   throw new PenError(
     `${author} has changed design.pen. Save yours under another name, then open it again.`,
     'failed',
+    IN_DESIGN,
   )
 }

@@ -3,14 +3,23 @@
 import { join } from 'node:path'
 import { noteDesign, openInPen } from '../../../agents'
 import { OS } from '../../../core/platform'
+import { inIntegrations } from '../../../core/result'
 import { penInstalled, penRunning, penServer } from './app'
 import { attach } from './attach'
 import { ensurePenFile, readPenFile, restoreLive } from './file'
 import { mustBeNewest, outdatedBy } from './newest'
 import { readBack, shownText } from './read-back'
-import { type LivePen, type OpenPen, PEN_FILE, PenError, type PenFile, type PenOptions } from './records'
+import {
+  IN_DESIGN,
+  type LivePen,
+  type OpenPen,
+  PEN_FILE,
+  PenError,
+  type PenFile,
+  type PenOptions,
+} from './records'
 import { TOP_FRAMES } from './scripts'
-import { notOpen, type Session, SILENT, type Target } from './session'
+import { notOpen, type Session, type Target } from './session'
 
 /** Longer than Pen.dev refuses calls after a session has closed. */
 const REFUSALS_MS = 75_000
@@ -79,7 +88,7 @@ async function show(file: PenFile, wasClosed: boolean): Promise<LivePen | null> 
   const { ok, message } = await openInPen(join(file.checkout, PEN_FILE))
   if (!ok) {
     const reason = message.replace(/,\s*error=.*$/s, '.').replace(/\.\.$/, '.')
-    throw new PenError(`Pen.dev didn’t open: ${reason}`, 'unreachable')
+    throw new PenError(`Pen.dev didn’t open: ${reason}`, 'unreachable', IN_DESIGN)
   }
   if (wasClosed) await noteDesign(file.checkout, 'opened')
   return live
@@ -97,19 +106,22 @@ async function targetOf(file: PenFile): Promise<Target> {
 }
 
 const notInstalled = () =>
-  new PenError(`Pen.dev isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`, 'unreachable')
+  new PenError(`Pen.dev isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`, 'unreachable', {
+    way: inIntegrations('pen_dev'),
+  })
 
-function silent({ code, message }: PenError): PenError {
-  const reason =
-    code === 'wrong_document'
-      ? 'Pen.dev shows another document (if design.pen is open there with unsaved changes from before Plovin, close it and try again).'
-      : message === SILENT
-        ? ''
-        : message
+function silent({ code, message, isSilent }: PenError): PenError {
+  const isAnother = code === 'wrong_document'
+  const reason = isAnother
+    ? 'Pen.dev shows another document (if design.pen is open there with unsaved changes from before Plovin, close it and try again).'
+    : isSilent
+      ? ''
+      : message
   return new PenError(
     `design.pen didn’t answer in Pen.dev. ${reason} If Pen.dev shows a blank window or an error, quit it and try again.`
       .replace(/\s+/g, ' ')
       .trim(),
     'unreachable',
+    isAnother ? IN_DESIGN : {},
   )
 }

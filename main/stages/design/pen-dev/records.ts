@@ -1,5 +1,6 @@
 // What the stage keeps of the design that Pen.dev shows, and what it can do there.
 
+import { Failed, newFailure, type WayOn } from '../../../core/result'
 import type { ScreensInventory, ShownScreen } from '../screen-flow/records'
 import type { Frame } from './scripts'
 
@@ -54,11 +55,18 @@ export interface OpenPen {
  * "unreachable": Pen.dev isn't there or doesn't answer; "wrong_document": it is closed or shows something else;
  * "failed": all else, a stop included.
  */
-export class PenError extends Error {
+export class PenError extends Failed {
   constructor(
     message: string,
     readonly code: 'unreachable' | 'wrong_document' | 'failed',
+    { way, isSilent = false }: { way?: WayOn; isSilent?: boolean } = {},
   ) {
-    super(message)
+    super(newFailure(code, message, way))
+    this.isSilent = isSilent
   }
+
+  /** It is there, and didn't answer in time. */
+  readonly isSilent: boolean
 }
+
+export const IN_DESIGN: { way: WayOn } = { way: { open: 'design' } }

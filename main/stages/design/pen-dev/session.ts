@@ -5,7 +5,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { penGuardLine } from '../../../agents'
 import { firstLine } from '../../../core/process'
 import { answerText, callTool, penDev, ServerError, withMcpProgram } from '../../../integrations'
-import { PenError, type PenFile } from './records'
+import { IN_DESIGN, PenError, type PenFile } from './records'
 import { RESULT } from './scripts'
 
 const CALL_MS = 120_000
@@ -85,15 +85,14 @@ function explained({ message }: Error, stderr: string): PenError {
   // Without any document, it isn't ours that is open.
   if (message.includes('PLOVIN_WRONG_DOCUMENT') || penDev.probe?.idle.test(message)) return notOpen()
   if (/failed to connect/i.test(message))
-    return new PenError('Couldn’t reach Pen.dev. Make sure it’s open.', 'unreachable')
-  if (/timed out/i.test(message)) return new PenError(SILENT, 'failed')
+    return new PenError('Couldn’t reach Pen.dev. Make sure it’s open.', 'unreachable', IN_DESIGN)
+  if (/timed out/i.test(message))
+    return new PenError('Pen.dev doesn’t answer. Quit it, then try again.', 'failed', { isSilent: true })
   const reason = message.replace(/^MCP error -?\d+:\s*/, '')
   return new PenError(firstLine(reason, stderr) || 'Pen.dev failed.', 'failed')
 }
 
-export const SILENT = 'Pen.dev doesn’t answer. Quit it, then try again.'
-
-export const notOpen = () => new PenError('design.pen isn’t open in Pen.dev.', 'wrong_document')
+export const notOpen = () => new PenError('design.pen isn’t open in Pen.dev.', 'wrong_document', IN_DESIGN)
 
 function resultIn<T>(answer: string): T {
   const line = answer.split('\n').find(each => each.startsWith(RESULT))

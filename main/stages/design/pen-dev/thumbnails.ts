@@ -41,8 +41,7 @@ export async function renewThumbnails(
 
 /** Pen.dev may be unable to draw a frame that somebody has made. Whether it is still there, the next call finds out. */
 function mayFail(error: unknown): void {
-  const isAboutFrame =
-    error instanceof PenError && error.code === 'failed' && !/timed out/i.test(error.message)
+  const isAboutFrame = error instanceof PenError && error.code === 'failed' && !error.isSilent
   if (!isAboutFrame) throw error
 }
 

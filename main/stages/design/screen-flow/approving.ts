@@ -1,14 +1,14 @@
 // The approval of the screens: what the design tool shows now, if it is what people have seen, goes onto the base branch.
 
 import { isClosedRun } from '../../../../common/runs'
-import { fail, ok, type Result } from '../../../core/result'
+import { fail, failureOf, ok, type Result } from '../../../core/result'
 import { commitFiles } from '../../../git'
 import { ownVersions, type ShownApproval } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import { approve as approveStage } from '../../common/approval'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { plural } from '../../common/text'
-import { exclusive, messageOf, refusedNow } from '../../common/work'
+import { exclusive, refusedNow } from '../../common/work'
 import { mustKnowFeatures } from './inputs'
 import { renderInventory, SCREENS_FILE } from './inventory'
 import {
@@ -42,7 +42,7 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
         design = await currentDesign(r)
         return ok(null)
       } catch (error) {
-        return fail('pen_unavailable', messageOf(error))
+        return { ok: false, error: { ...failureOf(error), code: 'pen_unavailable' } }
       }
     })
     const changed = synced.ok ? refusedNow(r, BUSY) : synced

@@ -1,6 +1,7 @@
 // Stage 04 has an agent design the product's screens in Pen.dev, or read a design that exists. What came of it is read back
 // from the design tool, saved and committed, for people to look at.
 
+import { failureOf } from '../../../core/result'
 import type { Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Drive } from '../../common/drive'
@@ -9,7 +10,6 @@ import { newestRun } from '../../common/record'
 import { close, finish } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
 import { plural } from '../../common/text'
-import { messageOf } from '../../common/work'
 import { PEN_FILE, PenError, penStatus } from '../pen-dev'
 import { design } from './design'
 import { FigmaError } from './figma/read'
@@ -80,5 +80,5 @@ async function closeWithoutTool(r: Stage04Memory, { run, signal }: Drive, error:
   if (!tool || signal.aborted) return
   store.log(r, run, [line.event({ type: 'missing', tool })])
   const hasBegun = r.costs[run.number] !== undefined
-  await close(store, r, run, messageOf(error), hasBegun ? `${tool}_unavailable` : 'canceled')
+  await close(store, r, run, { ...failureOf(error), code: hasBegun ? `${tool}_unavailable` : 'canceled' })
 }

@@ -2,7 +2,9 @@
 // the documents that the design follows.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
+import { toolOf } from '../../../../common/way-on'
 import { OS } from '../../../core/platform'
+import { type Failure, inIntegrations, newFailure, wayOf } from '../../../core/result'
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
 import type { Artifact, Stage } from '../../../session/records'
 import { current, digestOf } from '../../common/documents'
@@ -184,13 +186,20 @@ const sourceOf = (r: Stage04Memory): DesignSource | null => (modeOf(r) === 'impo
 export const isInFigma = (r: Stage04Memory): boolean => modeOf(r) === 'import' && r.source?.toolId === 'figma'
 
 /** Nothing can be drawn then, so that no run begins. */
-export const penMissing = (): string =>
-  `Pen.dev isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`
+export const penMissing = (): Failure =>
+  newFailure(
+    'missing',
+    `Pen.dev isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`,
+    inIntegrations('pen_dev'),
+  )
 
-function missingTool(r: Stage04Memory, error: string | null): DesignTool | null {
-  if (!error) return null
+export const isPenMissing = (failure: Failure | null): boolean =>
+  failure?.code === 'missing' && toolOf(wayOf(failure)) === 'pen_dev'
+
+function missingTool(r: Stage04Memory, hasFailed: boolean): DesignTool | null {
+  if (!hasFailed) return null
   // No run tells of it.
-  if (error === penMissing()) return 'pen_dev'
+  if (isPenMissing(r.error)) return 'pen_dev'
   return r.missing?.run === newestRun(r)?.number ? (r.missing?.tool ?? null) : null
 }
 
@@ -281,7 +290,7 @@ export function view(r: Stage04Memory): OwnView<'screen_flow'> {
     unsaved: isUnsaved(r),
     pen: r.pen,
     thumbsVersion: r.thumbsVersion,
-    failedTool: missingTool(r, story.error),
+    failedTool: missingTool(r, story.error !== null),
   }
 }
 

@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { openInPen } from '../../../agents'
 import { OS } from '../../../core/platform'
-import { fail, ok, type Result } from '../../../core/result'
+import { fail, failureOf, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import { figma, openApp } from '../../../integrations'
 import type { StageDriver } from '../../../pipeline'
@@ -44,7 +44,8 @@ const syncScreens = (projectId: string): Promise<Result<Stage04View>> =>
         return ok(null)
       } catch (error) {
         r.pen = await penStatus(r.checkout?.path ?? null, r.pen.saved)
-        return fail(isInFigma(r) ? 'figma_unavailable' : 'pen_unavailable', messageOf(error))
+        const code = isInFigma(r) ? 'figma_unavailable' : 'pen_unavailable'
+        return { ok: false, error: { ...failureOf(error), code } }
       }
     })
   })
@@ -54,7 +55,7 @@ async function open(projectId: string): Promise<Result<null>> {
   if (!found.ok) return found
   const r = found.data
   if (isInFigma(r)) return openFigma(r)
-  if (!(await penInstalled())) return fail('pen_unavailable', penMissing())
+  if (!(await penInstalled())) return { ok: false, error: { ...penMissing(), code: 'pen_unavailable' } }
   // Whoever watches the agent only wants to see the window.
   if (r.working && r.checkout) {
     const opened = await openInPen(join(r.checkout.path, PEN_FILE))
@@ -76,7 +77,7 @@ async function openFigma({ source }: Stage04Memory): Promise<Result<null>> {
 
 async function openDesign(r: Stage04Memory): Promise<Result<null>> {
   const ready = r.checkout ? ok(r.checkout) : await readyHere(r.project.id)
-  if (!ready.ok) return fail('checkout_failed', ready.error.message)
+  if (!ready.ok) return { ok: false, error: { ...ready.error, code: 'checkout_failed' } }
   r.checkout = ready.data
   const { path } = ready.data
   if (!r.inventory && !r.artifacts[DESIGN] && !(await readFile(join(path, PEN_FILE)).catch(() => null)))
@@ -87,7 +88,7 @@ async function openDesign(r: Stage04Memory): Promise<Result<null>> {
       r.document = await openPenFile(penFile(r, { path }))
     else await openNewest(r)
   } catch (error) {
-    return fail('open_failed', messageOf(error))
+    return { ok: false, error: { ...failureOf(error), code: 'open_failed' } }
   }
   r.pen = await penStatus(path, r.document?.saved ?? null)
   return ok(null)

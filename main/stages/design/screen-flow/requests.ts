@@ -15,7 +15,7 @@ import { penInstalled } from '../pen-dev'
 import { driver } from './driver'
 import { cleanFigmaLink, figmaNodeOf } from './figma/link'
 import { feedbackOf, scopeLabel, toolName } from './lines'
-import { BUSY, lockMessage, modeOf, penMissing, phaseOf, type Stage04Memory } from './memory'
+import { BUSY, isPenMissing, lockMessage, modeOf, penMissing, phaseOf, type Stage04Memory } from './memory'
 import type { DesignScope, DesignSource, Stage04View } from './records'
 import { cleanScope } from './scope'
 import { pickedDocument, readSources } from './sources'
@@ -61,13 +61,13 @@ async function take(r: Stage04Memory, step: Step): Answer {
 }
 
 async function waitForPen(r: Stage04Memory, step: Step): Answer {
-  const message = penMissing()
-  r.step = { ...step, error: message }
+  const error = penMissing()
+  r.step = { ...step, error }
   keepStep(r)
   const newest = newestRun(r)
   // It would keep the stage from being taken out of the pipeline.
-  if (newest?.status === 'queued') await close(store, r, newest, message, 'canceled')
-  r.error = message
+  if (newest?.status === 'queued') await close(store, r, newest, { ...error, code: 'canceled' })
+  r.error = error
   store.emit(r)
   return store.reply(r)
 }
@@ -109,7 +109,7 @@ export const beginDesign = (projectId: string): Answer =>
       if (!r.step && !isWaiting) return store.reply(r)
       const begun = await (r.step ? take(r, r.step) : begin(r, { kind: 'all', feedback: await sentBack(r) }))
       // The stage's screen has the ways on.
-      return r.error === penMissing() ? fail('open_stage', r.error) : begun
+      return r.error && isPenMissing(r.error) ? fail('open_stage', r.error.message, r.error.data) : begun
     },
     true,
   )

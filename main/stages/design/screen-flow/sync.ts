@@ -1,9 +1,10 @@
 // Brings the record and the branch level with what the design tool shows, without a run: people change designs by hand.
 
+import { Failed } from '../../../core/result'
 import { hold, readStageFile, type Tree } from '../../../git'
 import { readyHere } from '../../common/ready'
 import { newestRun, targetOf } from '../../common/record'
-import { digestOfDesign, PEN_FILE, PenError, penRunning, withPen } from '../pen-dev'
+import { digestOfDesign, IN_DESIGN, PEN_FILE, PenError, penRunning, withPen } from '../pen-dev'
 import { clearHalf } from './before-turn'
 import { keepUp, penFile } from './design-file'
 import { readDescription } from './inputs'
@@ -18,13 +19,12 @@ const LONGEST_WAIT_MS = 20_000
 
 export async function inFolder<T>(r: Stage04Memory, work: (tree: Tree) => Promise<T>): Promise<T> {
   const waiting = new AbortController()
-  let said = ''
-  const say = (text: string) => {
-    said = text
+  let taken: string | null = null
+  const say = (text: string, isTaken = false) => {
+    taken = isTaken ? text : null
   }
   // Git's own work is waited for.
-  const giveUp = () =>
-    /^Stage \d+ is working/.test(said) && waiting.abort(`${said} Try again once it is done.`)
+  const giveUp = () => taken && waiting.abort(`${taken} Try again once it is done.`)
   const timer = setTimeout(giveUp, LONGEST_WAIT_MS)
   try {
     return await hold(targetOf(r), { signal: waiting.signal, say }, tree => {
@@ -91,7 +91,7 @@ export async function currentDesign(r: Stage04Memory): Promise<string | null> {
 async function designAsRead(r: Stage04Memory): Promise<string> {
   if (!r.checkout) {
     const ready = await readyHere(r.project.id)
-    if (!ready.ok) throw new Error(ready.error.message)
+    if (!ready.ok) throw new Failed(ready.error)
     r.checkout = ready.data
   }
   const read = () => readStageFile(targetOf(r), PEN_FILE)
@@ -105,9 +105,11 @@ async function designAsRead(r: Stage04Memory): Promise<string> {
     return read()
   })
   if (isSame(newest)) return newest
-  throw new Error(
-    newest === null
-      ? `Open ${DESIGN} in Pen.dev so Plovin can save it, then approve again.`
-      : `${DESIGN} has changed since its screens were read. Sync them, then approve.`,
-  )
+  throw newest === null
+    ? new PenError(
+        `Open ${DESIGN} in Pen.dev so Plovin can save it, then approve again.`,
+        'wrong_document',
+        IN_DESIGN,
+      )
+    : new Error(`${DESIGN} has changed since its screens were read. Sync them, then approve.`)
 }

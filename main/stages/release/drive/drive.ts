@@ -1,6 +1,6 @@
 // Brings one version to production, or back to it, step by step.
 
-import type { Result } from '../../../core/result'
+import { failureOf as errorOf, type Result } from '../../../core/result'
 import type { Deployment, ReleaseOptions } from '../../../deploy/records'
 import { inDrive, path } from '../../../session'
 import { openRepository } from '../../common/deploying/commit'
@@ -8,7 +8,7 @@ import { problemOf, stepsOf } from '../../common/deploying/journey'
 import { afterStop, isCanceledOnly, Overtaken } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
-import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
+import { isTakenOver, QUITTING, start } from '../../common/work'
 import { endValidation, unscheduleStop, validateRelease } from '../afterwards'
 import type { Stage10Memory } from '../memory'
 import { postReleaseNotes } from '../notes'
@@ -68,8 +68,8 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
         const run = await takeRun(r, job, isBack ? 'rollback' : mode)
         await release(r, run, { mode, asked, target, image }, begun)
       },
-      async failed({ message, stopped, lost }) {
-        if (!stopped && !lost) r.error = message
+      async failed({ stopped, lost, ...failure }) {
+        if (!stopped && !lost) r.error = failure
       },
       ended(stopped) {
         tryAgain(r)
@@ -193,7 +193,10 @@ async function endEarly(
   if (!journey || error instanceof Overtaken) {
     if (journey && error instanceof Overtaken && error.isReplaced) giveUp(journey, error.message)
     if (!run.isBorrowed)
-      await close(store, r, run.run, messageOf(error), signal.aborted ? 'canceled' : 'deploy_blocked')
+      await close(store, r, run.run, {
+        ...errorOf(error),
+        code: signal.aborted ? 'canceled' : 'deploy_blocked',
+      })
     throw error
   }
   if (signal.aborted) return afterStop(journey, () => fail(journey, null))

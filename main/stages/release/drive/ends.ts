@@ -3,6 +3,7 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import { CONFIRM_WORD } from '../../../../common/deployments'
+import { about, newFailure } from '../../../core/result'
 import { within } from '../../../core/time-limit'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
@@ -10,7 +11,7 @@ import { isStageDone } from '../../../pipeline'
 import { approveStage, getRun, patchRun, path } from '../../../session'
 import type { Problem } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
-import { close, finish, put } from '../../common/runs'
+import { CANCELED_BY_USER, close, finish, put } from '../../common/runs'
 import { isMendable, reportFailure } from '../../test-deploy'
 import { scheduleStop } from '../afterwards'
 import type { Stage10Memory } from '../memory'
@@ -73,7 +74,10 @@ async function approve({ r, run, context }: Journey, confirmed: string | null): 
     : await (isKept ? patchRun(run.run.id, { status: 'done' }) : getRun(run.run.id))
   const isSaid = approved.ok || (told?.ok === true && told.data.status === 'done')
   if (isSaid) put(r, { ...run.run, status: 'done' })
-  else r.error = `${plan.version} is live, but the stage couldn’t be approved: ${approved.error.message}`
+  else {
+    const { error } = approved
+    r.error = about(error, `${plan.version} is live, but the stage couldn’t be approved: ${error.message}`)
+  }
   return isSaid
 }
 
@@ -95,10 +99,10 @@ export async function fail(journey: Journey, problem: Problem | null): Promise<v
     await store.delivered(r, within(TOLD_MS)).catch(() => {})
     return
   }
-  if (!problem) return close(store, r, run.run, 'Canceled by the user.', 'canceled')
+  if (!problem) return close(store, r, run.run, CANCELED_BY_USER)
   const code = isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
   if (code === 'deploy_failed') await reportFailure(journey, problem)
-  await close(store, r, run.run, mask(problem.message), code)
+  await close(store, r, run.run, newFailure(code, mask(problem.message), problem.way))
 }
 
 /** For one that was cut off, and that nobody goes on with. */

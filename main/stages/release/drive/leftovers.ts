@@ -99,8 +99,8 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
         // Whoever reads the release anew right after this finds how it has ended.
         await store.delivered(r, within(TOLD_MS)).catch(() => {})
       },
-      async failed({ message, stopped }) {
-        if (!stopped) r.error = message
+      async failed({ stopped, lost: _, ...failure }) {
+        if (!stopped) r.error = failure
       },
       ended: () => tryAgain(r),
     },

@@ -59,7 +59,14 @@ export function cancelSteps(journey: Journey): void {
   for (const step of stepsOf(journey)) {
     if (isDone(step) || step.status === 'failed') continue
     setStep(journey, step.key, 'skipped')
-    run.tell({ type: 'step', deploymentId, key: step.key, status: 'skipped', detail: 'Canceled' })
+    run.tell({
+      type: 'step',
+      deploymentId,
+      key: step.key,
+      status: 'skipped',
+      detail: 'Canceled',
+      isCut: true,
+    })
   }
   run.tell({ type: 'canceled', deploymentId })
 }

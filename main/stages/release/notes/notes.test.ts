@@ -113,20 +113,20 @@ test('who may not deploy has no agent at work on the notes', async () => {
 test('after a release its notes go to Slack, and a failure only says so', async () => {
   const t = await shop()
   await postReleaseNotes(t.r, 'v1')
-  expect(t.r.error).toBe('v1 is live, but there were no release notes to post to Slack.')
+  expect(t.r.error?.message).toBe('v1 is live, but there were no release notes to post to Slack.')
   must(await saveNotes(t.id, { version: 'v1', body: '- **Pay** by phone' }))
-  t.r.error = null
+  Object.assign(t.r, { error: null })
   const slack = await startSlack()
   onTestFinished(() => slack.close())
   t.settings({ PLOVIN_SLACK_API_URL: slack.url })
   await postReleaseNotes(t.r, 'v1')
-  expect(t.r.error).toMatch(
+  expect(t.r.error?.message).toMatch(
     /^v1 is live, but the release notes couldn’t be posted to Slack: Slack isn’t set up/,
   )
   registerConnectors()
   const { signal } = new AbortController()
   must(await connectorFor('slack')!.configure!({ token: slack.token, channelId: 'C0RELEASES' }, signal))
-  t.r.error = null
+  Object.assign(t.r, { error: null })
   await postReleaseNotes(t.r, 'v1')
   expect(t.r.error).toBeNull()
   expect(slack.messages.at(-1)).toMatchObject({ channel: 'releases', text: 'Shop v1 is live.' })

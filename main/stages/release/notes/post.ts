@@ -1,6 +1,7 @@
 // Tells the project's Slack channel what a release brings.
 
 import { slack, slackMessages } from '../../../connectors'
+import { about, type Failure, failureOf, newFailure } from '../../../core/result'
 import { recordUse } from '../../../integrations'
 import { inWorkspace } from '../../../session'
 import { messageOf } from '../../common/work'
@@ -10,8 +11,8 @@ import { productionUrl } from '../view/production'
 
 /** After a release that was asked to. It never fails: the version is live, whoever hears of it. */
 export async function postReleaseNotes(r: Stage10Memory, version: string): Promise<void> {
-  const tell = (problem: string) => {
-    r.error ??= `${version} is live, but ${problem}`
+  const tell = (problem: string, cause?: Failure) => {
+    r.error ??= about(cause ?? newFailure('not_posted', ''), `${version} is live, but ${problem}`)
     store.emit(r)
   }
   const body = r.notes?.body.trim()
@@ -26,7 +27,7 @@ export async function postReleaseNotes(r: Stage10Memory, version: string): Promi
     await slack.post(message)
     used({ ok: true })
   } catch (error) {
-    tell(`the release notes couldn’t be posted to Slack: ${messageOf(error)}`)
+    tell(`the release notes couldn’t be posted to Slack: ${messageOf(error)}`, failureOf(error))
     used({ ok: false, message: messageOf(error), lasting: slack.isLasting(error) })
   }
 }

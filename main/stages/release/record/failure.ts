@@ -1,6 +1,8 @@
 // Why the newest release has failed, as the stage says it also after a restart: in a loop, the work may have gone back to an earlier
 // stage because of it.
 
+import { about, type Failure, newFailure } from '../../../core/result'
+import { failureOfRun } from '../../../pipeline'
 import { newestRun, pad2 } from '../../common/record'
 import { returnedTo } from '../../starters'
 import type { Stage10Memory } from '../memory'
@@ -8,13 +10,16 @@ import type { Stage10Memory } from '../memory'
 type Known = Pick<Stage10Memory, 'project' | 'stage' | 'runs' | 'deployments'>
 
 /** Null: it hasn't, or a way back has, which sends nobody back. */
-export function failureOf(r: Known): string | null {
+export function failureOf(r: Known): Failure | null {
   const run = newestRun(r)
   const [newest] = r.deployments
   if (run?.status !== 'failed' || newest?.result !== 'failed') return null
-  const message = run.error?.message ?? null
+  const failure = failureOfRun(run)
   const back = wentBack(r, run.id)
-  return message && back ? `${message.replace(/[.\s]+$/, '')}. ${back}` : (back ?? message)
+  if (!back) return failure
+  return failure?.message
+    ? about(failure, `${failure.message.replace(/[.\s]+$/, '')}. ${back}`)
+    : newFailure('returned', back)
 }
 
 /** Null: the work stayed where it was. */

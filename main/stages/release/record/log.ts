@@ -41,6 +41,7 @@ const EVENTS = {
   step: z.object({
     ...{ type: z.literal('step'), deploymentId, key: Key, detail: z.string().nullable() },
     status: z.enum(STEP_STATUSES),
+    isCut: z.boolean().optional(),
   }),
   canceled: z.object({ type: z.literal('canceled'), deploymentId }),
   sign: z.object({

@@ -1,6 +1,6 @@
 // Begins a scheduled release, as long as it is still the one that the user has confirmed.
 
-import { fail, ok, type Result } from '../../../core/result'
+import { about, fail, ok, type Result } from '../../../core/result'
 import { drive } from '../drive/drive'
 import { BY_TYPING } from '../drive/ends'
 import type { Stage10Memory } from '../memory'
@@ -51,9 +51,10 @@ export async function beginNow(planned: ReleaseSchedule): Promise<string | null>
       }
       dropSchedule(r)
       const at = planned.at.slice(0, 16).replace('T', ' ')
-      r.error = `The deployment scheduled for ${at} UTC didn’t start: ${refused.error.message}`
+      const { error } = refused
+      r.error = about(error, `The deployment scheduled for ${at} UTC didn’t start: ${error.message}`)
       store.emit(r)
-      return ok(r.error)
+      return ok(r.error.message)
     },
     true,
   )

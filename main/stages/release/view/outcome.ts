@@ -50,7 +50,9 @@ function stopped(r: Stage10Memory, newest: Deployment): Outcome {
 function migrations(r: Stage10Memory, { id, route, steps }: Deployment): string[] {
   const step = route === 'docker' ? steps.find(({ key }) => key === 'push') : null
   if (step?.status === 'succeeded') return ['Its migrations have run, and stay.']
-  const isCut = step?.startedAt && stepEvent(r, id, 'push')?.detail === 'Canceled'
+  const told = step?.startedAt ? stepEvent(r, id, 'push') : null
+  // Older applications only have the word for it.
+  const isCut = told?.isCut ?? told?.detail === 'Canceled'
   return isCut ? ['Its migrations may still run: the next release waits for them.'] : []
 }
 

@@ -217,12 +217,12 @@ test('a failure that sends the work back in its loop says so, also after a resta
   const from = { stageNumber: 10, runId: 'run_1' }
   const build = { ...r.stage, number: 6, name: 'Build', status: 'queued' as const }
   r.runs = [{ id: 'run_1', status: 'failed', error: { message: 'GET / answered 500' } } as Run]
-  expect(failureOf(r)).toBe('GET / answered 500')
+  expect(failureOf(r)?.message).toBe('GET / answered 500')
   r.project = {
     ...r.project,
     stages: [{ ...build, loopReturn: { from, attempts: 1, maxAttempts: 3 } } as unknown as Stage],
   }
-  expect(failureOf(r)).toBe(
+  expect(failureOf(r)?.message).toBe(
     'GET / answered 500. The loop went back to 06 · Build (attempt 1 of 3): it runs again, then the release.',
   )
 })

@@ -51,7 +51,7 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
     },
     postValidation: r.postValidation,
     blockers: phase === 'live' && !approves(r) ? [] : blockers(r),
-    ...{ outcome: outcomeOf(r, phase), leftovers: leftoversOf(r), error: r.error },
+    ...{ outcome: outcomeOf(r, phase), leftovers: leftoversOf(r), error: r.error?.message ?? null },
   }
 }
 

@@ -21,10 +21,10 @@ const MOST_ALIKE = 2
 export function autopilot(r: Stage08Memory): void {
   const failed = failedStep(r)
   if (!failed || !isOn(r) || isInUse(r) || driverElsewhere(r)) return
-  const { deployment, error, step } = failed
+  const { deployment, error, code, step } = failed
   const tell = (title: string, detail: string, outcome: 'asked' | 'gave_up' | 'failed') =>
     note(r, { step: step.key, source: 'plovin', title, detail, outcome })
-  if (error.startsWith(BEFORE) || error === 'Canceled') {
+  if (code === 'blocked' || code === 'canceled') {
     tell('Needs you', error.replace(BEFORE, ''), 'asked')
     return
   }

@@ -6,18 +6,22 @@ import type { Deployment, DeployStep } from '../../../deploy/records'
 import type { Stage08Memory } from '../memory'
 import { planOf } from '../record/fold'
 import { readStepLines } from '../record/load'
+import { failureOfStep, type Known } from '../record/step-failure'
 import type { Failure } from './match'
 
-export interface Failed {
+export interface Failed extends Known {
   deployment: Deployment
   step: DeployStep
   error: string
 }
 
 /** Null: the newest deployment hasn't failed. */
-export function failedStep({ deployments: [deployment] }: Pick<Stage08Memory, 'deployments'>): Failed | null {
+export function failedStep(r: Pick<Stage08Memory, 'deployments' | 'events'>): Failed | null {
+  const [deployment] = r.deployments
   const step = deployment?.steps.find(({ status }) => status === 'failed')
-  return deployment?.result === 'failed' && step ? { deployment, step, error: step.error ?? '' } : null
+  return deployment?.result === 'failed' && step
+    ? { deployment, step, error: step.error ?? '', ...failureOfStep(r, step) }
+    : null
 }
 
 const LONGEST_ERROR = 120
@@ -28,13 +32,14 @@ export const signatureOf = ({ deployment, step, error }: Failed): string =>
 
 export async function readFailed(
   r: Stage08Memory,
-  { deployment, step, error }: Failed,
+  { deployment, step, error, code, status }: Failed,
   signal: AbortSignal,
 ): Promise<Failure> {
   const [read, logs] = await Promise.all([readStepLines(r, step.key), containerLogs(r, step, signal)])
   const lines = read.ok && read.data.length ? read.data : (r.lines.get(step.key) ?? [])
   return {
     ...{ step: step.key, route: deployment.route, error, causes: step.likelyCauses, logs },
+    ...{ code, status },
     lines: lines.map(({ text }) => text),
     containerPort: r.setup?.containerPort ?? null,
     envKeys: Object.keys(r.setup?.env ?? {}),

@@ -54,72 +54,63 @@ test('a picture that a visitor has had logged in one line holds nobody up', () =
 })
 
 const FAILED: Failure = {
-  ...{ step: 'smoke_test', route: 'docker', error: '', causes: [], lines: [], logs: '' },
-  ...{ containerPort: 3000, envKeys: ['SET'] },
+  ...{ step: 'smoke_test', route: 'docker', code: null, status: null, error: 'It said no.', causes: [] },
+  ...{ lines: [], logs: '', containerPort: 3000, envKeys: ['SET'] },
 }
-const DEAD = 'Nothing answers on port 3000 inside the container.'
+const AT = { step: 'vercel_deploy', route: 'vercel' } as const
 
 test.each<[Partial<Failure>, string | null, object?]>([
-  [{ error: 'Playwright’s headless browser didn’t start: no browser' }, 'local-browser'],
+  [{ code: 'no_browser' }, 'local-browser'],
   [{ step: 'push', lines: ['write: No space left on device'] }, 'host-setup', { restartFrom: 'push' }],
   [
-    { step: 'push', error: 'Docker isn’t installed on this computer.' },
+    { step: 'push', code: 'no_local_docker' },
     'host-setup',
     { title: 'Docker doesn’t work on this computer' },
   ],
+  [{ code: 'no_ssh' }, 'host-setup', { title: 'Plovin can’t reach the test host over SSH' }],
+  [{ status: 525 }, 'cloudflare-origin-tls', { restartFrom: 'create_dns' }],
+  [{ status: 522 }, 'cloudflare-origin-down', { restartFrom: 'configure_proxy' }],
+  [{ step: 'build_image', status: 522 }, null],
   [
-    { error: 'ssh: connect to 10.0.0.5:22: timed out.' },
-    'host-setup',
-    { title: 'Plovin can’t reach the test host over SSH' },
-  ],
-  [{ error: 'GET / answered 525 (from Cloudflare)' }, 'cloudflare-origin-tls', { restartFrom: 'create_dns' }],
-  [{ lines: ['GET / answered 522'] }, 'cloudflare-origin-down', { restartFrom: 'configure_proxy' }],
-  [{ step: 'build_image', error: 'answered 522' }, null],
-  [
-    { logs: 'connect ECONNREFUSED ::1:5432\nlistening on localhost:3000', error: DEAD },
+    { logs: 'connect ECONNREFUSED ::1:5432\nlistening on localhost:3000', code: 'silent' },
     'localhost-dependency',
     { action: { kind: 'localhost', ports: [5432] }, restartFrom: 'start_container' },
   ],
-  [{ step: 'start_container', logs: 'listening on localhost:3000', error: DEAD }, 'bind-localhost'],
-  [{ logs: 'listening on localhost:3000', error: DEAD, envKeys: ['HOST', 'HOSTNAME'] }, null],
+  [{ step: 'start_container', logs: 'listening on localhost:3000', code: 'silent' }, 'bind-localhost'],
+  [{ logs: 'listening on localhost:3000', code: 'silent', envKeys: ['HOST', 'HOSTNAME'] }, null],
   [
-    { logs: 'listening on port 8080', error: 'GET / answered 502' },
+    { logs: 'listening on port 8080', status: 502 },
     'port-mismatch',
     { action: { kind: 'setup', patch: { containerPort: 8080 } } },
   ],
   // It answers: its log may be about something else.
-  [{ logs: 'listening on port 8080', error: 'GET / answered 404' }, null],
-  [{ logs: 'listening on port 8080\nlistening on port 3000', error: DEAD }, null],
+  [{ logs: 'listening on port 8080', status: 404 }, null],
+  [{ logs: 'listening on port 8080\nlistening on port 3000', code: 'silent' }, null],
   [
     { logs: "KeyError: 'SET'\nKeyError: 'OTHER'" },
     'missing-variables',
     { action: { kind: 'variables', values: {}, ask: ['OTHER'] } },
   ],
-  [{ route: 'vercel', error: 'No', causes: ['Authorize Vercel again in Integrations'] }, 'vercel-grant'],
+  [{ ...AT, code: 'vercel_grant' }, 'vercel-grant'],
   [
-    {
-      route: 'vercel',
-      error: 'Accept the terms.',
-      causes: ['Open https://v.test to finish it, then retry.'],
-    },
+    { ...AT, code: 'vercel_action', causes: ['Open https://v.test to finish it, then retry.'] },
     'vercel-dashboard',
     { action: { kind: 'ask', what: 'Open https://v.test to finish it, then retry.' } },
   ],
+  [{ ...AT, code: 'vercel_tools' }, 'vercel-tools'],
+  [{ ...AT, code: 'vercel_refused' }, 'vercel-forbidden'],
+  [{ ...AT, code: 'vercel_unread' }, 'vercel-unread-answer'],
+  [{ ...AT, step: 'vercel_domain', code: 'vercel_away' }, 'vercel-unreachable'],
   [
-    { route: 'vercel', error: 'Vercel’s MCP server doesn’t offer a: Plovin can’t deploy through it.' },
-    'vercel-tools',
+    { ...AT, step: 'create_dns', code: 'dns_away' },
+    'vercel-unreachable',
+    { title: 'Cloudflare didn’t answer' },
   ],
-  [{ route: 'vercel', error: 'Forbidden' }, 'vercel-forbidden'],
-  [
-    { route: 'vercel', step: 'vercel_deploy', error: 'Vercel didn’t answer with a deployment.' },
-    'vercel-unread-answer',
-  ],
-  [{ route: 'vercel', step: 'vercel_domain', error: 'fetch failed' }, 'vercel-unreachable'],
-  [{ route: 'vercel', error: 'GET / answered 502', logs: 'listening on port 8080' }, null],
-  [{ route: 'vercel', error: 'No space left on device' }, null],
-  [{ route: 'github_actions', error: 'fetch failed' }, null],
-  [{ route: 'github_actions', error: 'No Cloudflare zone for shop.test' }, 'host-setup'],
-])('%j is known as %s', (failure, rule, more = {}) => {
+  [{ ...AT, step: 'smoke_test', status: 502, logs: 'listening on port 8080' }, null],
+  [{ ...AT, lines: ['No space left on device'] }, null],
+  [{ route: 'github_actions', code: 'vercel_away' }, null],
+  [{ route: 'github_actions', code: 'dns_account' }, 'host-setup'],
+])('%j is known as %s, whatever its sentence is', (failure, rule, more = {}) => {
   const known = match({ ...FAILED, ...failure })
   if (rule) expect(known).toMatchObject({ rule, ...more })
   else expect(known).toBeNull()

@@ -1,6 +1,7 @@
 // Failures whose cause is known, and what helps.
 
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
+import type { StepCode } from '../../../deploy/steps/errors'
 import { hostProblem } from '../drive/host-problems'
 import type { SetupInput } from '../records'
 import { listeningPorts, localhostRefused, missingVariables } from './log-readers'
@@ -8,6 +9,9 @@ import { listeningPorts, localhostRefused, missingVariables } from './log-reader
 export interface Failure {
   step: DeployStepKey
   route: DeployRoute
+  code: StepCode | null
+  /** Of the address's answer. */
+  status: number | null
   error: string
   causes: readonly string[]
   /** Of the step's log. */
@@ -44,16 +48,17 @@ interface Rule {
   /** Any, where there is none. */
   route?: DeployRoute
   steps?: readonly DeployStepKey[]
-  /** `text` is the error, and for a failure on a host the step's log too. Null: it is something else. */
-  look(failure: Failure, text: string): Known | null
+  code?: StepCode
+  /** Null: it is something else. */
+  look(failure: Failure): Known | null
 }
 
 export function match(failure: Failure): KnownFailure | null {
-  const { route, step, error, causes, lines } = failure
-  const text = [error, ...(route === 'docker' ? lines : causes)].join('\n')
+  const { route, step, code } = failure
   for (const { rule, look, ...only } of RULES) {
     if ((only.route && only.route !== route) || (only.steps && !only.steps.includes(step))) continue
-    const known = look(failure, text)
+    if (only.code && only.code !== code) continue
+    const known = look(failure)
     if (known) return { rule, restartFrom: step, ...known }
   }
   return null
@@ -61,9 +66,11 @@ export function match(failure: Failure): KnownFailure | null {
 
 const LAST_LINES = 30
 const RUNNING: DeployStepKey[] = ['start_container', 'smoke_test']
-const NO_ANSWER = /Nothing answers|unhealthy|HEALTHCHECK|answered 50[234]/
-const NO_BROWSER = 'Playwright’s headless browser didn’t start:'
 const AT_VERCEL = 'Vercel needs a change only you can make.'
+
+/** What a proxy answers as long as nothing behind it does. */
+const NOBODY: readonly (number | null)[] = [502, 503, 504]
+const isSilent = ({ code, status }: Failure) => code === 'silent' || NOBODY.includes(status)
 
 const ask = (title: string, cause: string, what: string): Known => ({
   title,
@@ -76,19 +83,18 @@ const RULES: Rule[] = [
   {
     rule: 'local-browser',
     steps: ['smoke_test'],
-    look: ({ error }) =>
-      error.startsWith(NO_BROWSER)
-        ? ask(
-            'Playwright’s browser didn’t start',
-            'The app answered the HTTP checks; Playwright, which renders the page, couldn’t open a browser.',
-            'Install Chrome for Testing in Integrations → Playwright (Plovin’s own download didn’t work: check the internet connection), then retry the smoke test.',
-          )
-        : null,
+    code: 'no_browser',
+    look: () =>
+      ask(
+        'Playwright’s browser didn’t start',
+        'The app answered the HTTP checks; Playwright, which renders the page, couldn’t open a browser.',
+        'Install Chrome for Testing in Integrations → Playwright (Plovin’s own download didn’t work: check the internet connection), then retry the smoke test.',
+      ),
   },
   {
     rule: 'host-setup',
-    look({ error, lines, route }) {
-      const problem = hostProblem([error, ...lines.slice(-LAST_LINES)].join('\n'), route !== 'docker')
+    look({ code, lines, route }) {
+      const problem = hostProblem({ code, lines: lines.slice(-LAST_LINES) }, route !== 'docker')
       const cause = 'The test host or an integration needs a change only you can make.'
       return problem && ask(problem.title, cause, problem.ask)
     },
@@ -97,93 +103,91 @@ const RULES: Rule[] = [
   {
     rule: 'vercel-grant',
     route: 'vercel',
-    look: (_, text) => (/Authorize Vercel again|grant expired|was revoked/.test(text) ? GRANT : null),
+    code: 'vercel_grant',
+    look: () =>
+      ask(
+        'Vercel’s authorization doesn’t work',
+        AT_VERCEL,
+        'Authorize Vercel again in Integrations → Vercel, then retry.',
+      ),
   },
   {
     rule: 'vercel-dashboard',
     route: 'vercel',
-    look({ error, causes }, text) {
-      if (!/in its dashboard|to finish it, then retry/.test(text)) return null
-      const what = causes.find(cause => cause.startsWith('Open ')) ?? `${error} Then retry.`
-      return ask('Vercel asks you to finish something in its dashboard', AT_VERCEL, what)
-    },
+    code: 'vercel_action',
+    look: ({ error, causes }) =>
+      ask(
+        'Vercel asks you to finish something in its dashboard',
+        AT_VERCEL,
+        causes[0] ?? `${error} Then retry.`,
+      ),
   },
   {
     rule: 'vercel-tools',
     route: 'vercel',
-    look: ({ error }) =>
-      /doesn’t offer .*can’t deploy through it/.test(error)
-        ? ask(
-            'Vercel’s MCP server lacks the deploy tools',
-            AT_VERCEL,
-            'Run Test connection in Integrations → Vercel (it lists the tools the server offers), authorize again if they’re missing, then retry.',
-          )
-        : null,
+    code: 'vercel_tools',
+    look: () =>
+      ask(
+        'Vercel’s MCP server lacks the deploy tools',
+        AT_VERCEL,
+        'Run Test connection in Integrations → Vercel (it lists the tools the server offers), authorize again if they’re missing, then retry.',
+      ),
   },
   {
     rule: 'vercel-forbidden',
     route: 'vercel',
-    look: (_, text) =>
-      /forbidden|not authorized for this team|don['’]t have permission/i.test(text)
-        ? ask(
-            'Vercel refused: the account can’t act on this team or project',
-            AT_VERCEL,
-            'Authorize Vercel with an account in the team (Integrations → Vercel), or pick another team in the environment setup, then retry.',
-          )
-        : null,
-  },
-  {
-    rule: 'vercel-grant',
-    route: 'vercel',
-    look: ({ error }) => (/authoriz/i.test(error) ? GRANT : null),
+    code: 'vercel_refused',
+    look: () =>
+      ask(
+        'Vercel refused: the account can’t act on this team or project',
+        AT_VERCEL,
+        'Authorize Vercel with an account in the team (Integrations → Vercel), or pick another team in the environment setup, then retry.',
+      ),
   },
   {
     rule: 'vercel-unread-answer',
     route: 'vercel',
     steps: ['vercel_deploy'],
-    look: (_, text) =>
-      text.includes('didn’t answer with a deployment')
-        ? {
-            title: 'Vercel’s answer didn’t name the deployment',
-            cause:
-              'Vercel usually made it all the same: the next attempt finds it by its commit instead of making another.',
-            action: { kind: 'rerun' },
-          }
-        : null,
+    code: 'vercel_unread',
+    look: () => ({
+      title: 'Vercel’s answer didn’t name the deployment',
+      cause:
+        'Vercel usually made it all the same: the next attempt finds it by its commit instead of making another.',
+      action: { kind: 'rerun' },
+    }),
   },
   {
     rule: 'vercel-unreachable',
     route: 'vercel',
     steps: ['vercel_project', 'vercel_deploy', 'create_dns', 'vercel_domain'],
-    look: (_, text) =>
-      /MCP server didn’t answer|fetch failed|ECONN|ETIMEDOUT|socket hang up|time(?:d )?-?out|\b50[234]\b/i.test(
-        text,
+    look({ code }) {
+      const who = code === 'vercel_away' ? 'Vercel' : code === 'dns_away' ? 'Cloudflare' : null
+      return (
+        who && {
+          title: `${who} didn’t answer`,
+          cause: `${who}’s MCP server dropped the call (it’s usually brief).`,
+          action: { kind: 'rerun' },
+        }
       )
-        ? {
-            title: 'Vercel didn’t answer',
-            cause: 'Vercel’s MCP server dropped the call (it’s usually brief).',
-            action: { kind: 'rerun' },
-          }
-        : null,
+    },
   },
   // ── On a host ──
   {
     rule: 'cloudflare-origin-tls',
     route: 'docker',
     steps: ['smoke_test'],
-    look(_, text) {
-      const status = /answered (52[56])/.exec(text)?.[1]
-      if (!status) return null
+    look({ status }) {
+      if (status !== 525 && status !== 526) return null
       return {
         title:
-          status === '525'
+          status === 525
             ? 'Cloudflare couldn’t open HTTPS to Nginx Proxy Manager (525)'
             : 'Nginx Proxy Manager’s certificate isn’t valid for Cloudflare (526)',
         cause:
           'Cloudflare reaches the origin over HTTPS (Full/Strict) and the proxy host has no valid certificate for the name.',
         action: { kind: 'tls' },
         // One that has expired is only replaced where the proxy is pointed.
-        restartFrom: status === '525' ? 'create_dns' : 'configure_proxy',
+        restartFrom: status === 525 ? 'create_dns' : 'configure_proxy',
       }
     },
   },
@@ -191,9 +195,8 @@ const RULES: Rule[] = [
     rule: 'cloudflare-origin-down',
     route: 'docker',
     steps: ['smoke_test'],
-    look(_, text) {
-      const status = /answered (52[123])/.exec(text)?.[1]
-      if (!status) return null
+    look({ status }) {
+      if (status === null || status < 521 || status > 523) return null
       return {
         title: `Cloudflare couldn’t reach Nginx Proxy Manager (${status})`,
         cause: 'The proxy host was just created or re-pointed, or Nginx Proxy Manager was restarting.',
@@ -222,11 +225,12 @@ const RULES: Rule[] = [
     rule: 'bind-localhost',
     route: 'docker',
     steps: RUNNING,
-    look({ logs, envKeys }, text) {
+    look(failure) {
+      const { logs, envKeys } = failure
       const local = listeningPorts(logs).find(({ loopback }) => loopback)
       const values = { HOSTNAME: '0.0.0.0', HOST: '0.0.0.0' }
       const isTried = Object.keys(values).every(name => envKeys.includes(name))
-      if (!local || isTried || !NO_ANSWER.test(text)) return null
+      if (!local || isTried || !isSilent(failure)) return null
       return {
         title: `The app listens on ${local.port} on localhost only`,
         cause: 'Inside a container the app must listen on 0.0.0.0, or nothing outside it can reach it.',
@@ -239,10 +243,11 @@ const RULES: Rule[] = [
     rule: 'port-mismatch',
     route: 'docker',
     steps: RUNNING,
-    look({ logs, containerPort }, text) {
+    look(failure) {
+      const { logs, containerPort } = failure
       const ports = listeningPorts(logs).map(({ port }) => port)
       const [port] = ports
-      if (!port || !containerPort || ports.includes(containerPort) || !NO_ANSWER.test(text)) return null
+      if (!port || !containerPort || ports.includes(containerPort) || !isSilent(failure)) return null
       return {
         title: `The app listens on ${port}, the setup says ${containerPort}`,
         cause: `Its log says it listens on ${port}: the container port in the setup is wrong.`,
@@ -267,9 +272,3 @@ const RULES: Rule[] = [
     },
   },
 ]
-
-const GRANT = ask(
-  'Vercel’s authorization doesn’t work',
-  AT_VERCEL,
-  'Authorize Vercel again in Integrations → Vercel, then retry.',
-)

@@ -185,7 +185,7 @@ test('a change reaches a base branch that has moved, or waits on a branch of its
   must(await stage08.agentDeploy(t.id))
   expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
   renameSync(`${t.remote.path}.away`, t.remote.path)
-  expect(t.r.error).toMatch(/^Couldn’t fetch the newest code/)
+  expect(t.r.error?.message).toMatch(/^Couldn’t fetch the newest code/)
   expect(conversationOf(t.id).undeployed?.sha).toBe(first.change?.commit?.sha)
   t.seed.git('pull', '--quiet', 'origin', 'main')
 

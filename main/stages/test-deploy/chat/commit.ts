@@ -6,6 +6,7 @@ import {
   type Checkout,
   type CheckoutHandle,
   CONTACT_EMAIL,
+  GitError,
   landCommitOnBase,
   lockedGit,
   plumbing,
@@ -107,7 +108,8 @@ export async function publish(r: Stage08Memory, commit: AgentCommit, env: Env): 
     const sha = await landCommitOnBase(targetOf(r), commit.sha, { env })
     return { ...commit, sha, pushed: true, pushError: null, keptOn: null }
   } catch (error) {
-    return { ...commit, pushError: messageOf(error) }
+    const isConflict = error instanceof GitError && error.isConflict
+    return { ...commit, pushError: messageOf(error), ...(isConflict && { isConflict }) }
   }
 }
 

@@ -208,9 +208,6 @@ export const agentDeploy = (projectId: string): Answer =>
     return deployChanges(projectId, { sha, rebuild })
   })
 
-/** The next click tries again, unless the change doesn't go together with the base branch any more. */
-const CONFLICT = /conflicts with/
-
 async function bringHeldBack(r: Stage08Memory): Promise<Result<unknown>> {
   await refuseReviewers()
   const conversation = conversationOf(r.project.id)
@@ -218,8 +215,9 @@ async function bringHeldBack(r: Stage08Memory): Promise<Result<unknown>> {
   for (const commit of heldBack(conversation)) {
     const { keptOn } = commit
     const brought = await publish(r, commit, env)
-    const { pushError } = brought
-    if (!pushError || CONFLICT.test(pushError)) Object.assign(commit, brought)
+    const { pushError, isConflict } = brought
+    // The next click tries again, unless that leads nowhere.
+    if (!pushError || isConflict) Object.assign(commit, brought)
     if (pushError) {
       const { undeployed } = conversation
       // A deployment wouldn't have it.

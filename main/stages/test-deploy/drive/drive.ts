@@ -1,6 +1,6 @@
 // Deploys one version to the test environment, step by step.
 
-import type { Result } from '../../../core/result'
+import { Failed, failureOf, type Result } from '../../../core/result'
 import { finishDeployment } from '../../../deploy/service'
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
@@ -11,7 +11,7 @@ import { problemOf } from '../../common/deploying/journey'
 import { afterStop, isCanceledOnly, isWaiting, Overtaken } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
-import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
+import { isTakenOver, QUITTING, start } from '../../common/work'
 import { returnedTo, startNextStage } from '../../starters'
 import type { Stage08Memory } from '../memory'
 import { addressProblem } from '../preflight/address'
@@ -26,7 +26,7 @@ import { store } from '../store'
 import { chooseDeployment, commitFor, type Wanted } from './choose'
 import { type Journey, journeyOf } from './context'
 import { CANCELED, fail, giveUp, putBack, succeed } from './ends'
-import { aroundDeployment } from './later'
+import { aroundDeployment, type Blocked } from './later'
 import { makePlan } from './plan'
 import { BEFORE } from './report'
 import { runSteps } from './steps'
@@ -58,8 +58,8 @@ export function drive(
           if (mode === 'phase') r.phaseRequest = null
         }
       },
-      async failed({ message, stopped, lost }) {
-        if (!stopped && !lost && (trigger === 'user' || run)) r.error = message
+      async failed({ stopped, lost, ...failure }) {
+        if (!stopped && !lost && (trigger === 'user' || run)) r.error = failure
       },
       ended(stopped) {
         if (!stopped && run) whatFollows(r, run, mode)
@@ -100,7 +100,7 @@ async function begin(
 ): Promise<Journey> {
   const { mode, trigger } = wanted
   const missing = setupMissing(r)
-  if (missing) throw new Error(missing)
+  if (missing) throw new Failed(missing)
   const { env, signal } = run
   run.say('Fetching the repository…')
   const checkout = await openRepository(r.project, { env, signal })
@@ -135,7 +135,7 @@ async function begin(
     runIds: [...new Set([...(known?.runIds ?? []), run.run.id])],
   })
   const problem = await addressProblem(journey.context)
-  if (problem) throw blockedBy(problem)
+  if (problem) throw blockedBy({ problem })
   return isHosted(deployment.route) || mode === 'resume' || mode === 'rollback' ? journey : checked(journey)
 }
 
@@ -165,16 +165,16 @@ const ABOUT = {
 async function checked(journey: Journey): Promise<Journey> {
   const { r, run, context } = journey
   run.say('Checking the setup…')
-  const problem = await aroundDeployment().preflight(r, context, run.tell)
+  const blocked = await aroundDeployment().preflight(r, context, run.tell)
   const { deployment, plan, checkout } = context
   if (r.setup) plan.marks = setupMarks(r.setup, deployment.route)
   await context.savePlan()
-  if (problem) throw blockedBy(problem)
+  if (blocked) throw blockedBy(blocked)
   return journeyOf(r, run, deployment, plan, checkout)
 }
 
-const blockedBy = (problem: string): StepError =>
-  problem.startsWith('Docker isn’t responding on ')
+const blockedBy = ({ problem, isDockerDown }: Blocked): StepError =>
+  isDockerDown
     ? new StepError(
         BEFORE + problem,
         [
@@ -182,9 +182,9 @@ const blockedBy = (problem: string): StepError =>
           'Docker was upgraded or the host rebooted, and the service didn’t start again.',
           'The disk is full, so the daemon can’t start (df -h, then docker system df).',
         ],
-        { toolId: 'docker', unreachable: true },
+        { toolId: 'docker', unreachable: true, code: 'blocked' },
       )
-    : new StepError(BEFORE + problem, [], { toolId: null })
+    : new StepError(BEFORE + problem, [], { toolId: null, code: 'blocked' })
 
 async function endEarly(
   r: Stage08Memory,
@@ -202,11 +202,13 @@ async function endEarly(
     const canceled = journey
     return inDrive(null, () => fail(canceled, CANCELED))
   }
-  const message = messageOf(error)
   if (!journey || error instanceof Overtaken) {
     if (journey && error instanceof Overtaken && error.isReplaced) giveUp(journey)
     if (!run.isBorrowed)
-      await close(store, r, run.run, message, signal.aborted ? 'canceled' : 'deploy_blocked')
+      await close(store, r, run.run, {
+        ...failureOf(error),
+        code: signal.aborted ? 'canceled' : 'deploy_blocked',
+      })
     throw error
   }
   if (signal.aborted) return afterStop(journey, () => fail(journey, CANCELED))

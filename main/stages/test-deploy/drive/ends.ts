@@ -1,5 +1,6 @@
 // How a deployment ends. Its own result is sent before that of its run, which others build on, and both until they are taken.
 
+import { newFailure } from '../../../core/result'
 import { within } from '../../../core/time-limit'
 import { cleanUp } from '../../../deploy/publish/clean-up'
 import { environmentFact } from '../../../deploy/service'
@@ -72,7 +73,9 @@ function finishRun({ r, run, context }: Journey): void {
 
 // ── It has failed ────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const CANCELED: Problem = { message: 'Canceled', causes: [], toolId: null, unreachable: false }
+const BLAMELESS = { causes: [], toolId: null, unreachable: false }
+
+export const CANCELED: Problem = { ...BLAMELESS, message: 'Canceled', code: 'canceled' }
 
 export async function fail(journey: Journey, problem: Problem): Promise<void> {
   const { r, run, mask } = journey
@@ -87,12 +90,12 @@ export async function fail(journey: Journey, problem: Problem): Promise<void> {
   }
   const code = isCanceled ? 'canceled' : isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
   if (code === 'deploy_failed') await reportFailure(journey, problem)
-  await close(store, r, run.run, mask(problem.message), code)
+  await close(store, r, run.run, newFailure(code, mask(problem.message), problem.way))
 }
 
 /** For one that was cut off, and that nobody goes on with. */
 export function giveUp(journey: Journey): void {
-  failSteps(journey, { ...CANCELED, message: 'Interrupted: another deployment followed.' }, false)
+  failSteps(journey, { ...BLAMELESS, message: 'Interrupted: another deployment followed.' }, false)
   finishDeployment(journey, 'failed')
 }
 

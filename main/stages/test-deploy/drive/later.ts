@@ -6,6 +6,13 @@ import type { Stage08Memory } from '../memory'
 import type { Stage08Event } from '../records'
 import type { DriveMode } from './drive'
 
+/** Why a deployment can't succeed. */
+export interface Blocked {
+  problem: string
+  /** The test host's engine doesn't answer. */
+  isDockerDown?: boolean
+}
+
 export interface Around {
   /**
    * Before the first step, on the user's own host: puts right what it can, in the setup too, and tells what it found. The
@@ -15,7 +22,7 @@ export interface Around {
     r: Stage08Memory,
     context: StepContext,
     tell: (event: Stage08Event) => void,
-  ): Promise<string | null>
+  ): Promise<Blocked | null>
   /** A deployment begins, and not only the attempt at one. */
   begins(r: Stage08Memory, trigger: 'user' | 'auto', mode: DriveMode): void
   passed(r: Stage08Memory): void

@@ -26,5 +26,5 @@ export function refuse(r: Stage08Memory, mode: DriveMode | 'approve'): Result<ne
     return no(`Approve stage ${pad2(r.upstream.number)} · ${r.upstream.name} first.`)
   // What was deployed from another computer can be approved without its setup.
   const missing = mode === 'approve' ? null : setupMissing(r)
-  return missing ? fail('setup_required', missing) : null
+  return missing && { ok: false, error: missing }
 }

@@ -15,12 +15,12 @@ const READ_LINES = 30
 /** By a change of the code. Nobody has to build anew because a network was away. */
 export function isMendable(
   { r, context }: Pick<Journey, 'r' | 'context'>,
-  { message, toolId, unreachable }: Problem,
+  { code, toolId, unreachable }: Problem,
 ): boolean {
-  if (unreachable || (toolId && toolId !== 'docker') || message.startsWith(BEFORE)) return false
+  if (unreachable || (toolId && toolId !== 'docker') || code === 'blocked') return false
   const failed = r.deployments[0]?.steps.find(({ status }) => status === 'failed')
   const lines = (failed && r.lines.get(failed.key)?.slice(-READ_LINES)) ?? []
-  const said = [message, ...lines.map(({ text }) => text)].join('\n')
+  const said = { code, lines: lines.map(({ text }) => text) }
   return !hostProblem(said, isHosted(context.deployment.route))
 }
 

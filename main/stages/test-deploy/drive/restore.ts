@@ -60,8 +60,8 @@ export function restoreLive(r: Stage08Memory): boolean {
         }
         await putBack(journeyOf(r, deploying, deployment, plan, checkout))
       },
-      async failed({ message }) {
-        r.error = message
+      async failed({ stopped: _, lost: __, ...failure }) {
+        r.error = failure
       },
     },
   )

@@ -53,7 +53,7 @@ export function failSteps(journey: Journey, problem: Problem, isCanceled: boolea
     run.tell({ type: 'canceled', deploymentId: id })
     return
   }
-  const { toolId, unreachable } = problem
-  const failure = { toolId, unreachable }
+  const { toolId, unreachable, code = null, status = null } = problem
+  const failure = { toolId, unreachable, code, status }
   if (key) run.tell({ type: 'step', deploymentId: id, key, status: 'failed', detail: null, failure })
 }

@@ -23,8 +23,10 @@ export async function checkHost(context: StepContext): Promise<Checked> {
   if (sshFailed(answer) || answer.timedOut) return blocked('host', sshProblem(answer, host).message)
   const said = tail(answer.stdout, 1)
   if (answer.code !== 0) {
-    const state = DOCKER_DOWN.test(answer.stdout) ? 'responding' : 'usable'
-    return blocked('host', `Docker isn’t ${state} on ${plan.host}: ${said || `exit ${answer.code}`}`)
+    const isDockerDown = DOCKER_DOWN.test(answer.stdout)
+    const state = isDockerDown ? 'responding' : 'usable'
+    const why = said || `exit ${answer.code}`
+    return { ...blocked('host', `Docker isn’t ${state} on ${plan.host}: ${why}`), isDockerDown }
   }
   const builds = buildsOnHost(context) ? 'builds there' : `builds on ${OS.thisDevice}`
   const chosen = setup?.ports?.map(port => port.host) ?? []

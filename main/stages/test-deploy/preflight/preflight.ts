@@ -2,6 +2,7 @@
 
 import { throwIfCanceled } from '../../../deploy/steps/errors'
 import type { StepContext } from '../../../deploy/steps/records'
+import type { Blocked } from '../drive/later'
 import type { Stage08Memory } from '../memory'
 import { PREFLIGHT_KEYS, type PreflightResult, type Stage08Event } from '../records'
 import { store } from '../store'
@@ -20,7 +21,7 @@ export async function preflight(
   r: Stage08Memory,
   context: StepContext,
   tell: (event: Stage08Event) => void,
-): Promise<string | null> {
+): Promise<Blocked | null> {
   const published = Promise.all([checkProxy(context), checkDns(context)])
   const served = published.then(([proxy, dns]) => checkTls(context, proxy, dns))
   const [host, [proxy, dns], tls, variables] = await Promise.all([
@@ -45,5 +46,6 @@ export async function preflight(
   }
   tell({ type: 'preflight', deploymentId: context.deployment.id, preflight: result })
   store.emit(r)
-  return all.find(({ problem }) => problem)?.problem ?? null
+  const { problem, isDockerDown } = all.find(each => each.problem) ?? {}
+  return problem ? { problem, isDockerDown } : null
 }

@@ -1,11 +1,10 @@
 // What each check answers: rows for the screen, and whether the deployment can succeed at all.
 
+import type { Blocked } from '../drive/later'
 import type { PreflightItem } from '../records'
 
-export interface Checked {
+export interface Checked extends Partial<Blocked> {
   rows: PreflightItem[]
-  /** Why the deployment can't succeed. */
-  problem?: string
 }
 
 const LABELS: Record<PreflightItem['key'], string> = {

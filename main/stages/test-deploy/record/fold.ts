@@ -25,5 +25,9 @@ export const stepEvent = ({ events }: Told, key: DeployStepKey): EventOf<'step'>
   (events.findLast(event => event.type === 'step' && event.key === key) as EventOf<'step'> | undefined) ??
   null
 
+/** None of its steps was tried again since. */
+export const wasCanceled = ({ events }: Told): boolean =>
+  events.findLast(({ type }) => type === 'step' || type === 'canceled')?.type === 'canceled'
+
 /** The newest plan: what the deployment's steps have learned. */
 export const planOf = (r: Told): DeployPlan | null => lastEvent(r, 'plan')?.plan ?? null

@@ -123,7 +123,9 @@ test.each<[string | null, Parameters<typeof memory>[0]]>([
     'Pick the Vercel team this project deploys to in the environment setup.',
     { tools: ['vercel'], ...noSetup, ...vercel(2) },
   ],
-])('what is missing: %s', (missing, given) => expect(setupMissing(memory(given))).toBe(missing))
+])('what is missing: %s', (missing, given) =>
+  expect(setupMissing(memory(given))?.message ?? null).toBe(missing),
+)
 
 // ── Going on after a failure ─────────────────────────────────────────────────────────────────────────────────────
 

@@ -1,5 +1,6 @@
 // Where the stage stands, what is missing for it, and with which step a failed deployment goes on.
 
+import { type Failure, inIntegrations, newFailure } from '../../../core/result'
 import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/records'
 import type { Undone } from '../../../deploy/way-back/undo'
 import { githubRepo } from '../../../git'
@@ -33,22 +34,26 @@ export function phaseOf(r: Stage08Memory): Stage08Phase {
 }
 
 /** What keeps it from deploying on this computer. */
-export function setupMissing(r: Stage08Memory): string | null {
+export function setupMissing(r: Stage08Memory): Failure | null {
+  const missing = (message: string, toolId?: string) =>
+    newFailure('setup_required', message, toolId ? inIntegrations(toolId) : null)
   const { setup, setupProblem, host, facts } = r
-  if (setupProblem) return setupProblem
+  if (setupProblem) return missing(setupProblem)
   const route = stageRoute(r)
   if (route === 'docker') {
-    if (!host) return 'Add the test host in Integrations → Docker (remote host) first.'
-    return setup ? null : 'Set up the test environment first.'
+    if (!host) return missing('Add the test host in Integrations → Docker (remote host) first.', 'docker')
+    return setup ? null : missing('Set up the test environment first.')
   }
   if (route === 'github_actions') {
     const { repositoryUrl, repository } = r.project.facts
-    if (!facts.githubActions?.authorized) return 'Connect GitHub Actions in Integrations first.'
-    return githubRepo(repositoryUrl || repository || '') ? null : 'This project needs a GitHub repository.'
+    if (!facts.githubActions?.authorized)
+      return missing('Connect GitHub Actions in Integrations first.', 'github_actions')
+    const isThere = githubRepo(repositoryUrl || repository || '') !== null
+    return isThere ? null : missing('This project needs a GitHub repository.')
   }
-  if (!facts.vercel?.authorized) return 'Authorize Vercel in Integrations → Vercel first.'
+  if (!facts.vercel?.authorized) return missing('Authorize Vercel in Integrations → Vercel first.', 'vercel')
   const hasChoice = (facts.vercel.teams?.length ?? 0) > 1 && !setup?.vercel?.team
-  return hasChoice ? 'Pick the Vercel team this project deploys to in the environment setup.' : null
+  return hasChoice ? missing('Pick the Vercel team this project deploys to in the environment setup.') : null
 }
 
 // ── Going on after a failure ─────────────────────────────────────────────────────────────────────────────────────

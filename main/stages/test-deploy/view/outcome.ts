@@ -9,7 +9,7 @@ import { passed, stageRoute, stepKeysOf } from '../../common/deploying/deploymen
 import { pad2 } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import { isHosted, phaseOfDeployment } from '../record/deployments'
-import { lastEvent, stepEvent } from '../record/fold'
+import { lastEvent, stepEvent, wasCanceled } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/standing'
 import { liveDeployment, versionOf } from '../record/versions'
 import type { Stage08View } from '../records'
@@ -58,7 +58,7 @@ function interrupted(r: Stage08Memory, deployment: Deployment): Outcome {
 
 function stopped(r: Stage08Memory, deployment: Deployment): Outcome {
   const { number, total } = placeOf(r, deployment)
-  const title = `Deployment ${lastEvent(r, 'canceled') ? 'canceled' : 'stopped'} at step ${number} of ${total}`
+  const title = `Deployment ${wasCanceled(r) ? 'canceled' : 'stopped'} at step ${number} of ${total}`
   const from = retryFrom(r)
   const fix = from
     ? `Retry from step ${stepKeysOf(deployment, stageRoute(r)).indexOf(from) + 1} to go on.`
@@ -119,7 +119,7 @@ export function problemOf(r: Stage08Memory): Stage08View['problem'] {
 
 function failureOf(r: Stage08Memory, deployment: Deployment): Stage08View['problem'] {
   const { number } = placeOf(r, deployment)
-  if (lastEvent(r, 'canceled')) {
+  if (wasCanceled(r)) {
     const stays = isHosted(deployment.route)
       ? 'The test address wasn’t moved; the previous deployment stays live.'
       : 'Nothing changed on the proxy; the previous deployment stays routed.'

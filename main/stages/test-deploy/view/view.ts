@@ -1,6 +1,8 @@
 // What the screen of the test deployment is shown. It is made anew at every push, so nothing here waits.
 
+import { wayOf } from '../../../core/result'
 import type { Deployment } from '../../../deploy/records'
+import { failureOfRun } from '../../../pipeline'
 import { endOf, stageRoute } from '../../common/deploying/deployments'
 import { viewSetup } from '../../common/deploying/setup/fields'
 import { newestRun } from '../../common/record'
@@ -8,7 +10,7 @@ import type { OwnView } from '../../common/store-types'
 import type { Stage08Memory } from '../memory'
 import { isEarly, phaseOfDeployment } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
-import { lastEvent, planOf } from '../record/fold'
+import { lastEvent, planOf, wasCanceled } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/standing'
 import { rollbackTarget, versionOf } from '../record/versions'
 import type { Stage08View } from '../records'
@@ -36,6 +38,7 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
     deployment: deployment ? viewDeployment(r, deployment) : null,
     steps,
     counts: countsOf(steps),
+    wasCanceled: wasCanceled(r),
     problem: problemOf(r),
     outcome: outcomeOf(r),
     environment: environmentOf(r),
@@ -51,7 +54,8 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
     retryFrom: retryFrom(r),
     input: r.input,
     gateReasons: gateReasons(r),
-    error: r.error ?? (runFailure && `Run #${runFailure.run} failed: ${runFailure.message}`),
+    error: r.error?.message ?? (runFailure && `Run #${runFailure.run} failed: ${runFailure.message}`),
+    way: wayOf(r.error ?? (runFailure && failureOfRun(newestRun(r)!))),
     runFailure,
     checkout: r.checkout?.display ?? null,
     early: isEarly(r),

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
+import { newFailure } from '../../../core/result'
 import { createDeployment, finishDeployment } from '../../../deploy/service'
 import { call, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -87,7 +88,7 @@ const validateAgain = (r: Stage09Memory, error: Outcome, ms = 0) =>
         Object.assign(r.requirements[0]!, { verified: !error })
       },
       async failed({ message }) {
-        r.error = message
+        r.error = newFailure('error', message)
       },
     },
   )

@@ -13,11 +13,19 @@ interface Look {
   working?: boolean
   body?: string
   error?: string
+  /** Of the run. */
+  code?: string
 }
 
-const viewOf = ({ commit, result = 'succeeded', working, body, error = undefined }: Look) =>
+const viewOf = ({ commit, result = 'succeeded', working, body, code, error = undefined }: Look) =>
   ({
-    ...{ working: working ? {} : null, elsewhere: null, autoFix: { active: null }, error: error ?? null },
+    ...{
+      working: working ? {} : null,
+      elsewhere: null,
+      autoFix: { active: null, trail: [] },
+      error: error ?? null,
+    },
+    run: code ? { error: { code, message: 'Whatever it says.' } } : null,
     deployment: commit ? { commit, result } : null,
     outcome: body ? { body } : null,
   }) as unknown as Stage08View
@@ -60,7 +68,13 @@ test('waits for the deployment that has the fix, and for no other one', async ()
     detail: 'Nothing was exposed.',
   })
   const detail = 'DATABASE_URL needs a value.'
-  expect(await deployed([{ commit: old, error: detail }])).toEqual({ ...other, detail, outcome: 'asked' })
+  expect(await deployed([{ commit: old, error: detail, code: 'deploy_blocked' }])).toEqual({
+    ...{ ...other, detail, outcome: 'asked' },
+  })
+  expect(await deployed([{ commit: old, error: detail, code: 'deploy_failed' }])).toEqual({
+    ...other,
+    detail,
+  })
   expect(await deployed([], ['setup_required'])).toEqual({
     ...{ title: 'Couldn’t deploy the fix', detail: 'It is setup_required.', outcome: 'asked' },
   })

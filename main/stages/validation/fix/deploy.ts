@@ -43,9 +43,6 @@ const FAILED = 'The test deployment failed.'
 /** Somebody deploys, or an agent works on the deployment. */
 const IN_THE_WAY = ['busy', 'driven_elsewhere']
 
-/** What only the user can bring about. */
-const NEEDS_USER = /\b(?:needs?|set|credentials?|variables?)\b/i
-
 /** Null: the address answers with the fix. */
 export async function deployFix(
   fix: Fix,
@@ -58,10 +55,8 @@ export async function deployFix(
     const outcome = refused.code === 'setup_required' ? 'asked' : 'failed'
     return { title: 'Couldn’t deploy the fix', detail: refused.message, outcome }
   }
-  const detail = await problemOf(fix, deployer, pause)
-  if (detail === null) return null
-  const outcome = NEEDS_USER.test(detail) ? 'asked' : 'failed'
-  return { title: 'The test deployment didn’t take the fix', detail, outcome }
+  const problem = await problemOf(fix, deployer, pause)
+  return problem && { title: 'The test deployment didn’t take the fix', ...problem }
 }
 
 async function begun(
@@ -82,24 +77,34 @@ async function problemOf(
   fix: Fix,
   { state, longestMs }: Deployer,
   pause: () => Promise<void>,
-): Promise<string | null> {
-  let last: string | null = null
+): Promise<Omit<NotDeployed, 'title'> | null> {
+  let hasStopped = false
   for (const until = Date.now() + longestMs; Date.now() < until; await pause()) {
     const read = await state(fix.projectId)
     if (!read.ok || isGoingOn(read.data)) {
-      last = null
+      hasStopped = false
       continue
     }
     const { deployment, outcome, error } = read.data
     const isOurs = await holds(fix, deployment?.commit)
     if (isOurs && deployment?.result === 'succeeded') return null
     const isOther = !isOurs && deployment?.result === 'succeeded' && !error
-    const problem = isOther ? OTHER : (isOurs && outcome?.body) || error || FAILED
     // It may be mended there, and tried again.
-    if (last !== null) return problem
-    last = problem
+    if (hasStopped) {
+      const detail = isOther ? OTHER : (isOurs && outcome?.body) || error || FAILED
+      return { detail, outcome: needsUser(read.data) ? 'asked' : 'failed' }
+    }
+    hasStopped = true
   }
-  return TOO_LATE
+  return { detail: TOO_LATE, outcome: 'failed' }
+}
+
+/** No change of the code would help, or the user was asked for something already. */
+function needsUser({ run, autoFix }: Stage08View): boolean {
+  const last = autoFix.trail.at(-1)
+  // What was said of an earlier deployment says nothing of this one.
+  const isAsked = last?.outcome === 'asked' && last.at > (run?.startedAt ?? '')
+  return isAsked || run?.error?.code === 'deploy_blocked'
 }
 
 const OTHER = 'The test environment has a version without the fix.'

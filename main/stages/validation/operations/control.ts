@@ -7,7 +7,7 @@ import { patchRun } from '../../../session'
 import { runOverride, testingPolicy } from '../../checks'
 import { mayDeploy } from '../../common/may-deploy'
 import { isBusy, newestRun } from '../../common/record'
-import { isOpen, put } from '../../common/runs'
+import { CANCELED_BY_USER, isOpen, put } from '../../common/runs'
 import { refusedElsewhere } from '../../common/work'
 import { stopFixing } from '../fix/autopilot'
 import { isFixing, type Stage09Memory } from '../memory'
@@ -77,7 +77,7 @@ export const cancel = (projectId: string): Answer =>
     }
     const run = newestRun(r)
     if (run && isOpen(run)) {
-      const canceled = await patchRun(run.id, closedRun(run, 'Canceled by the user.', 'canceled'))
+      const canceled = await patchRun(run.id, closedRun(run, CANCELED_BY_USER))
       if (!canceled.ok) return canceled
       put(r, canceled.data)
       log(r, run, { type: 'canceled' })

@@ -22,7 +22,7 @@ const LIVE: ValidationTarget = { url: 'http://shop', host: 'shop', version: 'v1'
 const stage = (number: number, status: Stage['status'], more: Partial<Stage> = {}) =>
   ({ number, status, stale: false, carried: null, ...more }) as Stage
 
-interface Given extends Partial<Omit<Stage09Memory, 'runs'>> {
+interface Given extends Partial<Omit<Stage09Memory, 'runs' | 'error'>> {
   run?: Run['status'] | null
   error?: string
 }

@@ -60,7 +60,7 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
       tracesDir: place(TRACES_DIR),
     },
     gateReasons: gateReasons(r),
-    error: r.error,
+    error: r.error?.message ?? null,
     gitError: r.gitError,
     commit: r.commit,
     checkout: checkout?.display ?? null,

@@ -1,8 +1,8 @@
 // A turn of the planner or the verifier. Both only read, and answer with data.
 
 import { AGENT_PRODUCT } from '../../../agents'
+import { Failed, newFailure } from '../../../core/result'
 import type { Tree } from '../../../git'
-import { failureKind } from '../../../pipeline'
 import { REVIEW_TURN } from '../../build'
 import type { Drive } from '../../common/drive'
 import { type Answer, askAgent } from '../../common/turn'
@@ -63,11 +63,9 @@ export async function ask(
   }))
   drive.signal.throwIfAborted()
   if (answer.ok) return answer
-  const { engine, error, costUsd } = answer
+  const { engine, error, code, way, costUsd } = answer
   r.costUsd += costUsd
-  const hint =
-    failureKind(error) === 'timeout'
-      ? ' — the testing time limit: raise it in Test settings, then re-run'
-      : ''
-  throw new Error(`${AGENT_PRODUCT[engine]} didn’t finish the ${makes}: ${error || 'it stopped'}${hint}`)
+  const hint = code === 'timeout' ? ' — the testing time limit: raise it in Test settings, then re-run' : ''
+  const message = `${AGENT_PRODUCT[engine]} didn’t finish the ${makes}: ${error || 'it stopped'}${hint}`
+  throw new Failed(newFailure(code ?? 'error', message, way))
 }

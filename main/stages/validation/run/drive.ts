@@ -6,7 +6,7 @@ import { isStageDone, queuedToClaim } from '../../../pipeline'
 import { testingPolicy } from '../../checks'
 import { claim, type Drive } from '../../common/drive'
 import { newestRun, workNow } from '../../common/record'
-import { close } from '../../common/runs'
+import { CANCELED_BY_USER, close } from '../../common/runs'
 import { type Job, start } from '../../common/work'
 import { BrowserMissing } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
@@ -49,15 +49,19 @@ export function drive(r: Stage09Memory, options: RunOptions = {}): Result<Stage0
         throw error
       }
     },
-    async failed({ message, stopped, lost }) {
-      if (!stopped && (isAsked || drive)) r.error = message
+    async failed({ stopped, lost, ...failure }) {
+      if (!stopped && (isAsked || drive)) r.error = failure
       for (const row of r.scenarios) if (row.status === 'running') row.status = 'queued'
       if (!stopped) outcome = 'failed'
       if (!drive || lost) return
       if (stopped) {
         log(r, drive.run, { type: 'canceled' })
-        await close(store, r, drive.run, 'Canceled by the user.', 'canceled')
-      } else await close(store, r, drive.run, message, isMissing ? 'tool_missing' : 'validation_failed')
+        await close(store, r, drive.run, CANCELED_BY_USER)
+      } else
+        await close(store, r, drive.run, {
+          ...failure,
+          code: isMissing ? 'tool_missing' : 'validation_failed',
+        })
     },
     ended: () => ended(r, outcome),
   })

@@ -3,7 +3,8 @@ import { Play, Plug, Square, SquareTerminal } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { kindOf } from '../../../../common/stage-kinds'
-import type { Result } from '../../../../main/core/result'
+import { wayOf } from '../../../../common/way-on'
+import type { Failure, Result } from '../../../../main/core/result'
 import type { Project, Run, RunCheck, Stage } from '../../../../main/session/records'
 import { integrationPath } from '../../../integrations/catalog'
 import { type Loaded, useAction, useApi, useNow, usePolling } from '../../../ui/data'
@@ -11,7 +12,6 @@ import {
   AUTO_START,
   hasStageScreen,
   pad2,
-  refusedTool,
   relativeTime,
   runIsActive,
   stagePath,
@@ -29,12 +29,6 @@ import { RunLog } from './run-log'
 import styles from './stage-panel.module.css'
 
 const RUN_POLL_MS = 15_000
-
-/** Why the service didn’t start the stage, and the tool that it named. */
-interface Refusal {
-  message: string
-  toolId: string | null
-}
 
 export interface StagePanelProps {
   project: Project
@@ -60,9 +54,10 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
   const navigate = useNavigate()
   const [logOpen, setLogOpen] = useState(false)
   const [canceling, setCanceling] = useState(false)
-  const [refusal, setRefusal] = useState<Refusal | null>(null)
+  const [refusal, setRefusal] = useState<Failure | null>(null)
   const { busy, run: act } = useAction<'start'>()
   const start = useStartBlock(project, stage, online, statuses)
+  const way = wayOf(refusal)
   const screen = hasStageScreen(stage) ? stagePath(stage) : null
   const testing = kindOf(stage) === 'testing'
   const number = pad2(stage.number)
@@ -76,9 +71,7 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
     )
     // Some begin with what a person says on their screen.
     const beginsThere = screen && !result.ok && result.error.code === 'open_stage'
-    if (!result.ok && !beginsThere) {
-      return setRefusal({ message: result.error.message, toolId: refusedTool(stage, result.error) })
-    }
+    if (!result.ok && !beginsThere) return setRefusal(result.error)
     onChanged()
     if (screen) await navigate(screen, { state: AUTO_START })
   }
@@ -100,7 +93,7 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
       {refusal && (
         <InlineAlert
           tone="danger"
-          actions={refusal.toolId && !start?.toolId && <OpenIntegrations toolId={refusal.toolId} />}
+          actions={way?.open === 'integrations' && !start?.toolId && <OpenIntegrations toolId={way.toolId} />}
         >
           {refusal.message}
         </InlineAlert>
@@ -252,7 +245,7 @@ function RunWords({ run }: { run: Run }) {
   )
 }
 
-function OpenIntegrations({ toolId }: { toolId: string }) {
+function OpenIntegrations({ toolId }: { toolId?: string }) {
   const navigate = useNavigate()
   return (
     <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(toolId))}>

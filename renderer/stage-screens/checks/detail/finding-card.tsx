@@ -1,7 +1,7 @@
 /** One problem that a check has found: what and where it is, what could be done, and what has become of it. */
 import { CircleCheck, LoaderCircle, MessageSquareOff, Square, TriangleAlert, Wrench } from 'lucide-react'
 import { memo } from 'react'
-import { isMended, isSetup } from '../../../../main/core/bridge/finding-rules'
+import { isMended } from '../../../../main/core/bridge/finding-rules'
 import type { FindingView } from '../../../../main/stages/checks/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { Button, Checkbox, cx, Icon } from '../../../ui/kit'
@@ -24,7 +24,6 @@ export interface FindingCardProps {
   /** Why the agent can’t be asked to mend anything now. */
   closed: string | null
   checkName: string
-  toolId: string
   readOnly?: boolean
   selected: boolean
   /** Only where findings can be taken together. */
@@ -175,18 +174,8 @@ function Resolution({ finding }: { finding: FindingView }) {
   )
 }
 
-function Actions({
-  finding,
-  busy,
-  queued,
-  working,
-  closed,
-  toolId,
-  onDismiss,
-  onFix,
-  onStop,
-}: FindingCardProps) {
-  const { id, title, fix, fixable, rule } = finding
+function Actions({ finding, busy, queued, working, closed, onDismiss, onFix, onStop }: FindingCardProps) {
+  const { id, fix, fixable, way } = finding
   const { product } = useStageAgent()
   if (fix?.status === 'running') {
     return (
@@ -224,7 +213,7 @@ function Actions({
           </Button>
         )}
       </StageActionsGuard>
-      <WayOn error={fixable ? (fix?.reason ?? null) : title} needsTool={isSetup(rule)} toolId={toolId} />
+      <WayOn way={way} />
     </div>
   )
 }

@@ -51,7 +51,6 @@ export function Findings(props: FindingsProps) {
       working={working !== null}
       closed={isClosed(s.state) ? closedRun(s.state.run) : null}
       checkName={check.name}
-      toolId={check.toolId}
       readOnly={readOnly}
       selected={picked.has(finding.id)}
       onSelect={choice.selectable.length ? select : undefined}

@@ -64,7 +64,7 @@ function LastRefusal({ s, children }: { s: Handle; children: ReactNode }) {
       title={unreachable ? 'A tool of this stage needs attention' : undefined}
       actions={
         <>
-          <WayOn error={s.error} needsTool={unreachable} />
+          <WayOn way={s.errorWay} />
           {children}
           {s.remembered && (
             <Button size="sm" onClick={s.reload}>

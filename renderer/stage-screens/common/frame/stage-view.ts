@@ -4,6 +4,7 @@
  */
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { STAGE_KINDS } from '../../../../common/stage-kinds'
+import { type WayOn, wayOf } from '../../../../common/way-on'
 import type { StageView, StageViews } from '../../../../main/core/bridge/stage-views'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { StageKind } from '../../../../main/session/records'
@@ -35,6 +36,8 @@ export interface StageHandle<View extends StageView = StageView> {
   /** Why the last action or loading failed. What went wrong in the stage’s own work is in the view. */
   error: string | null
   errorCode: string | null
+  /** Where the user can mend it. */
+  errorWay: WayOn | null
   /** An action waits for its answer. */
   pending: boolean
   /** Nothing can be asked of the stage now: an action is pending, the view is remembered, or another computer works. */
@@ -82,7 +85,7 @@ export function useStageView<K extends StageKind>(
   })
   const newest = useRef(state)
   const [loading, setLoading] = useState(state === null)
-  const [failure, setFailure] = useState<{ message: string; code?: string } | null>(null)
+  const [failure, setFailure] = useState<(Pick<Failure, 'message'> & Partial<Failure>) | null>(null)
   const [pending, setPending] = useState(false)
   const edits = useRef(new Set<Promise<Failure | null>>())
   /** More has come than is kept for the next time. */
@@ -102,7 +105,8 @@ export function useStageView<K extends StageKind>(
     refreshed()
     setLoading(false)
     if (!answer.ok) {
-      setFailure({ message: answer.error.message })
+      const { message, data } = answer.error
+      setFailure({ message, data })
       return null
     }
     show(answer.data)
@@ -175,6 +179,7 @@ export function useStageView<K extends StageKind>(
     loading: loading && state === null,
     error: failure?.message ?? null,
     errorCode: failure?.code ?? null,
+    errorWay: wayOf(failure),
     pending,
     held,
     busy: held || Boolean(state?.working),

@@ -1,18 +1,19 @@
 /** Why the agent’s last step ended without a result, and the ways on. */
 import { Pause, RotateCcw } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { WayOn as Way } from '../../../../common/way-on'
 import type { FailureKind } from '../../../../main/pipeline'
 import { Button, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { useStageAgent } from '../agent/stage-agent'
 import { MissingRepository } from './missing-repository'
 import styles from './notices.module.css'
-import { WayOn, wayOn } from './way-on'
+import { WayOn } from './way-on'
 
 /** The part of a stage’s view that tells of it. */
 export interface FailedStep {
   error: string | null
   failure: FailureKind | 'interrupted' | null
+  way: Way | null
   missingRepository: string | null
 }
 
@@ -41,8 +42,7 @@ export function StepFailure({
   actions: others,
   children,
 }: StepFailureProps) {
-  const agent = useStageAgent()
-  const { error, failure, missingRepository } = step
+  const { error, failure, way, missingRepository } = step
   if (missingRepository) {
     return (
       <MissingRepository
@@ -54,12 +54,11 @@ export function StepFailure({
     )
   }
   const paused = failure === 'canceled' || failure === 'interrupted'
-  const trouble = { error, needsTool: failure === 'missing', toolId: agent.id }
   // To try again helps once that is mended.
-  const leadsAway = lead && wayOn(trouble) !== null
+  const leadsAway = lead && way !== null
   const actions = (
     <>
-      <WayOn {...trouble} variant={leadsAway ? 'primary' : undefined} />
+      <WayOn way={way} variant={leadsAway ? 'primary' : undefined} />
       {others}
       <StageActionsGuard>
         <Button

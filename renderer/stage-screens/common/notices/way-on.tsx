@@ -1,42 +1,32 @@
-/** A button to the screen that a message sends its reader to. */
+/** A button to the screen where a failure can be mended. */
 import { GitBranch, Layers, type LucideIcon, Plug } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import { integrationPath, toolToSetUp } from '../../../integrations/catalog'
+import { toolOf, type WayOn as Way } from '../../../../common/way-on'
+import { integrationPath } from '../../../integrations/catalog'
 import { Button, type ButtonProps } from '../../../ui/kit'
 
-export interface Trouble {
-  error: string | null
-  /** A tool is in the way, also when the message doesn’t say where to mend it. */
-  needsTool?: boolean
-  /** The tool that is meant when the message names none. */
-  toolId?: string
+/** Whatever is opened elsewhere has its own button there. */
+const SCREENS: Partial<Record<Way['open'], { label: string; icon: LucideIcon; path: string }>> = {
+  pipeline: { label: 'Open pipeline', icon: Layers, path: '/pipeline' },
+  repositories: { label: 'Open Repository providers', icon: GitBranch, path: '/settings/repositories' },
+  integrations: { label: 'Open Integrations', icon: Plug, path: '/integrations' },
 }
 
-interface Way {
-  label: string
-  icon: LucideIcon
-  path: string
-}
-
-/** Null: it can’t be mended on another screen. */
-export function wayOn({ error, needsTool = false, toolId }: Trouble): Way | null {
-  if (error?.includes('The pipeline is paused.'))
-    return { label: 'Open pipeline', icon: Layers, path: '/pipeline' }
-  if (error?.includes('Settings → Repository providers'))
-    return { label: 'Open Repository providers', icon: GitBranch, path: '/settings/repositories' }
-  return needsTool || error?.includes('Integrations')
-    ? { label: 'Open Integrations', icon: Plug, path: integrationPath(toolToSetUp(error) ?? toolId) }
-    : null
-}
-
-export function WayOn({ variant, ...trouble }: Trouble & Pick<ButtonProps, 'variant'>) {
+export function WayOn({ way, variant }: { way: Way | null } & Pick<ButtonProps, 'variant'>) {
   const navigate = useNavigate()
-  const way = wayOn(trouble)
+  // A newer application may have written down one that this one doesn’t know.
+  const screen = way && SCREENS[way.open]
+  if (!screen) return null
+  const { label, icon, path } = screen
+  const toolId = toolOf(way)
   return (
-    way && (
-      <Button size="sm" variant={variant} icon={way.icon} onClick={() => navigate(way.path)}>
-        {way.label}
-      </Button>
-    )
+    <Button
+      size="sm"
+      variant={variant}
+      icon={icon}
+      onClick={() => navigate(toolId ? integrationPath(toolId) : path)}
+    >
+      {label}
+    </Button>
   )
 }

@@ -46,7 +46,7 @@ export function BuildError({ s, onSkip, className }: BuildErrorProps) {
         title={what}
         actions={
           <>
-            <WayOn error={error} />
+            <WayOn way={state.way} />
             <StageActionsGuard>
               {stuck && (
                 <Button

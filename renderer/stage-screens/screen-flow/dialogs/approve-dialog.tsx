@@ -1,6 +1,8 @@
 /** The approval of a design that doesn’t show everything, once the user has said that they know. */
 import { Check, Plus, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
+import { wayOf } from '../../../../common/way-on'
+import type { Failure } from '../../../../main/core/result'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { Button, Checkbox, Dialog, InlineAlert, reveal } from '../../../ui/kit'
@@ -8,7 +10,7 @@ import { useApprove } from '../../common'
 import { OpenDesign } from '../actions'
 import { Gaps } from '../gaps'
 import type { LoadedStage04 } from '../use-stage04'
-import { leadsToDesign, missingFlowLabel } from '../words'
+import { missingFlowLabel } from '../words'
 import styles from './dialogs.module.css'
 
 export interface ApproveDialogProps {
@@ -22,13 +24,13 @@ export function ApproveDialog({ s, next, onGenerateGaps, onClose }: ApproveDialo
   const { gaps, mode } = s.state
   /** The gaps that were acknowledged: others are news. */
   const [known, setKnown] = useState<string | null>(null)
-  const [error, setError] = useState<string | null>(null)
+  const [error, setError] = useState<Failure | null>(null)
   const shown = JSON.stringify(gaps)
   const isKnown = known === shown
   const { approve, approving } = useApprove(s, next, async mark => {
     setError(null)
     const refusal = await s.approve(true, mark)
-    if (refusal) setError(refusal.message)
+    if (refusal) setError(refusal)
     else onClose()
     return refusal === null
   })
@@ -83,9 +85,9 @@ export function ApproveDialog({ s, next, onGenerateGaps, onClose }: ApproveDialo
           <InlineAlert
             ref={reveal}
             tone="danger"
-            actions={leadsToDesign(error) && <OpenDesign s={s} size="sm" />}
+            actions={wayOf(error)?.open === 'design' && <OpenDesign s={s} size="sm" />}
           >
-            {error}
+            {error.message}
           </InlineAlert>
         )}
       </div>

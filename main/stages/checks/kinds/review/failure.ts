@@ -1,7 +1,6 @@
 // Why a review has no result that counts. None of it is the code's fault, so no agent is asked to mend it.
 
 import { AGENT_PRODUCT } from '../../../../agents'
-import { failureKind } from '../../../../pipeline'
 import type { Answer } from '../../../common/turn'
 import { type Found, finding, setupFinding, timeoutFinding } from '../../findings/finding'
 import { LLM_ERROR_RULE } from '../../findings/rules'
@@ -20,20 +19,20 @@ const failed = (summary: string, { costUsd }: Pick<Answer, 'costUsd'>, findings:
 
 /** Null: the turn has ended well, and the code is as it was. */
 export function turnFailure(answer: Answer, timeoutMs: number): Failure | null {
-  const { ok, error, stashed } = answer
+  const { ok, code, stashed } = answer
   const changed = stashed ? [changedFinding(stashed)] : []
   if (ok) return stashed ? failed('The code changed during the LLM review', answer, changed) : null
-  const isLate = failureKind(error) === 'timeout'
+  const isLate = code === 'timeout'
   const summary = `The LLM review didn’t finish${isLate ? ` in ${minutesText(timeoutMs)}` : ''}`
   const reason = isLate ? timeoutFinding('llm_review', 'The LLM review', timeoutMs) : errorFinding(answer)
   return failed(summary, answer, [reason, ...changed])
 }
 
-function errorFinding({ error, engine }: Answer): Found {
+function errorFinding({ error, way, engine }: Answer): Found {
   const title = `The LLM review didn’t finish: ${error || 'the agent’s turn failed.'}`
   const signedIn = engine === 'opencode' ? '' : ' and signed in'
   const fixHint = `Run the check again; ${AGENT_PRODUCT[engine]} must be installed${signedIn} (Integrations).`
-  return failureKind(error) === 'missing'
+  return way?.open === 'integrations'
     ? setupFinding('claude', title, fixHint)
     : finding({ severity: 'high', title, rule: LLM_ERROR_RULE, snippet: null, fixHint })
 }
