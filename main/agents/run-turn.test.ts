@@ -129,7 +129,7 @@ test('hands no secret to the command line or to other users, and leaves no file 
     })
   }
   const counts = agents.events.flatMap(({ tool_use_result }) => tool_use_result ?? [])
-  expect(counts.map(result => Number((result as { stdout: string }).stdout))).toEqual([2, 0, 2, 0, 1, 0])
+  expect(counts.map(result => Number((result as { stdout: string }).stdout))).toEqual([3, 0, 2, 0, 2, 0])
   for (const { call } of agents.calls()) expect(call).not.toContain(secret)
   expect([...readdirSync(extensions), ...readdirSync(tmpdir())]).toEqual([])
 })

@@ -52,7 +52,7 @@ async function bringInstructions(from: string, to: string): Promise<void> {
 async function bringNoPlugins(own: string): Promise<void> {
   await mkdir(join(own, 'node_modules'), { recursive: true })
   const lock = { packages: { '': { dependencies: { [PLUGIN_LIBRARY]: '*' } } } }
-  await writeFile(join(own, 'package-lock.json'), JSON.stringify(lock))
+  await writeFile(join(own, 'package-lock.json'), JSON.stringify(lock), { mode: 0o600 })
 }
 
 /** Git and other programs that the agent runs have theirs there. */
