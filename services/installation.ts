@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { getRequestListener } from '@hono/node-server'
 import { gatewaySecret, type Keys, mustBelongTogether } from './accounts/keys'
-import { keptInFolder, type Letters, mailedBy, openedHere } from './accounts/letters'
+import { keptInFolder, type Letters, mailedBy, mailedOrKept, openedHere } from './accounts/letters'
 import { anyAccount, makeLink } from './accounts/links'
 import { PASSWORD_COST } from './accounts/passwords'
 import { DATA_FILE, mustBeWhole } from './backup'
@@ -111,5 +111,8 @@ async function databaseOf({ folder, database, team }: ServicesOptions) {
 
 function lettersOf({ folder, team, openAddress }: ServicesOptions): Letters {
   if (!team) return openedHere(openAddress ?? (() => {}))
-  return team.mail ? mailedBy(team.mail.program, team.mail.from) : keptInFolder(join(folder, 'letters'))
+  const letters = join(folder, 'letters')
+  return team.mail
+    ? mailedOrKept(mailedBy(team.mail.program, team.mail.from), letters)
+    : keptInFolder(letters)
 }

@@ -19,6 +19,7 @@ import { onceByKey } from './http/idempotency'
 import { Refusal } from './http/refusal'
 import { projectAreaRoutes } from './pipeline/routes'
 import { uploadRoute } from './storage/contents'
+import { keep } from './storage/passing'
 import { assignmentRoutes } from './team/assignments'
 import { commentRoutes } from './team/comments'
 import { conversationRoutes } from './team/conversations'
@@ -33,6 +34,8 @@ import { talkRoutes } from './team/talk'
 import { teammateRoutes } from './team/teammates'
 
 const BODY_BYTES = 16 * 1024 * 1024
+/** Whether something can be stored is looked at no more often than this. */
+const WRITTEN_AGAIN_MS = 10_000
 
 export function pipelineApp(house: House): Hono<Vars> {
   const app = new Hono<Vars>({
@@ -43,10 +46,18 @@ export function pipelineApp(house: House): Hono<Vars> {
   })
   answerFailures(app)
 
+  let written = Number.NEGATIVE_INFINITY
+  /** A full disk still lets everybody read. */
+  const canWork = async () => {
+    if (performance.now() - written < WRITTEN_AGAIN_MS) return sql`select 1`.execute(house.db)
+    await keep(house, 'health', '', true, WRITTEN_AGAIN_MS)
+    written = performance.now()
+  }
   app.get('/health', async c => {
     // What stands before several servers sends people to those that can work.
-    await sql`select 1`.execute(house.db).catch(() => {
-      throw new Refusal('database_unavailable', 'The server can’t reach its database right now.')
+    await canWork().catch(error => {
+      console.error('[services] health', error)
+      throw new Refusal('database_unavailable', 'The server can’t use its database right now.')
     })
     return c.json({ data: { status: 'ok' } })
   })

@@ -10,8 +10,15 @@ import { TOKEN_SECONDS } from './tokens'
 
 const refuse = (c: Context, message: string) => c.json({ error: { code: 400, message } }, 400)
 
+function answerFailures(app: Hono): Hono {
+  return app.onError((error, c) => {
+    console.error('[services] sign-in', error)
+    return c.json({ error: { code: 500, message: 'INTERNAL_ERROR' } }, 500)
+  })
+}
+
 export function identityApp(house: House): Hono {
-  const app = new Hono()
+  const app = answerFailures(new Hono())
   app.post('/accounts:signInWithPassword', async c => {
     // A page on the web can send a form without asking, but not this.
     if (!/^application\/json\b/i.test(c.req.header('content-type') ?? ''))
@@ -40,7 +47,7 @@ export function identityApp(house: House): Hono {
 }
 
 export function tokenApp(house: House): Hono {
-  const app = new Hono()
+  const app = answerFailures(new Hono())
   app.post('/token', async c => {
     const form = new URLSearchParams(await c.req.text())
     const refreshToken = form.get('refresh_token')

@@ -27,7 +27,7 @@ export const openedHere = (open: (address: string) => unknown): Letters => ({
   },
 })
 
-export const keptInFolder = (folder: string): Letters => ({
+export const keptInFolder = (folder: string, why = 'There is no mail program'): Letters => ({
   byMail: false,
   async send({ to, subject, text }) {
     await mkdir(folder, { recursive: true, mode: 0o700 })
@@ -36,9 +36,20 @@ export const keptInFolder = (folder: string): Letters => ({
       `${to.replace(/[^a-z0-9@.-]/g, '_').slice(0, 100)}-${randomBytes(4).toString('hex')}.txt`,
     )
     await writeFile(file, `To: ${to}\n${subject}\n\n${text}\n`, { mode: 0o600, flag: 'wx' })
-    console.log(
-      `There is no mail program, so the letter “${subject}” to ${to} lies in ${file}. Pass it on to them.`,
-    )
+    console.log(`${why}, so the letter “${subject}” to ${to} lies in ${file}. Pass it on to them.`)
+  },
+})
+
+/** What can't be mailed isn't lost. Whoever had it sent still learns that it wasn't. */
+export const mailedOrKept = (mail: Letters, folder: string): Letters => ({
+  byMail: true,
+  async send(letter) {
+    try {
+      await mail.send(letter)
+    } catch (error) {
+      await keptInFolder(folder, 'The mail program failed').send(letter)
+      throw error
+    }
   },
 })
 

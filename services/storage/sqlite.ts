@@ -34,7 +34,11 @@ export function openSqlite(file: string) {
       reader: Boolean(statement.reader),
       all: (values: readonly unknown[]) =>
         (statement.all(values.map(toStored)) as Record<string, unknown>[]).map(fromStored),
-      run: (values: readonly unknown[]) => statement.run(values.map(toStored)),
+      run(values: readonly unknown[]) {
+        // A full disk ends a transaction by itself. A failure to do so again would hide why.
+        if (sql === 'rollback' && !database.inTransaction) return { changes: 0, lastInsertRowid: 0 }
+        return statement.run(values.map(toStored))
+      },
       *iterate(values: readonly unknown[]) {
         for (const row of statement.iterate(values.map(toStored)) as Iterable<Record<string, unknown>>) {
           yield fromStored(row)
