@@ -123,7 +123,7 @@ export function AgenticTeamScreen() {
           )}
         </>
       ) : (
-        <FirstAnswer polled={team} name="Agentic team" className={styles.middle} />
+        <FirstAnswer loaded={team} name="Agentic team" className={styles.middle} />
       )}
       {open?.dialog === 'work' && data && (
         <AssignWorkDialog

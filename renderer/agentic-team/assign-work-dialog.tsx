@@ -32,9 +32,9 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
   const listed = useApi('pipeline.listProjects', () => window.plovin!.pipeline.listProjects()).data
   const projects = listed ?? []
   const projectId = picked.projectId || (projects[0]?.id ?? '')
-  const project = useApi<Project | null>(
+  const project = useApi(
     'pipeline.getProject',
-    async () => (projectId ? window.plovin!.pipeline.getProject(projectId) : { ok: true, data: null }),
+    projectId && (() => window.plovin!.pipeline.getProject(projectId)),
     [projectId],
   ).data
   const teammate = teammates.find(({ id }) => id === teammateId) ?? preselected

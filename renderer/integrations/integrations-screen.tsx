@@ -3,7 +3,6 @@ import { Activity, Plug, TriangleAlert } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { needsAttention } from '../../common/tools'
-import { resolved } from '../projects/pipeline/requests'
 import { stageTools } from '../projects/pipeline/stages/rules'
 import { useApi } from '../ui/data'
 import { Page } from '../ui/frame/page'
@@ -162,7 +161,7 @@ function useCallingStages(rows: IntegrationRow[]): IntegrationRow[] {
   const { selected } = useSelectedProject()
   const { data: project } = useApi(
     'pipeline.getProject',
-    () => (selected ? window.plovin!.pipeline.getProject(selected.id) : resolved(null)),
+    selected && (() => window.plovin!.pipeline.getProject(selected.id)),
     [selected?.id],
   )
   if (!project) return rows

@@ -3,7 +3,7 @@ import { CheckCheck, Settings } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { InboxItem } from '../../main/team/records'
-import { useConnectivity, useNow } from '../ui/data'
+import { useConnectivity, useInbox, useNow } from '../ui/data'
 import { openedNotice } from '../ui/data/opened-notice'
 import { Page } from '../ui/frame/page'
 import { Button, Icon, PageHeader, SearchInput, StatusDot, Tabs } from '../ui/kit'
@@ -18,7 +18,6 @@ import {
 } from './inbox-list'
 import { InboxRow } from './inbox-row'
 import styles from './notifications.module.css'
-import { useInbox } from './use-inbox'
 
 /** The notices tell minutes, so only the label above them has to follow every second. */
 const TIMES_MS = 10_000

@@ -1,8 +1,8 @@
 /** The frame of every settings page: the column of pages, and the top bar that takes each page's buttons. */
 import { BookOpen } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { Outlet } from 'react-router'
-import { updateAvailable, useUpdateDialog, useUpdates } from '../ui/data'
+import { plain, updateAvailable, useApi, useUpdateDialog, useUpdates } from '../ui/data'
 import { Button, StatusDot, SubNav, SubNavItem, Topbar } from '../ui/kit'
 import { useWorkspace } from '../ui/session'
 import type { SettingsOutlet } from './page'
@@ -47,15 +47,9 @@ const openDocs = () => {
 }
 
 function Version() {
-  const [version, setVersion] = useState<string | null>(null)
+  const version = useApi('app.info', plain(window.plovin!.getAppInfo), [], { keep: false }).data?.version
   const updates = useUpdates()
   const { show } = useUpdateDialog()
-  useEffect(() => {
-    window
-      .plovin!.getAppInfo()
-      .then(info => setVersion(info.version))
-      .catch(() => {})
-  }, [])
 
   const number = <code>v{version}</code>
   return (

@@ -1,7 +1,7 @@
 /** The conversation with one AI teammate: it answers, changes documents, and passes on the user's approval. */
 import { MessageSquarePlus } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import type { TalkActivity, TalkThreadMessage, Teammate, TeamOverview } from '../../../main/team/records'
+import type { TalkActivity, TalkThreadMessage, Teammate } from '../../../main/team/records'
 import { useApi, useOnReconnect } from '../../ui/data'
 import { useShared } from '../../ui/data/shared-value'
 import { Button, ConfirmDialog, Drawer, InlineAlert, Loading, useFollowing } from '../../ui/kit'
@@ -182,11 +182,7 @@ function useWriters(messages: readonly TalkThreadMessage[]) {
   const isOthers = ({ author, authorId }: TalkThreadMessage) =>
     author === 'user' && authorId !== '' && ownId !== undefined && authorId !== ownId
   const othersWrote = messages.some(isOthers)
-  const team = useApi<TeamOverview | null>(
-    'agentic-team.writers',
-    async () => (othersWrote ? window.plovin!.team.overview() : { ok: true, data: null }),
-    [othersWrote],
-  )
+  const team = useApi('team.overview', othersWrote && (() => window.plovin!.team.overview()))
   const writers = useMemo(() => {
     const you = { name: me?.user.displayName || 'You', isYou: true }
     const unknown = { name: team.loading ? 'A colleague' : 'A former member', isYou: false }

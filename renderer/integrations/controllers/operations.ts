@@ -2,12 +2,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { ConnectionTestResult } from '../../../main/integrations/answers'
-import { apiCacheKey, apiCacheScope, ask, readApiCache, writeApiCache } from '../../ui/data'
+import { apiCacheKey, ask, useApi, writeApiCache } from '../../ui/data'
 
-export interface ToolState<Status, Operation extends string> {
-  /** As it was last found, maybe on another day; null until then. */
-  status: Status | null
-  checking: boolean
+interface ToolState<Operation extends string> {
   busy: Operation | null
   error: string | null
   /** Something else runs for the tool, which no panel shows any more. */
@@ -34,59 +31,43 @@ export function useToolOperations<Status, Operation extends string>({
   unread,
   needsUser,
 }: ToolReader<Status, Operation>) {
-  const cached = apiCacheKey('integrations.status', [toolId])
-  const [state, setState] = useState<ToolState<Status, Operation>>(() => ({
-    // A server may take long to answer, or never do.
-    status: (enabled && readApiCache<Status>(cached)) || null,
-    checking: enabled,
+  // A server may take long to answer, or never do: until then, the status is as it was last found.
+  const found = useApi('integrations.status', enabled && read, [toolId], { failure: unread })
+  const [state, setState] = useState<ToolState<Operation>>({
     busy: null,
     error: null,
     blocked: false,
     notice: null,
-  }))
-  const change = (more: Partial<ToolState<Status, Operation>>) => setState(last => ({ ...last, ...more }))
+  })
+  const change = (more: Partial<ToolState<Operation>>) => setState(last => ({ ...last, ...more }))
   const canceled = useRef(false)
-  const newest = useRef(0)
 
   /** What an operation has found is newer than any answer that is still on its way. */
   const show = (status: Status) => {
-    newest.current++
-    writeApiCache(cached, status)
-    change({ status, checking: false })
+    writeApiCache(apiCacheKey('integrations.status', [toolId]), status)
+    found.set(status)
   }
-
-  async function detect() {
-    if (!enabled) return
-    const own = ++newest.current
-    const scope = apiCacheScope()
-    change({ checking: true })
-    const result = await ask(read, unread)
-    if (own !== newest.current) return
-    if (result.ok) writeApiCache(cached, result.data, scope)
-    change({ checking: false, ...(result.ok ? { status: result.data } : { error: result.error.message }) })
-  }
-
-  const first = useEffectEvent(detect)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another tool has another status
-  useEffect(() => void first(), [toolId, enabled])
 
   const stop = () => {
     window.plovin!.integrations.cancel(toolId).catch(() => {})
   }
   const leave = useEffectEvent(() => {
-    if (state.busy && needsUser(state.busy, state.status)) stop()
+    if (state.busy && needsUser(state.busy, found.data)) stop()
   })
   useEffect(() => () => leave(), [])
 
   return {
     ...state,
+    error: state.error ?? found.error,
+    status: found.data,
+    checking: found.loading || found.refreshing,
     change,
     show,
-    detect,
+    detect: found.reload,
     /** After a disconnect, what happened before no longer holds. */
     forget() {
       change({ notice: null, error: null, blocked: false })
-      return detect()
+      found.reload()
     },
     /** Answers whether it worked. `done` belongs to the operation. */
     async run<T>(
@@ -95,6 +76,7 @@ export function useToolOperations<Status, Operation extends string>({
       done: (data: T) => void | Promise<void>,
     ) {
       canceled.current = false
+      found.clearError()
       change({ busy, error: null, blocked: false, notice: null })
       const result = await ask(request, 'Something went wrong talking to the executor.')
       if (result.ok) await done(result.data)

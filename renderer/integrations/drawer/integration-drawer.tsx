@@ -71,7 +71,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     'integrations.listChecks',
     () => window.plovin!.integrations.listChecks(toolId),
     [toolId],
-    `${status} ${row.lastUsedAt} ${row.recentCalls[0]?.at}`,
+    { asOf: `${status} ${row.lastUsedAt} ${row.recentCalls[0]?.at}` },
   )
   const lastCheck = checks.data?.[0]
   const alert = alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null, mcp.status?.ollama)

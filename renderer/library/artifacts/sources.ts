@@ -3,7 +3,6 @@ import { stageOfKind } from '../../../common/stage-kinds'
 import type { Artifact, Project, Run, Stage } from '../../../main/session/records'
 import type { PhaseView } from '../../../main/stages/build/phases/records'
 import { type Producers, producerFromRun } from '../../projects/pipeline/artifacts/rows'
-import { resolved } from '../../projects/pipeline/requests'
 import { useApi } from '../../ui/data'
 import { useGlance } from '../glance'
 
@@ -21,17 +20,16 @@ export function useProducers(
   )
   const { data, error } = useApi(
     'pipeline.artifactProducers',
-    () =>
-      wanted.length
-        ? window.plovin!.pipeline.artifactProducers(
-            projectId,
-            wanted.map(({ id }) => id),
-          )
-        : resolved({}),
+    wanted.length > 0 &&
+      (() =>
+        window.plovin!.pipeline.artifactProducers(
+          projectId,
+          wanted.map(({ id }) => id),
+        )),
     [projectId],
-    wanted.map(({ id, currentVersion }) => `${id}:${currentVersion}`).join(),
+    { asOf: wanted.map(({ id, currentVersion }) => `${id}:${currentVersion}`).join() },
   )
-  return data ?? (error === null ? null : {})
+  return data ?? (wanted.length && error === null ? null : {})
 }
 
 export type BuildRun = Pick<Run, 'number' | 'durationMs' | 'status'>
@@ -44,7 +42,7 @@ export interface Build {
 export function useImplementation({ id, stages, lastActivity }: Project) {
   const stage = stageOfKind(stages, 'implementation')
   const begun = stage != null && stage.status !== 'not_started'
-  const { seen, ready } = useGlance('stage06.phases', () => window.plovin!.stage06, {
+  const { data, loading } = useGlance('stage06.phases', () => window.plovin!.stage06, {
     look: ({ phases, run }): Build => ({
       phases,
       run: run && { number: run.number, durationMs: run.durationMs, status: run.status },
@@ -52,5 +50,5 @@ export function useImplementation({ id, stages, lastActivity }: Project) {
     projectId: begun ? id : null,
     asOf: lastActivity,
   })
-  return { stageNumber: stage?.number ?? 0, state: begun ? seen : null, ready }
+  return { stageNumber: stage?.number ?? 0, state: data, ready: !loading }
 }

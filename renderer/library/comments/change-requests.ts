@@ -2,7 +2,6 @@
 import { type KindsThatMake, kindOf } from '../../../common/stage-kinds'
 import type { Result } from '../../../main/core/result'
 import type { Artifact, Stage, StageKind } from '../../../main/session/records'
-import { resolved } from '../../projects/pipeline/requests'
 import { useApi } from '../../ui/data'
 import { pad2 } from '../../ui/format'
 import { useGlance } from '../glance'
@@ -80,13 +79,13 @@ export function useArtifactChangeRequest(
   const standing = `${stage?.currentRunId} ${stage?.status}`
   const runs = useApi(
     'pipeline.listStageRuns',
-    () => (stage ? window.plovin!.pipeline.listStageRuns(projectId, number) : resolved([])),
+    stage && (() => window.plovin!.pipeline.listStageRuns(projectId, number)),
     [projectId, number],
-    standing,
+    { asOf: standing },
   )
   // The brainstorm is talked about in the run that writes it, and which then goes on as "running".
   const isBrainstorm = stage !== null && kindOf(stage) === 'premise' && artifact.fileName === BRAINSTORM
-  const { seen: talk } = useGlance('stage01.talk', () => window.plovin!.stage01, {
+  const { data: talk } = useGlance('stage01.talk', () => window.plovin!.stage01, {
     look: view => ({ phase: view.phase, isWorking: view.working !== null }),
     projectId: isBrainstorm ? projectId : null,
     asOf: standing,

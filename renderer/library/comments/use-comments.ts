@@ -4,7 +4,7 @@ import type { Failure, Result } from '../../../main/core/result'
 import type { NewComment } from '../../../main/pipeline/comments/input'
 import type { Comment } from '../../../main/pipeline/records'
 import type { Artifact } from '../../../main/session/records'
-import { ask, useCachedRequest, useConnectivity, useOnReturn, usePolling } from '../../ui/data'
+import { ask, useApi, useConnectivity, useOnReturn } from '../../ui/data'
 import { useStageAccess, useWorkspace } from '../../ui/session'
 import { changeRequestText, type Thread } from './threads'
 
@@ -32,15 +32,18 @@ const bridge = () => window.plovin!.comments
 
 export function useComments(artifact: CommentedArtifact | null) {
   const id = artifact?.id
-  const { data, loading, error, reload } = useCachedRequest<Comment[]>(
-    `comments:${id ?? ''}`,
-    async () => (id ? bridge().list(id) : { ok: true, data: NONE }),
-    'Couldn’t load the comments.',
-  )
-  useEffect(() => bridge().onChanged(changed => changed === id && reload()), [id, reload])
   const { online } = useConnectivity()
-  useOnReturn(() => online && reload())
-  usePolling(reload, online && id !== undefined, POLL_MS)
+  const { data, loading, error, reload, look } = useApi(
+    'comments.list',
+    id && (() => bridge().list(id)),
+    [id],
+    {
+      everyMs: online ? POLL_MS : null,
+      failure: 'Couldn’t load the comments.',
+    },
+  )
+  useOnReturn(() => online && look())
+  useEffect(() => bridge().onChanged(changed => changed === id && reload()), [id, reload])
 
   const { me } = useWorkspace()
   const { canRun } = useStageAccess()
@@ -66,7 +69,7 @@ export function useComments(artifact: CommentedArtifact | null) {
     comments: data ?? NONE,
     loading,
     /** Else nobody knows whether there are any. */
-    known: data !== null,
+    known: data !== null || !id,
     error: failure === undefined ? error : failure,
     /** "new" while a comment is added, else the id of the one that is changed. */
     busy,

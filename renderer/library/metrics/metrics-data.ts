@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { AgentMetrics, MetricsPeriod } from '../../../main/pipeline/records'
 import type { Stage } from '../../../main/session/records'
-import { useApi, usePolling } from '../../ui/data'
+import { useApi } from '../../ui/data'
 
 const REFRESH_MS = 60_000
 
@@ -17,8 +17,9 @@ async function load(projectId: string, period: MetricsPeriod, agent: string | nu
 }
 
 export function useMetrics(projectId: string, period: MetricsPeriod, agent: string | null) {
-  const loaded = useApi('metrics.get', () => load(projectId, period, agent), [projectId, period, agent])
-  usePolling(loaded.reload, true, REFRESH_MS)
+  const loaded = useApi('metrics.get', () => load(projectId, period, agent), [projectId, period, agent], {
+    everyMs: REFRESH_MS,
+  })
   // What was asked for before stays until the new figures are there, which is mostly a moment.
   const [last, setLast] = useState(loaded.data)
   if (loaded.data && loaded.data !== last) setLast(loaded.data)

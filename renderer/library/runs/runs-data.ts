@@ -2,7 +2,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { Project, Run } from '../../../main/session/records'
 import type { RunPage } from '../../../main/session/service/runs'
-import { apiCacheKey, ask, readApiCache, useCachedRequest, useOnReturn, usePolling } from '../../ui/data'
+import { apiCacheKey, ask, readApiCache, useApi, useOnReturn } from '../../ui/data'
 import { STATUS_FILTER, type StatusChoice } from './run-words'
 
 export interface RunFilters {
@@ -13,6 +13,8 @@ export interface RunFilters {
 
 export const isFiltered = ({ projectId, stage, status }: RunFilters) =>
   projectId !== null || stage !== null || status !== 'all'
+
+const isLive = ({ status }: Run) => status === 'running' || status === 'queued'
 
 const PAGE = 50
 const LIVE_POLL_MS = 15_000
@@ -33,17 +35,16 @@ export function useRuns({ projectId, stage, status }: RunFilters) {
       limit: PAGE,
       cursor,
     })
-  const { data, ...first } = useCachedRequest<RunPage>(key, () => request(), 'Couldn’t load the runs.')
-
   const [more, setMore] = useState<More | null>(null)
-  const after = `${key}:${data?.nextCursor}`
-  const further = more?.after === after ? more : null
-
   // Whoever has read on is not thrown back to the first page.
-  const { reload } = first
-  const live = data?.runs.some(run => run.status === 'running' || run.status === 'queued') ?? false
-  usePolling(reload, live && !further, LIVE_POLL_MS)
-  useOnReturn(() => !further && reload())
+  const furtherThan = (page: RunPage | null) => (more?.after === `${key}:${page?.nextCursor}` ? more : null)
+  const { data, ...first } = useApi(key, () => request(), [], {
+    failure: 'Couldn’t load the runs.',
+    everyMs: page => (page?.runs.some(isLive) && !furtherThan(page) ? LIVE_POLL_MS : null),
+  })
+  const after = `${key}:${data?.nextCursor}`
+  const further = furtherThan(data)
+  useOnReturn(() => !further && first.look())
 
   const nextCursor = further ? further.nextCursor : (data?.nextCursor ?? null)
 
@@ -71,10 +72,10 @@ export function useRuns({ projectId, stage, status }: RunFilters) {
 }
 
 /** By id. What another screen has seen of a project serves until there is an answer. */
-export function useProjectDetails(runs: readonly Run[], filtered: string | null) {
+export function useProjectDetails({ runs, updatedAt }: ReturnType<typeof useRuns>, filtered: string | null) {
   const [details, setDetails] = useState<ReadonlyMap<string, Project>>(new Map())
   const asked = useRef(new Set<string>())
-  // With every answer of runs, those that couldn't be had are asked for again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with every answer, those that couldn't be had are asked for again
   useEffect(() => {
     const ids = new Set(runs.map(run => run.projectId))
     if (filtered) ids.add(filtered)
@@ -90,6 +91,6 @@ export function useProjectDetails(runs: readonly Run[], filtered: string | null)
       })
     }
     if (seen.size) setDetails(last => new Map([...seen, ...last]))
-  }, [runs, filtered])
+  }, [runs, updatedAt, filtered])
   return details
 }

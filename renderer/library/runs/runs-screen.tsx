@@ -42,7 +42,7 @@ export function RunsScreen() {
   }
   const list = useRuns(filters)
   const { runs, loading, error } = list
-  const details = useProjectDetails(runs, filters.projectId)
+  const details = useProjectDetails(list, filters.projectId)
   const { me } = useWorkspace()
   const { online } = useConnectivity()
   const { selected } = useSelectedProject()

@@ -1,11 +1,7 @@
-/**
- * The welcome of a person who signs in here for the first time: four steps that lead to a first project. Each can be
- * skipped, and all of them at once.
- */
-import { useEffect, useState } from 'react'
 import type { OnboardingState, WizardStep } from '../../../main/pipeline/onboarding/state'
 import type { MeRecord } from '../../../main/session/account-records'
 import type { Project } from '../../../main/session/records'
+import { plain, useApi } from '../../ui/data'
 import { firstName, OS, ROLE_LABEL } from '../../ui/format'
 import { Button, dragRegion, noDragRegion, Titlebar } from '../../ui/kit'
 import { useAuth, useWorkspace } from '../../ui/session'
@@ -112,14 +108,8 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
 }
 
 function useDevice(): string {
-  const [device, setDevice] = useState<string>(OS.ThisDevice)
-  useEffect(() => {
-    window.plovin?.onboarding.device().then(
-      ({ model, os }) => setDevice(`${model} · ${os}`),
-      () => {},
-    )
-  }, [])
-  return device
+  const { data } = useApi('onboarding.device', plain(window.plovin!.onboarding.device))
+  return data ? `${data.model} · ${data.os}` : OS.ThisDevice
 }
 
 /** "ines@halden.example · Owner, Halden Works" */

@@ -7,7 +7,7 @@ import { createImported, putOnBranch, takeToBranch } from '../../projects/import
 import { deriveProjectName, sameRepository } from '../../projects/import/repository-names'
 import { useNewRepository } from '../../projects/new-project/new-repository'
 import { useRepositoryPipelineFile } from '../../projects/pipeline-file'
-import { ask, useCachedRequest, useDraft } from '../../ui/data'
+import { ask, useApi, useDraft } from '../../ui/data'
 import { pickTemplate, useWizardTemplates } from '../template/wizard-templates'
 import { type Attempt, madeOnce } from './made-once'
 
@@ -22,7 +22,7 @@ export const titleCase = (repositoryName: string) =>
 export function useFirstProject(templateId: string | null, onFinish: (project: Project) => void) {
   const templates = useWizardTemplates()
   const template = pickTemplate(templates, templateId)
-  const projects = useCachedRequest('projects.list', () => window.plovin!.pipeline.listProjects())
+  const projects = useApi('projects.list', () => window.plovin!.pipeline.listProjects())
   // What is typed here and left is found again in the dialog for new projects.
   const [typedName, setTypedName] = useDraft('new-project:name', '')
   const [premise, setPremise] = useDraft('new-project:premise', '')

@@ -3,7 +3,7 @@ import { useMemo, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { PipelineTemplate, StageKind, TemplateInput, TemplateStage } from '../../../main/session/records'
 import { withSaved } from '../../library/templates/data/templates'
-import { ask, readApiCache, useCachedRequest, useDraft, writeApiCache } from '../../ui/data'
+import { ask, readApiCache, useApi, useDraft, writeApiCache } from '../../ui/data'
 import {
   CUSTOM,
   DESCRIPTION_IN_TEMPLATES,
@@ -158,6 +158,6 @@ export function useTemplateStep(
 
 /** Only who sets up a workspace decides for everybody without having asked for it. */
 function useIsFirstProject(): boolean {
-  const { data } = useCachedRequest('projects.list', () => window.plovin!.pipeline.listProjects())
+  const { data } = useApi('projects.list', () => window.plovin!.pipeline.listProjects())
   return data?.length === 0
 }

@@ -1,8 +1,8 @@
 /** The templates that the welcome's steps choose from and go by. */
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import type { PipelineTemplate, TemplateStage } from '../../../main/session/records'
 import { BUILT_IN_STANDARD } from '../../projects/template-model'
-import { useCachedRequest } from '../../ui/data'
+import { useApi } from '../../ui/data'
 import { counted } from '../../ui/format'
 
 /** Known to all who show the workspace's templates. */
@@ -22,16 +22,13 @@ export interface WizardTemplates {
 }
 
 export function useWizardTemplates(): WizardTemplates {
-  const [supported, setSupported] = useState(true)
-  const { data, loading, error, reload } = useCachedRequest(
+  const { data, loading, error, errorCode, reload } = useApi(
     TEMPLATES_KEY,
-    async () => {
-      const answer = await window.plovin!.templates.list()
-      setSupported(answer.ok || answer.error.code !== 'templates_unsupported')
-      return answer
-    },
-    NOT_LOADED,
+    () => window.plovin!.templates.list(),
+    [],
+    { failure: NOT_LOADED },
   )
+  const supported = errorCode !== 'templates_unsupported'
   const all = useMemo(() => (supported ? (data ?? []) : [BUILT_IN_STANDARD]), [supported, data])
   const published = useMemo(
     () =>

@@ -12,6 +12,7 @@ import { BranchPicker } from './branch-picker'
 import { ChoiceOfTwo } from './choice-of-two'
 import styles from './import.module.css'
 import { importProject, type StartFrom } from './import-project'
+import { NotListed } from './not-listed'
 import { PipelineChoice, type PipelineFrom } from './pipeline-choice'
 import { ProviderRepositories, useProviders } from './provider-repositories'
 import { deriveNameFromUrl, deriveProjectName, parseGitUrl } from './repository-names'
@@ -43,8 +44,8 @@ export function ImportRepositoryDialog({
   onImported,
 }: ImportRepositoryDialogProps) {
   const providers = useProviders()
-  const { templates, loading: templatesLoading } = usePublishedTemplates()
-  const template = templates[0] ?? null
+  const templates = usePublishedTemplates()
+  const template = templates.templates[0] ?? null
 
   const [source, setSource] = useState<Source>('github')
   const [repository, setRepository] = useState<GitHubRepository | null>(null)
@@ -72,7 +73,7 @@ export function ImportRepositoryDialog({
   const locked = submitting || imported !== null
   const canImport =
     Boolean(projectName.trim()) &&
-    !templatesLoading &&
+    templates.known &&
     !invalidBranch &&
     !pipeline.loading &&
     (byUrl ? address !== null : repository !== null)
@@ -201,6 +202,9 @@ export function ImportRepositoryDialog({
           />
         )}
         <ChoiceOfTwo label="Start from" options={START_OPTIONS} value={startFrom} onChange={setStartFrom} />
+        {!templates.known && templates.error && (
+          <NotListed error={templates.error} onRetry={templates.reload} />
+        )}
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
       </div>
     </Dialog>
@@ -211,10 +215,8 @@ export function ImportRepositoryDialog({
 function useBranches(source: Source, repository: GitHubRepository | null) {
   const { data, loading, error } = useApi(
     'mcp.listBranches',
-    async () =>
-      repository ? window.plovin!.mcp.listBranches(source, repository.name) : { ok: true, data: [] },
+    repository && (() => window.plovin!.mcp.listBranches(source, repository.name)),
     [source, repository?.name],
   )
-  if (!repository) return { names: null, loading: false, error: null }
-  return { names: data && !error ? orderBranches(data, repository) : null, loading, error }
+  return { names: repository && data && !error ? orderBranches(data, repository) : null, loading, error }
 }

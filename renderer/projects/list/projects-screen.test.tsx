@@ -236,6 +236,18 @@ describe('a new project', () => {
     await expect.element(field('Premise')).toHaveValue('Guests read the menu.')
   })
 
+  test('waits until it is known which pipeline the workspace wants', async () => {
+    answer({ 'templates:list': () => fail('The templates are away.') })
+    await open()
+    await field('Project name').fill('Menus')
+    await field('Premise').fill('Guests read the menu.')
+    await expect.element(page.getByText('The templates are away.')).toBeVisible()
+    await expect.element(button('Create project')).toBeDisabled()
+    answer({ 'templates:list': () => ok([BUILT_IN_STANDARD]) })
+    await button('Retry').click()
+    await expect.element(button('Create project')).toBeEnabled()
+  })
+
   test('is gone on with when it is there already, and only the answer was lost', async () => {
     answer({
       'repos:create-repository': () => ok({ fullName: 'halden/menus', htmlUrl: '' }) as never,

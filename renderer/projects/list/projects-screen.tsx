@@ -27,18 +27,16 @@ type Layer =
   | { kind: 'delete'; card: ProjectCard }
 
 export function ProjectsScreen() {
-  const { projects, loading, error, reload } = useProjects()
+  const { projects, loading, error, reload, look } = useProjects()
   const { online } = useConnectivity()
   const [layer, setLayer] = useState<Layer | null>(null)
   const add = (kind: 'new' | 'import') => setLayer({ kind })
   const openMenu = useCallback((card: ProjectCard, at: Point) => setLayer({ kind: 'menu', card, at }), [])
   const open = useOpenProject()
 
-  // Unless the list is only just being loaded for the first time.
-  const refresh = useEffectEvent(() => loading || reload())
-  useEffect(() => void refresh(), [])
-  usePolling(refresh, true, LIST_MS)
-  useOnReturn(refresh)
+  useEffect(look, [look])
+  usePolling(look, true, LIST_MS)
+  useOnReturn(look)
   useNewProjectIntent(() => add('new'))
 
   return (

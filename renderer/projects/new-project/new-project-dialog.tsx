@@ -36,7 +36,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
   const repository = useNewRepository(projectName, existingRepos, ours)
 
   const fromPremise = (choice.selected?.stages[0]?.kind ?? 'premise') === 'premise'
-  const canCreate = Boolean(name && text) && repository.available
+  const canCreate = Boolean(name && text) && repository.available && choice.known
 
   async function submit() {
     if (!canCreate || submitting) return

@@ -1,7 +1,7 @@
 /** The repository that a new project gets: whose it is, its name, and whether GitHub would take it. */
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
-import { ask, useCachedRequest, useConnectivity, useDraft } from '../../ui/data'
+import { useApi, useConnectivity, useDraft, useSettled } from '../../ui/data'
 import { sameRepository } from '../import/repository-names'
 import { slugify } from './names'
 
@@ -16,11 +16,7 @@ export function useNewRepository(
   existingRepos: readonly string[],
   ours: string | null = null,
 ) {
-  const {
-    data: status,
-    loading,
-    refreshing,
-  } = useCachedRequest('repos.status', () => window.plovin!.repos.status())
+  const { data: status, loading, refreshing } = useApi('repos.status', () => window.plovin!.repos.status())
   const [picked, setPicked] = useState<string | null>(null)
   const [typed, setTyped] = useDraft<string | null>('new-project:repository', null)
   const [isPrivate, setPrivate] = useState(true)
@@ -73,32 +69,16 @@ function defaultOwner(status: ReposStatus | null, owners: readonly string[]) {
   return (provider === 'github' && owners.find(each => each === owner)) || (owners[0] ?? '')
 }
 
-interface CheckedName {
-  of: string
-  available: boolean
-  reason: string | null
-}
-
 /** What GitHub says of the name, as soon as it is known. There are owners only while GitHub lets us in. */
-function useNameCheck(owner: string, name: string): CheckedName | null {
+function useNameCheck(owner: string, name: string) {
   const { online } = useConnectivity()
-  const [checked, setChecked] = useState<CheckedName | null>(null)
-  const key = `${owner}/${name}`
-  useEffect(() => {
-    if (!owner || !name || !online) return
-    let current = true
-    const timer = setTimeout(async () => {
-      const result = await ask(() => window.plovin!.repos.checkName(owner, name))
-      if (!current) return
-      const { available, reason } = result.ok
-        ? result.data
-        : { available: false, reason: result.error.message }
-      setChecked({ of: `${owner}/${name}`, available, reason })
-    }, CHECK_DELAY_MS)
-    return () => {
-      current = false
-      clearTimeout(timer)
-    }
-  }, [owner, name, online])
-  return checked?.of === key ? checked : null
+  const isSettled = useSettled(`${owner}/${name}`, CHECK_DELAY_MS)
+  const isAsked = owner && name && online && isSettled
+  const { data, error } = useApi(
+    'repos.checkName',
+    isAsked && (() => window.plovin!.repos.checkName(owner, name)),
+    [owner, name],
+    { keep: false },
+  )
+  return error === null ? data : { available: false, reason: error }
 }

@@ -2,24 +2,31 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { PipelineTemplate } from '../../../main/session/records'
-import { useCachedRequest } from '../../ui/data'
+import { useApi } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Loading, RadioCard } from '../../ui/kit'
+import { NotListed } from '../import/not-listed'
 import styles from './new-project.module.css'
 import { Section } from './section'
 
 /** Those that a project can be made from, the default first. Without any, projects get the built-in pipeline. */
 export function usePublishedTemplates() {
-  const { data, loading } = useCachedRequest('templates.list', () => window.plovin!.templates.list())
+  const { data, error, errorCode, reload } = useApi('templates.list', () => window.plovin!.templates.list())
   const published = (data ?? []).filter(template => template.status === 'published')
-  return { templates: published.toSorted((a, b) => Number(b.isDefault) - Number(a.isDefault)), loading }
+  return {
+    templates: published.toSorted((a, b) => Number(b.isDefault) - Number(a.isDefault)),
+    /** Until then nobody knows which pipeline the workspace wants. */
+    known: data !== null || errorCode === 'templates_unsupported',
+    error,
+    reload,
+  }
 }
 
 export function useTemplateChoice() {
-  const { templates, loading } = usePublishedTemplates()
+  const { templates, ...listed } = usePublishedTemplates()
   const [picked, setPicked] = useState<string | null>(null)
   const selected = templates.find(({ id }) => id === picked) ?? templates[0] ?? null
-  return { templates, loading, selected, pick: ({ id }: PipelineTemplate) => setPicked(id) }
+  return { ...listed, templates, selected, pick: ({ id }: PipelineTemplate) => setPicked(id) }
 }
 
 export const BUILT_IN_CHOICE = 'Standard MVP · 10 stages'
@@ -31,7 +38,9 @@ export interface TemplateChoiceProps extends ReturnType<typeof useTemplateChoice
 
 export function TemplateChoice({
   templates,
-  loading,
+  known,
+  error,
+  reload,
   selected,
   pick,
   disabled,
@@ -54,8 +63,12 @@ export function TemplateChoice({
         </Button>
       }
     >
-      {loading ? (
-        <Loading>Loading templates…</Loading>
+      {!known ? (
+        error ? (
+          <NotListed error={error} onRetry={reload} />
+        ) : (
+          <Loading>Loading templates…</Loading>
+        )
       ) : (
         <div role="radiogroup" aria-label="Pipeline template" className={styles.templates}>
           {templates.map(template => (

@@ -1,8 +1,7 @@
 /** How a project's pipeline file stands to the project, as the main process last saw it and while it looks again. */
-import { useCallback, useEffect, useRef, useState } from 'react'
 import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
 import type { Project } from '../../../main/session/records'
-import { ask } from '../../ui/data'
+import { type Loaded, useApi } from '../../ui/data'
 
 export interface PipelineFile {
   state: PipelineFileState | null
@@ -32,35 +31,18 @@ export const pipelineKey = (project: Project) =>
   ])
 
 export function usePipelineFile(project: Project | null): PipelineFile {
-  const id = project?.id ?? null
-  const [state, setState] = useState<PipelineFileState | null>(null)
-  const [round, setRound] = useState(0)
-  const wanted = project && `${round} ${pipelineKey(project)}`
-  const [settled, setSettled] = useState<string | null>(null)
-  /** The project that the view has had an answer for: from then on only a fresh comparison says something new. */
-  const known = useRef<string | null>(null)
-
-  useEffect(() => {
-    if (!id) return
-    return window.plovin?.pipeline.onPipelineFile(next => {
-      if (next.projectId === id) setState(next)
-    })
-  }, [id])
-
-  useEffect(() => {
-    if (!id || !wanted) return
-    let current = true
-    void ask(() => window.plovin!.pipeline.pipelineFileState(id, known.current === id)).then(answer => {
-      if (!current) return
-      known.current = id
-      if (answer.ok) setState(answer.data)
-      setSettled(wanted)
-    })
-    return () => {
-      current = false
-    }
-  }, [id, wanted])
-
-  const refresh = useCallback(() => setRound(last => last + 1), [])
-  return { state: state?.projectId === id ? state : null, loading: wanted !== settled, refresh }
+  const id = project?.id
+  const { pipeline } = window.plovin!
+  const file: Loaded<PipelineFileState> = useApi(
+    'pipeline.pipelineFileState',
+    // Once something is known, only a fresh comparison says something new.
+    id && (() => pipeline.pipelineFileState(id, file.data !== null)),
+    [id],
+    {
+      asOf: project ? pipelineKey(project) : undefined,
+      keep: false,
+      follow: take => pipeline.onPipelineFile(next => next.projectId === id && take(next)),
+    },
+  )
+  return { state: file.data, loading: file.loading || file.refreshing, refresh: file.reload }
 }

@@ -1,24 +1,22 @@
 /** A project and what it has produced, kept up to date. */
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { StageView } from '../../../main/core/bridge/stage-views'
-import { useApi, useOnReturn, usePolling } from '../../ui/data'
+import { useApi, useOnReturn } from '../../ui/data'
 
 const LIVE_POLL_MS = 15_000
 
 export function useLiveProject(id: string) {
-  const loaded = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(id), [id])
-  const project = loaded.data
   // Also while nothing is at work: a colleague may approve a stage, or begin one.
-  usePolling(loaded.reload, true, LIVE_POLL_MS)
+  const loaded = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(id), [id], {
+    everyMs: LIVE_POLL_MS,
+  })
+  const project = loaded.data
   useStageNews(id, loaded.reload)
-  useOnReturn(loaded.reload)
+  useOnReturn(loaded.look)
 
-  const artifacts = useApi(
-    'pipeline.getArtifacts',
-    () => window.plovin!.pipeline.getArtifacts(id),
-    [id],
-    project?.lastActivity,
-  )
+  const artifacts = useApi('pipeline.getArtifacts', () => window.plovin!.pipeline.getArtifacts(id), [id], {
+    asOf: project?.lastActivity,
+  })
   return { loaded, artifacts }
 }
 

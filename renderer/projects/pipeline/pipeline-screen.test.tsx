@@ -216,7 +216,7 @@ describe('the list of stages', () => {
   })
 })
 
-test('the project is followed while a stage works, and only then', async () => {
+test('the project is followed, also while nothing is at work here', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   await open(projectOf(stagesOf(['running'])))
   await expect.element(button('Cancel run')).toBeVisible()
@@ -226,8 +226,10 @@ test('the project is followed while a stage works, and only then', async () => {
   vi.advanceTimersByTime(15_000)
   await expect.element(group('01 · Premise / Need').getByText('Needs review')).toBeVisible()
   expect(asked()).toBe(before + 1)
-  vi.advanceTimersByTime(60_000)
-  expect(asked()).toBe(before + 1)
+  answer({ 'pipeline:get-project': () => ok(projectOf(stagesOf(['done']))) })
+  vi.advanceTimersByTime(15_000)
+  await expect.element(group('01 · Premise / Need').getByText('Done')).toBeVisible()
+  expect(asked()).toBe(before + 2)
 })
 
 test('tools that were connected elsewhere count once somebody comes back to the window', async () => {

@@ -1,9 +1,9 @@
 /** The application's own MCP server as the page sees it: how it stands, what the user changes, and its latest calls. */
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import { DEFAULT_MCP_PREFS } from '../../../main/core/bridge/mcp-server'
 import type { Result } from '../../../main/core/result'
-import type { McpActivity, McpServerPrefs, McpServerStatus } from '../../../main/mcp-support/records'
-import { ask, usePolling } from '../../ui/data'
+import type { McpServerPrefs, McpServerStatus } from '../../../main/mcp-support/records'
+import { ask, plain, useApi } from '../../ui/data'
 
 const ACTIVITY_MS = 4000
 const NOT_LISTENING = 'The server is on but not listening. Try another port.'
@@ -25,22 +25,24 @@ export interface McpNotice {
 
 export function useMcpServer() {
   const server = window.plovin!.mcpServer
-  const [status, setStatus] = useState(UNKNOWN)
-  const [activity, setActivity] = useState<McpActivity[]>([])
   const [notice, setNotice] = useState<McpNotice | null>(null)
   const [busy, setBusy] = useState<'settings' | 'token' | null>(null)
 
-  const show = (answer: McpServerStatus) => {
-    setStatus(answer)
+  const warn = (answer: McpServerStatus) => {
     if (answer.enabled && !answer.running) setNotice({ tone: 'danger', text: NOT_LISTENING })
+    return answer
   }
-  const readActivity = () => server.activity().then(setActivity, () => {})
-  const open = useEffectEvent(() => {
-    server.status().then(show, () => {})
-    void readActivity()
+  // Its token isn’t for the disk.
+  const { data: status, set } = useApi(
+    'mcpServer.status',
+    plain(() => server.status().then(warn)),
+    [],
+    { keep: false },
+  )
+  const { data: activity } = useApi('mcpServer.activity', plain(server.activity), [], {
+    everyMs: ACTIVITY_MS,
+    keep: false,
   })
-  useEffect(() => open(), [])
-  usePolling(readActivity, true, ACTIVITY_MS)
 
   async function change(
     what: 'settings' | 'token',
@@ -50,10 +52,10 @@ export function useMcpServer() {
     setBusy(what)
     setNotice(null)
     const answer = await ask(request, words)
-    if (answer.ok) show(answer.data)
+    if (answer.ok) set(warn(answer.data))
     else {
       // What was asked for is stored all the same, and what ran before may have stopped.
-      await server.status().then(setStatus, () => {})
+      await server.status().then(set, () => {})
       setNotice({ tone: 'danger', text: answer.error.message })
     }
     setBusy(null)
@@ -61,8 +63,8 @@ export function useMcpServer() {
   }
 
   return {
-    status,
-    activity,
+    status: status ?? UNKNOWN,
+    activity: activity ?? [],
     busy,
     notice,
     dismiss: () => setNotice(null),

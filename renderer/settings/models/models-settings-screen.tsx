@@ -25,7 +25,7 @@ export function ModelsSettingsScreen() {
 
   function reload() {
     workspace.reload()
-    void platform.reload()
+    platform.reload()
   }
   function refresh() {
     reload()
@@ -55,7 +55,7 @@ export function ModelsSettingsScreen() {
       <SettingsActions>
         <Button
           icon={RefreshCw}
-          disabled={platform.loading || ollama.checking}
+          disabled={platform.loading || platform.refreshing || ollama.checking}
           onClick={() => {
             reload()
             void detect()
@@ -67,7 +67,7 @@ export function ModelsSettingsScreen() {
           Integrations
         </Button>
       </SettingsActions>
-      {platform.loading && !platform.data ? (
+      {platform.loading ? (
         <Placeholder label="Loading what OpenCode runs on" />
       ) : (
         <SummaryBanner summary={opencodeSummary(platform.data, access, OS.thisDevice)} />

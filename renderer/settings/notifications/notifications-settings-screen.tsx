@@ -1,7 +1,8 @@
 /** What the user wants to be told on this computer. Each switch counts at once. */
-import { useEffect, useRef, useState } from 'react'
+import { useRef } from 'react'
 import { DEFAULT_NOTIFICATION_PREFS } from '../../../main/core/bridge/notifications'
 import type { NotificationPref, NotificationPrefs } from '../../../main/team/records'
+import { plain, useApi } from '../../ui/data'
 import { OS } from '../../ui/format'
 import { SettingsSection } from '../../ui/kit'
 import { SettingsPage } from '../page'
@@ -32,23 +33,18 @@ export function NotificationsSettingsScreen() {
 
 /** Without an answer the defaults show, and what was flipped stays flipped. */
 function usePrefs() {
-  const [prefs, setPrefs] = useState<NotificationPrefs>(DEFAULT_NOTIFICATION_PREFS)
+  const { notifications } = window.plovin!
+  const { data, set } = useApi<NotificationPrefs>('notifications.prefs', plain(notifications.prefs))
   /** An answer that was on its way when the user flipped a switch knows nothing of it. */
-  const asked = useRef(0)
+  const flips = useRef(0)
 
-  function follow(answer: Promise<NotificationPrefs> | undefined) {
-    const request = ++asked.current
-    answer?.then(
-      stored => request === asked.current && setPrefs(stored),
+  const flip = (key: NotificationPref, on: boolean) => {
+    const own = ++flips.current
+    set(shown => ({ ...(shown ?? DEFAULT_NOTIFICATION_PREFS), [key]: on }))
+    notifications.setPrefs({ [key]: on }).then(
+      stored => own === flips.current && set(stored),
       () => {},
     )
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
-  useEffect(() => follow(window.plovin?.notifications.prefs()), [])
-
-  const set = (key: NotificationPref, on: boolean) => {
-    setPrefs(shown => ({ ...shown, [key]: on }))
-    follow(window.plovin?.notifications.setPrefs({ [key]: on }))
-  }
-  return [prefs, set] as const
+  return [data ?? DEFAULT_NOTIFICATION_PREFS, flip] as const
 }

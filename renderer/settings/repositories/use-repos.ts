@@ -7,7 +7,7 @@ import type { StartedConnection } from '../../../main/git/github/connection'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
 import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { useGitHubApp } from '../../projects/import/github-app'
-import { ask, useCachedRequest } from '../../ui/data'
+import { ask, useApi } from '../../ui/data'
 
 export const REPOS_KEY = 'repos.status'
 
@@ -25,11 +25,9 @@ export type Repos = ReturnType<typeof useRepos>
 const NO_ANSWER = 'Something went wrong talking to the app.'
 
 export function useRepos() {
-  const loaded = useCachedRequest(
-    REPOS_KEY,
-    () => window.plovin!.repos.status(),
-    'Couldn’t load the repository providers.',
-  )
+  const loaded = useApi(REPOS_KEY, () => window.plovin!.repos.status(), [], {
+    failure: 'Couldn’t load the repository providers.',
+  })
   const [busy, setBusy] = useState<ReposOperation | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [device, setDevice] = useState<StartedConnection | null>(null)
@@ -37,21 +35,13 @@ export function useRepos() {
   const [askingApp, setAskingApp] = useState(false)
   const canceled = useRef(false)
 
-  // What was changed holds until a load that began afterwards knows of it.
-  const [changes, setChanges] = useState<Partial<ReposStatus> | null>(null)
-  const pending = loaded.loading || loaded.refreshing
-  if (changes && !pending && !loaded.error) setChanges(null)
-  const status = loaded.data && { ...loaded.data, ...changes }
-
-  const [dismissed, setDismissed] = useState(false)
-  if (dismissed && !loaded.error) setDismissed(false)
   const clearError = () => {
     setError(null)
-    setDismissed(true)
+    loaded.clearError()
   }
 
   function apply(changed: Partial<ReposStatus>) {
-    setChanges(last => ({ ...last, ...changed }))
+    if (loaded.data) loaded.set(last => ({ ...last!, ...changed }))
     loaded.reload()
   }
 
@@ -94,10 +84,10 @@ export function useRepos() {
   const connect = () => run('github_connect', signIn, whole).then(told)
 
   return {
-    status,
+    status: loaded.data,
     loading: loaded.loading,
     busy,
-    error: error ?? (dismissed ? null : loaded.error),
+    error: error ?? loaded.error,
     /** What to type on GitHub, while that is waited for. */
     device,
     reload: loaded.reload,

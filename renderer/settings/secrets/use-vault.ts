@@ -3,9 +3,8 @@ import { useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { NewSecret, NewValue } from '../../../main/session/vault/input'
 import type { VaultState } from '../../../main/session/vault/vault'
-import { ask } from '../../ui/data'
+import { ask, useApi } from '../../ui/data'
 import { counted, OS } from '../../ui/format'
-import { useFirstLoad } from '../loading'
 
 export type Vault = ReturnType<typeof useVault>
 
@@ -15,12 +14,10 @@ export function useVault() {
   const [busy, setBusy] = useState<Operation | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
-  const {
-    data: state,
-    setData: setState,
-    loading,
-    load: reload,
-  } = useFirstLoad<VaultState>(() => window.plovin!.vault.list(), 'Couldn’t load the vault.', setError)
+  const loaded = useApi<VaultState>('vault.list', () => window.plovin!.vault.list(), [], {
+    failure: 'Couldn’t load the vault.',
+    keep: false,
+  })
 
   /** Null, or why it failed. */
   async function run(
@@ -34,20 +31,23 @@ export function useVault() {
     const result = await ask(request, 'Something went wrong talking to the app.')
     setBusy(null)
     if (!result.ok) return result.error.message
-    setState(result.data)
+    loaded.set(result.data)
     setNotice(done(result.data))
     return null
   }
   const { vault } = window.plovin!
 
   return {
-    state,
-    loading,
+    state: loaded.data,
+    loading: loaded.loading,
     busy,
-    error,
+    error: error ?? loaded.error,
     notice,
-    reload,
-    clearError: () => setError(null),
+    reload: loaded.reload,
+    clearError() {
+      setError(null)
+      loaded.clearError()
+    },
     clearNotice: () => setNotice(null),
     create: (secret: NewSecret) =>
       run(

@@ -1,8 +1,8 @@
 /** Picks the projects whose files support may read. The main process asks once more, and names the folders. */
 import { FolderLock } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { CodeCandidate } from '../../../main/mcp-support/records'
-import { remoteSupport } from '../../ui/data'
+import { remoteSupport, useApi } from '../../ui/data'
 import { Button, Checkbox, Dialog, InlineAlert, SkeletonBar, SkeletonBlock } from '../../ui/kit'
 import styles from './support.module.css'
 import { BLOCKED_NOTE } from './words'
@@ -14,21 +14,14 @@ export interface AllowCodeDialogProps {
   onClose: () => void
 }
 
-type Candidates = Awaited<ReturnType<typeof remoteSupport.codeCandidates>>
-
 export function AllowCodeDialog({ shared, onFailure, onClose }: AllowCodeDialogProps) {
-  const [candidates, setCandidates] = useState<Candidates | null>(null)
+  const { data, loading, error } = useApi('remoteSupport.codeCandidates', remoteSupport.codeCandidates, [], {
+    keep: false,
+  })
   const [picked, setPicked] = useState(new Set(shared))
   const [saving, setSaving] = useState(false)
-  useEffect(() => {
-    let open = true
-    void remoteSupport.codeCandidates().then(answer => open && setCandidates(answer))
-    return () => {
-      open = false
-    }
-  }, [])
 
-  const projects = candidates?.ok ? candidates.data : []
+  const projects = data ?? []
   const chosen = projects.map(({ projectId }) => projectId).filter(id => picked.has(id))
 
   function pick(id: string, isPicked: boolean) {
@@ -68,11 +61,11 @@ export function AllowCodeDialog({ shared, onFailure, onClose }: AllowCodeDialogP
         </>
       }
     >
-      {candidates?.ok === false ? (
+      {error ? (
         <InlineAlert tone="danger" title="Couldn’t list the projects">
-          {candidates.message}
+          {error}
         </InlineAlert>
-      ) : !candidates ? (
+      ) : loading ? (
         <SkeletonBlock label="Looking for projects on this computer">
           {[1, 2, 3].map(row => (
             <SkeletonBar key={row} className={styles.loadingRow} />

@@ -3,11 +3,10 @@ import { UserPlus } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { WorkspaceMember } from '../../../main/session/account-records'
-import { ask } from '../../ui/data'
+import { ask, useApi } from '../../ui/data'
 import { ROLE_LABEL } from '../../ui/format'
 import { Button, InlineAlert, SettingsSection } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
-import { useFirstLoad } from '../loading'
 import { Missing, Notice } from '../notices'
 import { SettingsActions, SettingsPage } from '../page'
 import { General } from './general'
@@ -32,8 +31,15 @@ export function WorkspaceSettingsScreen() {
   const [busy, setBusy] = useState<string | null>(null)
   const [removing, setRemoving] = useState<WorkspaceMember | null>(null)
   const bridge = window.plovin!.workspace
-  const members = useFirstLoad(() => bridge.members(), 'Couldn’t load the members.', setError, isAdmin)
-  const roles = useFirstLoad(() => bridge.roles(), 'Couldn’t load the roles.', setError)
+  const members = useApi('workspace.members', isAdmin && (() => bridge.members()), [], {
+    failure: 'Couldn’t load the members.',
+  })
+  const roles = useApi('workspace.roles', () => bridge.roles(), [], { failure: 'Couldn’t load the roles.' })
+  function clearErrors() {
+    setError(null)
+    members.clearError()
+    roles.clearError()
+  }
 
   /** `key` says which control waits for it. */
   async function act<T>(key: string, request: () => Promise<Result<T>>, done: (answer: T) => string) {
@@ -69,7 +75,11 @@ export function WorkspaceSettingsScreen() {
           Invite member
         </Button>
       </SettingsActions>
-      <Notice tone="danger" text={removing ? null : error} onDismiss={() => setError(null)} />
+      <Notice
+        tone="danger"
+        text={removing ? null : (error ?? members.error ?? roles.error)}
+        onDismiss={clearErrors}
+      />
       <Notice tone="success" text={notice} onDismiss={() => setNotice(null)} />
       <div>
         {workspace && (
@@ -130,7 +140,7 @@ export function WorkspaceSettingsScreen() {
                 <Missing
                   loading={members.loading}
                   words={{ loading: 'Loading the members…', failed: 'Couldn’t load the members.' }}
-                  onRetry={members.load}
+                  onRetry={members.reload}
                 />
               )}
             </div>
@@ -148,7 +158,7 @@ export function WorkspaceSettingsScreen() {
             <Missing
               loading={roles.loading}
               words={{ loading: 'Loading the roles…', failed: 'Couldn’t load the roles.' }}
-              onRetry={roles.load}
+              onRetry={roles.reload}
             />
           )}
         </SettingsSection>

@@ -109,6 +109,13 @@ test('the check that needs a look is shown, until the user picks one or works on
   await expect.poll(() => router.state.location.pathname).toBe('/integrations')
 })
 
+test('output that can’t be had isn’t taken for none', async () => {
+  answer({ 'stage07:check-log': () => refused('The log is away.') })
+  await router.navigate('/pipeline/stage/7?tab=log')
+  await render(<App />)
+  await expect.element(page.getByText('The log is away.')).toBeVisible()
+})
+
 describe('a finding', () => {
   const fix = { taskId: 'tsk_1', commit: null, reason: null, costUsd: 0 }
   const sha = '8c1d2e4f90ab'

@@ -1,6 +1,6 @@
 /** Stage 07 as its screen sees it, and everything that can be asked of it. */
 import type { StartOptions } from '../../../main/core/bridge/testing'
-import type { Failure } from '../../../main/core/result'
+import type { Failure, Result } from '../../../main/core/result'
 import type { CheckKey, OutputLine, Stage07View } from '../../../main/stages/checks/records'
 import { ask } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'
@@ -24,8 +24,7 @@ export interface Stage07Handle extends StageHandle<Stage07View> {
   stopFix: () => Promise<boolean>
   /** What the mark stands for. */
   approve: (note: string | null, mark: string) => Submit
-  /** Nothing when it can’t be had. */
-  checkLog: (check: CheckKey) => Promise<OutputLine[]>
+  checkLog: (check: CheckKey) => Promise<Result<OutputLine[]>>
   /** Puts a summary of the run on the clipboard. */
   share: () => Promise<boolean>
   /** Shows a file of the checkout in the system’s file manager. */
@@ -57,10 +56,7 @@ export function useStage07(projectId: string): Stage07Handle {
     stopFix: () => act(() => bridge().stopFix(projectId)),
     approve: (note, mark) =>
       submit(() => ask(() => bridge().approve(projectId, note, mark), 'Couldn’t approve the stage.')),
-    async checkLog(check) {
-      const answer = await ask(() => bridge().checkLog(projectId, check))
-      return answer.ok ? answer.data : []
-    },
+    checkLog: check => bridge().checkLog(projectId, check),
     async share() {
       const answer = await ask(() => bridge().share(projectId), 'Couldn’t copy the run summary.')
       if (!answer.ok) tell(answer.error)

@@ -25,7 +25,7 @@ export function useStageInput(
     'pipeline.getArtifacts',
     () => window.plovin!.pipeline.getArtifacts(projectId),
     [projectId],
-    asOf,
+    { asOf },
   )
   return inputLabel(data ?? [], upstream?.number ?? null)
 }

@@ -154,6 +154,7 @@ function Work({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
         key={`${phase.number}:${task?.vaskId}:${fix?.n}`}
         lines={inFocus ? state.terminal : saved.lines}
         loading={saved.loading}
+        error={saved.error}
         live={live}
         title={`${cli} · ${title}`}
         meta={costOf(spent, fix ? 'fix' : task ? 'task' : 'plan')}

@@ -1,5 +1,5 @@
 /** Stage 06 as its screen sees it, and everything that can be asked of it. */
-import type { Failure } from '../../../main/core/result'
+import type { Failure, Result } from '../../../main/core/result'
 import type {
   PhaseApproval,
   Stage06Options,
@@ -31,7 +31,7 @@ export interface Stage06Handle extends StageHandle<Stage06View> {
   fixPullRequest: Ask
   send: (message: TaskMessageInput) => Promise<Failure | null>
   /** What the agent wrote; nothing when it can’t be had. Without a task, of the phase’s plan. */
-  taskLog: (phase: number, task: string | null) => Promise<TrackerLine[]>
+  taskLog: (phase: number, task: string | null) => Promise<Result<TrackerLine[]>>
 }
 
 export function useStage06(projectId: string): Stage06Handle {
@@ -50,10 +50,7 @@ export function useStage06(projectId: string): Stage06Handle {
     rerunChecks: () => submit(() => bridge().rerunChecks(projectId)),
     fixPullRequest: () => submit(() => bridge().fixPullRequest(projectId)),
     send: message => submit(() => ask(() => bridge().send(projectId, message), 'Couldn’t send the message.')),
-    async taskLog(phase, task) {
-      const answer = await ask(() => bridge().taskLog(projectId, phase, task))
-      return answer.ok ? answer.data : []
-    },
+    taskLog: (phase, task) => bridge().taskLog(projectId, phase, task),
   }
 }
 

@@ -28,7 +28,7 @@ export interface Stage10Handle extends StageHandle<Stage10View> {
   /** After a colleague's release was taken over. */
   goOn: () => Promise<unknown>
   /** All of a step's log; null when it can't be had. */
-  stepLog: (step: DeployStepKey) => Promise<StepLine[] | null>
+  stepLog: (step: DeployStepKey) => Promise<Result<StepLine[]>>
   openTest: () => void
   openProduction: () => void
 }
@@ -70,10 +70,7 @@ export function useStage10(projectId: string): Stage10Handle {
       // One that has ended by itself meanwhile isn't started anew by whoever wanted to go on with it.
       if ((await handle.reload())?.phase === 'interrupted') await retry()
     },
-    async stepLog(step) {
-      const answer = await ask(() => bridge().stepLog(projectId, step))
-      return answer.ok ? answer.data : null
-    },
+    stepLog: step => bridge().stepLog(projectId, step),
     openTest: () => void ask(() => bridge().openTest(projectId)),
     openProduction: () => void ask(() => bridge().openProduction(projectId)),
   }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import type { PhaseDeploy } from '../../../main/stages/test-deploy/records'
-import { answer, calls, push, resetBridge } from '../../for-tests/fake-bridge'
+import { answer, callsOf, push, resetBridge } from '../../for-tests/fake-bridge'
 import { ok, refused } from '../../for-tests/project-screen'
 import { preview, running } from './for-tests'
 import { usePhaseDeploys } from './use-phase-deploys'
@@ -19,7 +19,8 @@ beforeEach(() => resetBridge({ 'stage08:state': () => ok({ ...preview, phaseDepl
 test('a project without a test deployment asks for none', async () => {
   const { result } = await renderHook(() => usePhaseDeploys(PROJECT, false))
   push('stage08:event', { ...preview, phaseDeploys })
-  expect([result.current.deploys.size, result.current.busy, calls]).toEqual([0, false, []])
+  expect([result.current.deploys.size, result.current.busy]).toEqual([0, false])
+  expect(callsOf('stage08:state')).toEqual([])
 })
 
 test('merged phases are followed, and deployed', async () => {

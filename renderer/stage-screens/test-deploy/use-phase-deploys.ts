@@ -1,7 +1,7 @@
 /** Which merged phases can be looked at in the test environment, for the screen of the stage that builds them. */
-import { useEffect, useState } from 'react'
-import type { PhaseDeploy, Stage08View } from '../../../main/stages/test-deploy/records'
-import { ask } from '../../ui/data'
+import { useState } from 'react'
+import type { PhaseDeploy } from '../../../main/stages/test-deploy/records'
+import { ask, useApi } from '../../ui/data'
 
 export interface PhaseDeploys {
   /** By the phase’s number. */
@@ -16,25 +16,17 @@ export interface PhaseDeploys {
 
 /** Without a test deployment in the pipeline it isn’t `enabled`, and asks for nothing. */
 export function usePhaseDeploys(projectId: string, enabled: boolean): PhaseDeploys {
-  const [state, setState] = useState<Stage08View | null>(null)
+  const { stage08 } = window.plovin!
   const [starting, setStarting] = useState<number | null>(null)
-
-  useEffect(() => {
-    if (!enabled) return
-    let current = true
-    const take = (view: Stage08View) => {
-      if (current && view.projectId === projectId) setState(view)
-    }
-    const { state: read, onState } = window.plovin!.stage08
-    void ask(() => read(projectId)).then(answer => answer.ok && take(answer.data))
-    const leave = onState(take)
-    return () => {
-      current = false
-      leave()
-    }
-  }, [projectId, enabled])
-
-  const view = enabled && state?.projectId === projectId ? state : null
+  const { data: view, set } = useApi(
+    'stage08.state',
+    enabled && (() => stage08.state(projectId)),
+    [projectId],
+    {
+      keep: false,
+      follow: take => stage08.onState(pushed => pushed.projectId === projectId && take(pushed)),
+    },
+  )
   return {
     deploys: new Map(view?.phaseDeploys.map(each => [each.phase, each])),
     busy: Boolean(view?.working),
@@ -42,12 +34,12 @@ export function usePhaseDeploys(projectId: string, enabled: boolean): PhaseDeplo
     async deploy(phase) {
       setStarting(phase)
       const answer = await ask(
-        () => window.plovin!.stage08.deployPhase(projectId, phase),
+        () => stage08.deployPhase(projectId, phase),
         'Something went wrong talking to the executor.',
       )
       setStarting(null)
       if (answer.ok) {
-        setState(answer.data)
+        set(answer.data)
         return { ok: true, setup: false, error: null }
       }
       const { code, message } = answer.error

@@ -42,7 +42,7 @@ export interface Stage08Handle extends StageHandle<Stage08View> {
   /** What the mark stands for. */
   approve: (note: string | null, mark: string) => Submit
   /** All of a step’s log; null when it can’t be had. */
-  stepLog: (step: DeployStepKey) => Promise<StepLine[] | null>
+  stepLog: (step: DeployStepKey) => Promise<Result<StepLine[]>>
   /** Saves the logs where the user says. */
   downloadLogs: () => Promise<void>
   /** The tool whose connection is being tested. */
@@ -102,10 +102,7 @@ export function useStage08(projectId: string): Stage08Handle {
     rollback: deploymentId => send(() => bridge().rollback(projectId, deploymentId), 'Couldn’t roll back.'),
     approve: (note, mark) =>
       send(() => bridge().approve(projectId, note, mark), 'Couldn’t approve the stage.'),
-    async stepLog(step) {
-      const answer = await ask(() => bridge().stepLog(projectId, step))
-      return answer.ok ? answer.data : null
-    },
+    stepLog: step => bridge().stepLog(projectId, step),
     async downloadLogs() {
       setNotice(null)
       const answer = await ask(() => bridge().downloadLogs(projectId), 'Couldn’t save the logs.')

@@ -1,6 +1,6 @@
 /** Stage 09 as its screen sees it, and everything that can be asked of it. */
 import type { ValidationOptions, WaiverTarget } from '../../../main/core/bridge/validation'
-import type { Failure } from '../../../main/core/result'
+import type { Failure, Result } from '../../../main/core/result'
 import type { Stage09View, TestAccount } from '../../../main/stages/validation/records'
 import { ask } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'
@@ -18,8 +18,8 @@ export interface Stage09Handle extends StageHandle<Stage09View> {
   cancel: () => Promise<boolean>
   /** What the mark stands for. */
   approve: (mark: string) => Promise<boolean>
-  /** The picture’s address; null when it can’t be had. */
-  screenshot: (scenario: string) => Promise<string | null>
+  /** The picture’s address; null when it isn’t here. */
+  screenshot: (scenario: string) => Promise<Result<string | null>>
   /** Saves the report where the user says. */
   downloadReport: () => Promise<void>
   /** Shows what the run has written in the system’s file manager. */
@@ -49,10 +49,7 @@ export function useStage09(projectId: string): Stage09Handle {
     replan: () => act(() => bridge().start(projectId, { replan: true })),
     cancel: () => act(() => bridge().cancel(projectId)),
     approve: mark => act(() => bridge().approve(projectId, null, mark)),
-    async screenshot(scenario) {
-      const answer = await ask(() => bridge().screenshot(projectId, scenario))
-      return answer.ok ? answer.data : null
-    },
+    screenshot: scenario => bridge().screenshot(projectId, scenario),
     async downloadReport() {
       const answer = await ask(() => bridge().downloadReport(projectId), 'Couldn’t save the report.')
       if (!answer.ok) tell(answer.error)

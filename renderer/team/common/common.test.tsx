@@ -1,11 +1,8 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { resetBridge } from '../../for-tests/fake-bridge'
-import { ok, refused } from '../../for-tests/project-screen'
-import { readApiCache } from '../../ui/data'
-import { apiCacheKey } from '../../ui/data/response-cache'
 import { ATTACHMENTS, exampleTeam } from '../messages/for-tests'
-import { attachmentMeta, filterMembers, mentionQuery, sortMembers, usePolled, useTeamOverview } from '.'
+import { attachmentMeta, filterMembers, mentionQuery, sortMembers, useTeamOverview } from '.'
 import { AIKO, JONAS, MEMBERS, memberOf, TIDEWATCH, YOU } from './for-tests'
 
 test.each([
@@ -47,88 +44,14 @@ describe('members', () => {
   })
 })
 
-describe('what is polled', () => {
-  const see = (state: 'visible' | 'hidden') => {
-    vi.spyOn(document, 'visibilityState', 'get').mockReturnValue(state)
-    document.dispatchEvent(new Event('visibilitychange'))
-  }
-  const passed = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
-
-  beforeEach(() => localStorage.clear())
-  afterEach(() => vi.restoreAllMocks())
-
-  test('is asked for in every period while the window can be seen', async () => {
-    see('hidden')
-    const request = vi.fn(async () => ok(request.mock.calls.length))
-    const { result, act } = await renderHook(() => usePolled('count', request, 50))
-    await vi.waitFor(() => expect(result.current).toMatchObject({ data: 1, loading: false }))
-    await passed(150)
-    expect(request).toHaveBeenCalledOnce()
-    await act(() => see('visible'))
-    await vi.waitFor(() => expect(result.current.data).toBeGreaterThan(3))
-    await act(() => see('hidden'))
-    const asked = request.mock.calls.length
-    await passed(150)
-    expect(request).toHaveBeenCalledTimes(asked)
-  })
-
-  test('stays as it was when there is no answer, and is there again at the next start', async () => {
-    let answer: () => ReturnType<typeof ok<string>> | ReturnType<typeof refused> = () => ok('first')
-    const hook = () => renderHook(() => usePolled('word', async () => answer(), 60_000, ['a']))
-    const { result, act, unmount } = await hook()
-    await vi.waitFor(() => expect(result.current.data).toBe('first'))
-    const { updatedAt } = result.current
-    expect(updatedAt).toBeGreaterThan(0)
-
-    answer = () => refused('It is away.', 'network_error')
-    await act(() => result.current.reload())
-    await vi.waitFor(() => expect(result.current.error?.code).toBe('network_error'))
-    expect(result.current).toMatchObject({ data: 'first', loading: false, updatedAt })
-
-    await act(() => result.current.set('mine'))
-    expect(result.current.data).toBe('mine')
-    expect(readApiCache(apiCacheKey('word', ['a']))).toBe('first')
-    await unmount()
-    answer = () => {
-      throw new Error('gone')
-    }
-    const again = await hook()
-    expect(again.result.current).toMatchObject({ data: 'first', loading: false, updatedAt: null })
-    await vi.waitFor(() => expect(again.result.current.error?.message).toBe('Couldn’t load the data.'))
-  })
-
-  test('belongs to what is asked: another question begins anew', async () => {
-    let answerFirst = () => {}
-    const first = new Promise<void>(resolve => (answerFirst = resolve))
-    const { result, rerender } = await renderHook(
-      id =>
-        usePolled(
-          'name',
-          async () => {
-            if (id === 'one') await first
-            return ok(id)
-          },
-          60_000,
-          [id],
-        ),
-      { initialProps: 'one' },
-    )
-    await rerender('two')
-    await vi.waitFor(() => expect(result.current.data).toBe('two'))
-    answerFirst()
-    await passed(20)
-    expect(result.current.data).toBe('two')
-  })
-
-  test('the overview of the team', async () => {
-    resetBridge(exampleTeam().answers)
-    const { result } = await renderHook(useTeamOverview)
-    await vi.waitFor(() => expect(result.current.data?.members).toHaveLength(7))
-    expect(result.current.data?.summary).toEqual({
-      members: 7,
-      activeNow: 3,
-      projectsInMotion: 2,
-      waitingOnHuman: 1,
-    })
+test('the overview of the team', async () => {
+  resetBridge(exampleTeam().answers)
+  const { result } = await renderHook(useTeamOverview)
+  await vi.waitFor(() => expect(result.current.data?.members).toHaveLength(7))
+  expect(result.current.data?.summary).toEqual({
+    members: 7,
+    activeNow: 3,
+    projectsInMotion: 2,
+    waitingOnHuman: 1,
   })
 })

@@ -12,6 +12,6 @@ export {
   stageLabel,
 } from './members'
 export { useOpenStage } from './open-stage'
-export { OVERVIEW_POLL_MS, type Polled, usePolled, useTeamOverview, useVisible } from './polled'
+export { OVERVIEW_POLL_MS, useTeamOverview } from './overview'
 export { Summary } from './summary'
 export { TypingDots } from './typing-dots'

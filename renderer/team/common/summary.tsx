@@ -1,5 +1,4 @@
 /** The few figures over a screen that follows by itself, and how fresh they are. */
-import type { Failure } from '../../../main/core/result'
 import { useNow } from '../../ui/data'
 import { liveLabel } from '../../ui/format'
 import { StatusDot } from '../../ui/kit'
@@ -16,7 +15,7 @@ export interface SummaryProps {
   figures: Figure[]
   updatedAt: number | null
   /** Why there was no newer answer. */
-  error: Failure | null
+  error: string | null
 }
 
 export const Summary = ({ figures, updatedAt, error }: SummaryProps) => (
@@ -35,7 +34,7 @@ export const Summary = ({ figures, updatedAt, error }: SummaryProps) => (
 function Freshness({ updatedAt, error }: Pick<SummaryProps, 'updatedAt' | 'error'>) {
   const now = useNow(!error)
   return (
-    <StatusDot tone={error ? 'warning' : 'success'} title={error?.message} className={styles.fresh}>
+    <StatusDot tone={error ? 'warning' : 'success'} title={error ?? undefined} className={styles.fresh}>
       {error ? 'Couldn’t refresh — retrying' : liveLabel(updatedAt, now)}
     </StatusDot>
   )

@@ -41,15 +41,12 @@ export function TeamMessagesScreen() {
   const byId = useMemo(() => new Map(members.map(member => [member.id, member])), [members])
   const listed = list.data?.find(each => each.id === id) ?? null
   const missing = useMissing(listed || list.loading ? null : id)
-  // A list that was on its way doesn't know what was just begun. Until that is asked for, it stays on the screen.
-  const [held, setHeld] = useState(listed)
-  if (listed && listed !== held) setHeld(listed)
-  const current = listed ?? missing.conversation ?? (missing.loading && held?.id === id ? held : null)
+  const current = listed ?? missing.data
 
   const refuse = (text: string) => setNotice({ tone: 'danger', text })
   // What failed without a connection can be tried again, and is no longer true.
   useOnReconnect(() => setNotice(last => (last?.tone === 'danger' ? null : last)))
-  const starting = useOpenFromAddress(list.data, list.set, refuse)
+  const starting = useOpenFromAddress(list, refuse)
 
   // The list begins with the newest.
   const first = list.data?.[0]?.id
@@ -60,7 +57,7 @@ export function TeamMessagesScreen() {
   async function start(target: ConversationTarget): Promise<string | null> {
     const opened = await ask(() => window.plovin!.team.open(target), NOT_OPENED)
     if (!opened.ok) return opened.error.message
-    list.set(upsert(list.data, opened.data))
+    list.set(last => upsert(last, opened.data))
     setDialog(null)
     setQuery('')
     void navigate(conversationPath(opened.data.id))
@@ -99,7 +96,7 @@ export function TeamMessagesScreen() {
         <ConversationList
           conversations={list.data ?? []}
           loading={list.loading || starting}
-          error={list.error?.message ?? null}
+          error={list.error}
           selectedId={id}
           members={byId}
           projects={projects}
@@ -134,7 +131,7 @@ export function TeamMessagesScreen() {
                   : refuse('Couldn’t copy the address.')
               }
               onNews={news =>
-                list.data && list.set(list.data.map(each => (each.id === news.id ? news : each)))
+                list.data && list.set(last => last!.map(each => (each.id === news.id ? news : each)))
               }
             />
           ) : list.loading || starting || missing.loading ? (

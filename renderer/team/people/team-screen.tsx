@@ -3,7 +3,7 @@ import { Users } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { MemberWork, TeamMember, TeamOverview } from '../../../main/team/records'
-import { useStable } from '../../ui/data'
+import { type Loaded, useStable } from '../../ui/data'
 import { Page } from '../../ui/frame/page'
 import { EmptyState, InlineAlert, PageHeader, SearchInput } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
@@ -11,7 +11,6 @@ import {
   FirstAnswer,
   filterMembers,
   type MemberSort,
-  type Polled,
   Summary,
   sortMembers,
   useOpenStage,
@@ -68,7 +67,7 @@ export function TeamScreen() {
       {data ? (
         <Overview team={team} data={data} query={query} projectId={chosen?.id ?? null} onInvite={invite} />
       ) : (
-        <FirstAnswer polled={team} name="Team" className={styles.middle} />
+        <FirstAnswer loaded={team} name="Team" className={styles.middle} />
       )}
       {inviting && (
         <InviteMemberDialog
@@ -85,7 +84,7 @@ export function TeamScreen() {
 }
 
 interface OverviewProps {
-  team: Polled<TeamOverview>
+  team: Loaded<TeamOverview>
   data: TeamOverview
   query: string
   projectId: string | null

@@ -1,6 +1,5 @@
 /** The workspace that the screens are built for. */
 import { useLayoutEffect, useState } from 'react'
-import { resetMembersCache } from '../../projects/pipeline/stages/members'
 import { router } from './router'
 
 /**
@@ -11,7 +10,6 @@ export function useShellWorkspace(workspaceId: string | null): string | null {
   const [shell, setShell] = useState(workspaceId)
   useLayoutEffect(() => {
     if (workspaceId === shell) return
-    resetMembersCache()
     if (shell === null) return setShell(workspaceId)
     let current = true
     void router.navigate('/projects', { replace: true }).then(() => {

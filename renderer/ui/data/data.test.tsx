@@ -106,17 +106,19 @@ describe('the cache of answers', () => {
   })
 })
 
-describe('loading', () => {
-  /** A request that answers when the test says so. */
-  function deferred() {
-    const pending: { resolve: (result: Result<string>) => void; reject: (error: Error) => void }[] = []
-    const request = () =>
-      new Promise<Result<string>>((resolve, reject) => {
-        pending.push({ resolve, reject })
-      })
-    return { request, pending }
-  }
+/** A request that answers when the test says so. */
+function deferred() {
+  const pending: { resolve: (result: Result<string>) => void; reject: (error: Error) => void }[] = []
+  const request = () =>
+    new Promise<Result<string>>((resolve, reject) => {
+      pending.push({ resolve, reject })
+    })
+  return { request, pending }
+}
 
+const passed = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
+
+describe('loading', () => {
   test('shows the cached answer, then the fresh one, and keeps it through a failure', async () => {
     const { request, pending } = deferred()
     const load = () => renderHook(() => useApi('pipeline.getProject', request, ['prj_1']))
@@ -154,7 +156,7 @@ describe('loading', () => {
   test('asks again for what may have changed, and shows what it has meanwhile', async () => {
     const { request, pending } = deferred()
     const { result, rerender } = await renderHook(
-      asOf => useApi('pipeline.getArtifacts', request, ['prj_1'], asOf),
+      asOf => useApi('pipeline.getArtifacts', request, ['prj_1'], { asOf }),
       { initialProps: 'monday' },
     )
     pending[0]!.resolve(ok('one'))
@@ -184,6 +186,110 @@ describe('loading', () => {
     expect(pending).toHaveLength(1)
     connection(true)
     await vi.waitFor(() => expect(pending).toHaveLength(2))
+  })
+})
+
+describe('what comes at the wrong moment', () => {
+  test('a slow answer is waited for, however often it is looked at, and no failure flickers meanwhile', async () => {
+    const { request, pending } = deferred()
+    const { result } = await renderHook(() => useApi('runs.list', request, [], { everyMs: 20 }))
+    await passed(100)
+    expect(pending).toHaveLength(1)
+    pending[0]!.resolve(fail('network_error', 'It took too long.'))
+    await vi.waitFor(() => expect(pending).toHaveLength(2))
+    expect(result.current).toMatchObject({ loading: false, error: 'It took too long.' })
+    pending[1]!.resolve(ok('there'))
+    await vi.waitFor(() => expect(result.current).toMatchObject({ data: 'there', error: null }))
+  })
+
+  test('an answer that was on its way knows nothing of a change', async () => {
+    const { request, pending } = deferred()
+    const { result, act } = await renderHook(() => useApi('word', request))
+    await act(() => result.current.set('mine'))
+    await act(() => pending[0]!.resolve(ok('theirs')))
+    expect(result.current).toMatchObject({ data: 'mine', loading: false })
+    await act(() => result.current.reload())
+    await act(() => result.current.reload())
+    await act(() => pending[2]!.resolve(ok('newest')))
+    await act(() => pending[1]!.resolve(ok('late')))
+    expect(result.current).toMatchObject({ data: 'newest', refreshing: false })
+  })
+
+  test('where the main process pushes, whatever comes last is the newest, and there again next time', async () => {
+    const { request, pending } = deferred()
+    let push: (data: string) => void = () => {}
+    const follow = (take: typeof push) => {
+      push = take
+      return () => {}
+    }
+    const open = () => renderHook(() => useApi('stage', request, [], { follow }))
+    const { result, act, unmount } = await open()
+    await act(() => push('begun'))
+    expect(result.current).toMatchObject({ data: 'begun', loading: false })
+    await act(() => pending[0]!.resolve(ok('read')))
+    expect(result.current.data).toBe('read')
+    await act(() => push('done'))
+    await unmount()
+    expect((await open()).result.current).toMatchObject({ data: 'done', remembered: true, refreshing: true })
+  })
+
+  test('without a request nothing is asked, and nothing of another one is left', async () => {
+    const request = vi.fn(async () => ok('one'))
+    const { result, rerender } = await renderHook(wanted => useApi('word', wanted && request), {
+      initialProps: true,
+    })
+    await vi.waitFor(() => expect(result.current.data).toBe('one'))
+    await rerender(false)
+    await result.current.load()
+    expect(result.current).toMatchObject({ data: null, loading: false, refreshing: false })
+    expect(request).toHaveBeenCalledOnce()
+  })
+})
+
+describe('what is polled', () => {
+  const see = (state: 'visible' | 'hidden') => {
+    vi.spyOn(document, 'visibilityState', 'get').mockReturnValue(state)
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+
+  test('is asked for in every period while the window can be seen', async () => {
+    see('hidden')
+    const request = vi.fn(async () => ok(request.mock.calls.length))
+    const { result, act } = await renderHook(() => useApi('count', request, [], { everyMs: 50 }))
+    await vi.waitFor(() => expect(result.current).toMatchObject({ data: 1, loading: false }))
+    await passed(150)
+    expect(request).toHaveBeenCalledOnce()
+    await act(() => see('visible'))
+    await vi.waitFor(() => expect(result.current.data).toBeGreaterThan(3))
+    await act(() => see('hidden'))
+    const asked = request.mock.calls.length
+    await passed(150)
+    expect(request).toHaveBeenCalledTimes(asked)
+  })
+
+  test('stays as it was when there is no answer, and is there again at the next start', async () => {
+    let answer: () => Result<string> = () => ok('first')
+    const hook = () => renderHook(() => useApi('word', async () => answer(), ['a']))
+    const { result, act, unmount } = await hook()
+    await vi.waitFor(() => expect(result.current.data).toBe('first'))
+    const { updatedAt } = result.current
+    expect(updatedAt).toBeGreaterThan(0)
+
+    answer = () => fail('network_error', 'It is away.')
+    await act(() => result.current.reload())
+    await vi.waitFor(() => expect(result.current.errorCode).toBe('network_error'))
+    expect(result.current).toMatchObject({ data: 'first', loading: false, updatedAt })
+
+    await act(() => result.current.set('mine'))
+    expect(result.current.data).toBe('mine')
+    expect(readApiCache(apiCacheKey('word', ['a']))).toBe('first')
+    await unmount()
+    answer = () => {
+      throw new Error('gone')
+    }
+    const again = await hook()
+    expect(again.result.current).toMatchObject({ data: 'first', loading: false, updatedAt: null })
+    await vi.waitFor(() => expect(again.result.current.error).toBe('Couldn’t load the data.'))
   })
 })
 

@@ -17,6 +17,7 @@ export {
   weekHighlight,
   weekRunCount,
 } from './ecosystem'
+export { useInbox } from './inbox'
 export { InviteLinkProvider, useInviteLink } from './invite-link'
 export { type Projects, ProjectsProvider, useProjects } from './projects'
 export {
@@ -32,11 +33,12 @@ export * from './remote-support-words'
 export {
   ask,
   type Loaded,
+  type LoadOptions,
+  plain,
   type Settled,
   settle,
   useAction,
   useApi,
-  useCachedRequest,
 } from './requests'
 export {
   apiCacheKey,
@@ -52,5 +54,5 @@ export { reuse } from './reuse'
 export { type SaveWords, useSaving } from './saving'
 export { useCollapsed, useInboxUnread } from './sidebar-state'
 export { useStable } from './stable'
-export { useNow, useOnReturn, usePolling } from './timers'
+export { useNow, useOnReturn, usePolling, useSettled, useVisible } from './timers'
 export { type UpdateCopy, updateAvailable, updateCopy, useUpdateDialog, useUpdates } from './updates'

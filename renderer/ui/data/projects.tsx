@@ -1,23 +1,24 @@
 /** The workspace's projects, loaded once for every screen. */
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
 import type { ProjectCard } from '../../../main/session/records'
-import { type Loaded, useCachedRequest } from './requests'
+import { type Loaded, useApi } from './requests'
 
-export interface Projects extends Pick<Loaded<unknown>, 'loading' | 'error' | 'reload'> {
+export interface Projects extends Pick<Loaded<unknown>, 'loading' | 'error' | 'reload' | 'look'> {
   projects: ProjectCard[]
 }
 
 const ProjectsContext = createContext<Projects | null>(null)
 
 export function ProjectsProvider({ children }: { children: ReactNode }) {
-  const { data, loading, error, reload } = useCachedRequest(
+  const { data, loading, error, reload, look } = useApi(
     'projects.list',
     () => window.plovin!.pipeline.listProjects(),
-    'Couldn’t load the projects.',
+    [],
+    { failure: 'Couldn’t load the projects.' },
   )
   const projects = useMemo(
-    () => ({ projects: data ?? [], loading, error, reload }),
-    [data, loading, error, reload],
+    () => ({ projects: data ?? [], loading, error, reload, look }),
+    [data, loading, error, reload, look],
   )
   return <ProjectsContext value={projects}>{children}</ProjectsContext>
 }

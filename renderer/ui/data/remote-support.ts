@@ -65,7 +65,10 @@ export function createRemoteSupportStore(getBridge: () => Bridge | null) {
     stop: () => change(bridge => bridge.stop()),
     setScreenshot: (enabled: boolean) => change(bridge => bridge.setScreenshot(enabled)),
     revokeCode: () => change(bridge => bridge.revokeCode()),
-    codeCandidates: (): Promise<Answer<CodeCandidate[]>> => ask(bridge => bridge.codeCandidates()),
+    async codeCandidates(): Promise<Result<CodeCandidate[]>> {
+      const answer = await ask(bridge => bridge.codeCandidates())
+      return answer.ok ? answer : { ok: false, error: { code: 'internal_error', message: answer.message } }
+    },
     allowCode: async (projectIds: string[]): Promise<Answer<RemoteSupportStatus>> =>
       projectIds.length === 0
         ? { ok: false, message: 'Pick at least one project.' }

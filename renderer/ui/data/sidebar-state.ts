@@ -1,5 +1,6 @@
 /** What the sidebar remembers and counts: whether it is folded, and the notices that nobody has read yet. */
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
+import { useInbox } from './inbox'
 
 const COLLAPSED = 'plovin:sidebar-collapsed'
 
@@ -28,23 +29,4 @@ export function useCollapsed() {
   return [collapsed, toggle] as const
 }
 
-const countUnread = (items: unknown[]) => items.filter(item => !(item as { read: boolean }).read).length
-
-export function useInboxUnread(): number {
-  const [unread, setUnread] = useState(0)
-  useEffect(() => {
-    const inbox = window.plovin?.notifications
-    if (!inbox) return
-    let current = true
-    const stop = inbox.onInboxChange(items => setUnread(countUnread(items)))
-    inbox.inbox().then(
-      items => current && setUnread(countUnread(items)),
-      () => {},
-    )
-    return () => {
-      current = false
-      stop()
-    }
-  }, [])
-  return unread
-}
+export const useInboxUnread = () => useInbox().items?.filter(({ read }) => !read).length ?? 0

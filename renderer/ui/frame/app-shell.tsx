@@ -1,5 +1,6 @@
 /** The frame around every screen of a signed-in user: where to go, what everybody has to know, and the screen itself. */
 import { Outlet, useLocation } from 'react-router'
+import { MembersProvider } from '../../projects/pipeline/stages/members'
 import { ProjectsProvider, useRefreshing } from '../data'
 import { Titlebar } from '../kit'
 import { SelectedProjectProvider } from '../session'
@@ -34,7 +35,9 @@ export function AppShell() {
               <ConnectivityBanner />
               <AccessBanner />
               <RemoteSupportIndicator />
-              <Content />
+              <MembersProvider>
+                <Content />
+              </MembersProvider>
             </div>
           </div>
         </div>

@@ -1,21 +1,13 @@
 /** The ways out of the application that the sign-in screens offer. */
-import { useEffect, useState } from 'react'
 import type { AppInfo } from '../../../main/core/window/app-requests'
+import { plain, useApi } from '../data'
 import styles from './auth-layout.module.css'
 
 type Links = AppInfo['links']
 
 /** Null until the main process has told them. */
-export function useLinks(): Links | null {
-  const [links, setLinks] = useState<Links | null>(null)
-  useEffect(() => {
-    window.plovin?.getAppInfo().then(
-      info => setLinks(info.links),
-      () => {},
-    )
-  }, [])
-  return links
-}
+export const useLinks = (): Links | null =>
+  useApi('app.info', plain(window.plovin!.getAppInfo), [], { keep: false }).data?.links ?? null
 
 const FOOTER_LINKS: { label: string; link?: keyof Links }[] = [
   { label: 'Privacy' },

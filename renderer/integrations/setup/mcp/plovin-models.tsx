@@ -1,8 +1,7 @@
 /** Which model of the Plovin Platform steps run on when nothing else is chosen. */
 import { TriangleAlert } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
 import type { PlovinModels } from '../../../../main/integrations/answers'
-import { ask } from '../../../ui/data'
+import { useAction, useApi } from '../../../ui/data'
 import { Field, Loading, Select } from '../../../ui/kit'
 import { Note, Section } from '../pieces'
 import styles from './mcp.module.css'
@@ -12,43 +11,30 @@ export type PlovinModelsState = ReturnType<typeof usePlovinModels>
 
 export function usePlovinModels() {
   const { integrations } = window.plovin!
-  const [state, setState] = useState<{
-    data: PlovinModels | null
-    loading: boolean
-    saving: boolean
-    error: string | null
-  }>({ data: null, loading: true, saving: false, error: null })
-  const change = (more: Partial<typeof state>) => setState(last => ({ ...last, ...more }))
-  const newest = useRef(0)
-
-  async function reload() {
-    const own = ++newest.current
-    change({ loading: true })
-    const result = await ask(integrations.plovinModels, 'Couldn’t read the Plovin Platform’s models.')
-    if (own !== newest.current) return
-    change({
-      loading: false,
-      ...(result.ok ? { data: result.data, error: null } : { error: result.error.message }),
-    })
+  const { set, ...loaded } = useApi<PlovinModels>(
+    'integrations.plovinModels',
+    integrations.plovinModels,
+    [],
+    {
+      failure: 'Couldn’t read the Plovin Platform’s models.',
+    },
+  )
+  const saving = useAction<'model'>()
+  return {
+    ...loaded,
+    saving: saving.busy !== null,
+    error: saving.error ?? loaded.error,
+    /** An empty id is the automatic choice. Answers whether it was saved. */
+    async choose(id: string) {
+      const saved = await saving.run(
+        'model',
+        () => integrations.plovinSetModel(id || null),
+        'Couldn’t save the default model.',
+      )
+      if (saved.ok) set(saved.data)
+      return saved.ok
+    },
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once, and again when asked to
-  useEffect(() => void reload(), [])
-
-  /** An empty id is the automatic choice. Answers whether it was saved. */
-  async function choose(id: string) {
-    change({ saving: true, error: null })
-    const result = await ask(
-      () => integrations.plovinSetModel(id || null),
-      'Couldn’t save the default model.',
-    )
-    if (result.ok) newest.current++
-    change({
-      saving: false,
-      ...(result.ok ? { data: result.data, loading: false } : { error: result.error.message }),
-    })
-    return result.ok
-  }
-  return { ...state, choose, reload }
 }
 
 export interface PlovinModelFieldProps {
@@ -58,7 +44,7 @@ export interface PlovinModelFieldProps {
 
 export function PlovinModelField({ state, onSaved }: PlovinModelFieldProps) {
   const { data, loading, saving, choose } = state
-  if (loading && !data) return <Loading>Reading the models…</Loading>
+  if (loading) return <Loading>Reading the models…</Loading>
   const { models = [], chosen = null, effective = null } = data ?? {}
   const problem = state.error ?? data?.error
   const save = async (id: string) => {

@@ -3,7 +3,7 @@ import { Lock, RefreshCw } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { SlackAccess } from '../../../../main/connectors/slack/access'
 import type { SlackChannel } from '../../../../main/integrations/later-areas'
-import { apiCacheKey, useCachedRequest } from '../../../ui/data'
+import { useApi } from '../../../ui/data'
 import { counted } from '../../../ui/format'
 import { Button, Field, Loading, Select } from '../../../ui/kit'
 import { Note, SetupForm, type SetupFormProps } from '../pieces'
@@ -15,10 +15,11 @@ interface ChannelPickerProps extends Pick<SetupFormProps, 'tool' | 'onClose' | '
 
 export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerProps) {
   const { integrations } = window.plovin!
-  const { data, loading, refreshing, error, reload } = useCachedRequest(
-    apiCacheKey('integrations.slackChannels', [access.team.id]),
+  const { data, loading, refreshing, error, reload } = useApi(
+    'integrations.slackChannels',
     () => integrations.slackChannels(),
-    'Something went wrong talking to the executor.',
+    [access.team.id],
+    { failure: 'Something went wrong talking to the executor.' },
   )
   const [chosen, setChosen] = useState(saved?.id)
   const channels = data ?? []

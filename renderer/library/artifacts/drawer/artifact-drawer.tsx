@@ -42,7 +42,7 @@ function FileDrawer({ row, projectId, ...props }: ArtifactDrawerProps & { row: F
     'pipeline.stageGit',
     () => window.plovin!.pipeline.stageGit(projectId, row.stage),
     [projectId, row.stage],
-    `${stage?.status} ${stage?.gate.approvedAt} ${row.artifact.currentVersion}`,
+    { asOf: `${stage?.status} ${stage?.gate.approvedAt} ${row.artifact.currentVersion}` },
   )
   return (
     <Frame {...props} row={row} footer={<FileFooter row={row} git={git} actions={actions} />}>

@@ -4,7 +4,6 @@ import type { StageGitState } from '../../../../main/git'
 import type { ArtifactVersion, Stage } from '../../../../main/session/records'
 import { branchOf, stageLabel } from '../../../projects/pipeline/artifacts/files'
 import { ARTIFACT_STATUS } from '../../../projects/pipeline/artifacts/rows'
-import { resolved } from '../../../projects/pipeline/requests'
 import { type Loaded, useApi } from '../../../ui/data'
 import { formatBytes, formatDateTime, pad2 } from '../../../ui/format'
 import { Button, InlineAlert, KVList, Loading } from '../../../ui/kit'
@@ -33,16 +32,12 @@ export function FileDetails({ row, stages, git, actions }: FileDetailsProps) {
     'pipeline.getArtifactVersions',
     () => window.plovin!.pipeline.getArtifactVersions(id),
     [id],
-    `${currentVersion} ${updatedAt}`,
+    { asOf: `${currentVersion} ${updatedAt}` },
   )
   const current = versions.data?.find(({ version }) => version === currentVersion)
   const byHand = current !== undefined && current.producedByRunId === null
   const runId = versions.data ? (current?.producedByRunId ?? null) : artifact.producedByRunId
-  const run = useApi(
-    'pipeline.getRun',
-    () => (runId ? window.plovin!.pipeline.getRun(runId) : resolved(null)),
-    [runId],
-  )
+  const run = useApi('pipeline.getRun', runId && (() => window.plovin!.pipeline.getRun(runId)), [runId])
   const [compared, setCompared] = useState<number | null>(null)
   const compare = (version: number) => () => setCompared(version)
   const stage = stages.find(each => each.number === number)

@@ -1,5 +1,5 @@
 /** The workspace's templates as the screen shows them, with what was just saved here already in place. */
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import type { Result } from '../../../../main/core/result'
 import type { PipelineTemplate } from '../../../../main/session/records'
 import { BUILT_IN_STANDARD } from '../../../projects/template-model'
@@ -32,16 +32,12 @@ export function withSaved(templates: readonly PipelineTemplate[], saved: Pipelin
 }
 
 export function useTemplates() {
-  const { data, reload, ...rest } = useApi('templates.shelf', loadTemplates)
+  const { data, reload, set, ...rest } = useApi('templates.shelf', loadTemplates)
   useOnReturn(reload)
-  /** Holds until the service has answered anew. */
-  const [changed, setChanged] = useState<{ since: Shelf | null; templates: PipelineTemplate[] } | null>(null)
-  const own = changed && changed.since === data ? changed.templates : null
-  const templates = useMemo(() => own ?? defaultFirst(data?.templates ?? []), [own, data])
+  const templates = useMemo(() => defaultFirst(data?.templates ?? []), [data])
 
   const store = useStable((saved: PipelineTemplate) => {
-    setChanged({ since: data, templates: withSaved(templates, saved) })
-    // An answer that is on its way may not know of it.
+    set(last => ({ supported: true, templates: withSaved(last?.templates ?? [], saved) }))
     reload()
   })
   return { ...rest, templates, supported: data?.supported ?? true, loaded: data !== null, store, reload }

@@ -2,7 +2,6 @@
 import type { Result } from '../../../../main/core/result'
 import type { BacklogItem, Iteration } from '../../../../main/session/records'
 import { type Loaded, useApi } from '../../../ui/data'
-import { resolved } from '../requests'
 
 export interface LoopList<T> {
   /** False: the service doesn't run loops. */
@@ -12,11 +11,11 @@ export interface LoopList<T> {
 
 async function loopList<T>(request: Promise<Result<T[]>>): Promise<Result<LoopList<T>>> {
   const answer = await request
-  if (answer.ok) return resolved({ supported: true, items: answer.data })
-  return answer.error.code === 'loop_unsupported' ? resolved({ supported: false, items: [] }) : answer
+  if (answer.ok) return { ok: true, data: { supported: true, items: answer.data } }
+  return answer.error.code === 'loop_unsupported'
+    ? { ok: true, data: { supported: false, items: [] } }
+    : answer
 }
-
-const emptyList = () => resolved({ supported: true, items: [] })
 
 export interface LoopData {
   /** Null until it is known. */
@@ -28,20 +27,20 @@ export interface LoopData {
 
 export function useLoopData(projectId: string, enabled: boolean, refreshKey: string | undefined): LoopData {
   const { pipeline } = window.plovin!
-  const iterations = useApi<LoopList<Iteration>>(
+  const iterations = useApi(
     'pipeline.listIterations',
-    () => (enabled ? loopList(pipeline.listIterations(projectId)) : emptyList()),
-    [projectId, enabled],
-    refreshKey,
+    enabled && (() => loopList(pipeline.listIterations(projectId))),
+    [projectId],
+    { asOf: refreshKey },
   )
-  const backlog = useApi<LoopList<BacklogItem>>(
+  const backlog = useApi(
     'pipeline.listBacklog',
-    () => (enabled ? loopList(pipeline.listBacklog(projectId)) : emptyList()),
-    [projectId, enabled],
-    refreshKey,
+    enabled && (() => loopList(pipeline.listBacklog(projectId))),
+    [projectId],
+    { asOf: refreshKey },
   )
   return {
-    supported: enabled ? (iterations.data?.supported ?? null) : null,
+    supported: iterations.data?.supported ?? null,
     iterations,
     backlog,
     reload() {

@@ -6,7 +6,6 @@ import type { Project, RunCheck, Stage } from '../../../../main/session/records'
 import { useApi } from '../../../ui/data'
 import { chipStatus, hasStageScreen, pad2, stagePath, stageWhen, toolName } from '../../../ui/format'
 import { Badge, Button, Card, cx, Icon, InlineAlert, KVList, SIGNS, Sign, ToolChip } from '../../../ui/kit'
-import { resolved } from '../requests'
 import { gateText, opensByItself, stageAgent, stageTools, type ToolStatuses } from '../stages/rules'
 import { isLoopProject, nextIteration, nodeTone, ordinal, phaseOfStage } from './loop'
 import styles from './loop-cards.module.css'
@@ -21,12 +20,9 @@ export interface StageDetailCardProps {
 export function StageDetailCard({ project, stage, statuses }: StageDetailCardProps) {
   const refreshKey = `${project.lastActivity}|${stage.status}|${stage.currentRunId}`
   const runId = stage.currentRunId
-  const run = useApi(
-    'pipeline.getRun',
-    () => (runId ? window.plovin!.pipeline.getRun(runId) : resolved(null)),
-    [runId],
-    refreshKey,
-  )
+  const run = useApi('pipeline.getRun', runId && (() => window.plovin!.pipeline.getRun(runId)), [runId], {
+    asOf: refreshKey,
+  })
   const navigate = useNavigate()
   const tools = stageTools(stage, statuses)
   const attempt = run.data && run.data.attempt > 1 ? ` · ${ordinal(run.data.attempt)} attempt` : ''
@@ -119,7 +115,7 @@ function Checks({ runId, refreshKey }: { runId: string; refreshKey: string }) {
     'pipeline.getChecks',
     () => window.plovin!.pipeline.getChecks(runId),
     [runId],
-    refreshKey,
+    { asOf: refreshKey },
   )
   return (
     <section aria-label="Checks" className={styles.checks}>

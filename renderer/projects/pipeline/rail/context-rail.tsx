@@ -3,7 +3,6 @@ import type { Artifact, Project } from '../../../../main/session/records'
 import { type Loaded, useApi } from '../../../ui/data'
 import { hasTemplateUpdate, TemplateUpdateCard } from '../../changes'
 import { type PipelineFile, PipelineFileCard } from '../../pipeline-file'
-import { resolved } from '../requests'
 import type { ToolStatuses } from '../stages/rules'
 import { ArtifactsCard } from './artifacts-card'
 import { NextUpCard, nextUpOf } from './next-up'
@@ -32,9 +31,9 @@ export function ContextRail({
 }: ContextRailProps) {
   const sync = useApi(
     'pipeline.getTemplateSync',
-    () => (project.templateId ? window.plovin!.pipeline.getTemplateSync(project.id) : resolved(null)),
+    project.templateId && (() => window.plovin!.pipeline.getTemplateSync(project.id)),
     [project.id, project.templateId, project.templateVersion],
-    project.lastActivity,
+    { asOf: project.lastActivity },
   )
   const update = hasTemplateUpdate(sync.data) ? sync.data : null
   const nextUp = nextUpOf(project, statuses)

@@ -1,7 +1,7 @@
 /** What a run has written, as it writes it. */
 import { RefreshCw } from 'lucide-react'
 import type { RunLogLine } from '../../../../main/session/records'
-import { useApi, usePolling } from '../../../ui/data'
+import { useApi } from '../../../ui/data'
 import { counted } from '../../../ui/format'
 import { Button, Terminal, TerminalLine, type TermTone, useStickToEnd } from '../../../ui/kit'
 import { WAITING } from '../not-loaded'
@@ -27,8 +27,8 @@ export function RunLog({ runId, live, online }: RunLogProps) {
     'pipeline.getRunLogs',
     () => window.plovin!.pipeline.getRunLogs(runId),
     [runId],
+    { everyMs: live ? LOG_POLL_MS : null },
   )
-  usePolling(reload, live, LOG_POLL_MS)
   const lines = data?.lines ?? []
   const following = useStickToEnd(lines.at(-1)?.seq ?? 0)
   return (

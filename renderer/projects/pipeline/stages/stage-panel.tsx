@@ -7,7 +7,7 @@ import { wayOf } from '../../../../common/way-on'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { Project, Run, RunCheck, Stage } from '../../../../main/session/records'
 import { integrationPath } from '../../../integrations/catalog'
-import { type Loaded, useAction, useApi, useNow, usePolling } from '../../../ui/data'
+import { type Loaded, useAction, useApi, useNow } from '../../../ui/data'
 import {
   AUTO_START,
   hasStageScreen,
@@ -46,10 +46,9 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
     'pipeline.latestRun',
     () => latestRun(project.id, stage),
     [project.id, stage.number],
-    refreshKey,
+    { asOf: refreshKey, everyMs: run => (run?.status === 'running' ? RUN_POLL_MS : null) },
   )
   const run = loaded.data
-  usePolling(loaded.reload, run?.status === 'running', RUN_POLL_MS)
 
   const navigate = useNavigate()
   const [logOpen, setLogOpen] = useState(false)
@@ -194,13 +193,10 @@ interface RunChecksProps {
 }
 
 function RunChecks({ run, refreshKey, ...list }: RunChecksProps) {
-  const checks = useApi(
-    'pipeline.getChecks',
-    () => window.plovin!.pipeline.getChecks(run.id),
-    [run.id],
-    refreshKey,
-  )
-  usePolling(checks.reload, run.status === 'running', RUN_POLL_MS)
+  const checks = useApi('pipeline.getChecks', () => window.plovin!.pipeline.getChecks(run.id), [run.id], {
+    asOf: refreshKey,
+    everyMs: run.status === 'running' ? RUN_POLL_MS : null,
+  })
   return <ChecksList checks={checks} {...list} />
 }
 

@@ -183,7 +183,7 @@ export function CheckLog({ s, check }: { s: LoadedStage07; check: CheckView }) {
       live={here !== null}
       labels={!isReview}
       loading={stored.loading}
-      empty={status === 'queued' ? `${name} hasn’t run yet.` : 'No output was recorded.'}
+      empty={stored.error ?? (status === 'queued' ? `${name} hasn’t run yet.` : 'No output was recorded.')}
       className={styles.log}
     />
   )

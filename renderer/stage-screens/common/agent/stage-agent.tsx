@@ -1,8 +1,9 @@
 /** Which coding agent, on which model, everything on a stage's screen names. */
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
+import { createContext, type ReactNode, useContext, useMemo } from 'react'
 import type { AgentEngine } from '../../../../main/core/bridge/agent-labels'
 import { stageAgent } from '../../../projects/pipeline/stages/rules'
 import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses'
+import { useApi } from '../../../ui/data'
 import { STAGE_AGENTS, type StageAgent, sessionAgent } from './agents'
 
 const AgentContext = createContext<StageAgent>(STAGE_AGENTS.claude_code)
@@ -25,21 +26,6 @@ export function SessionAgentProvider({ model, children }: { model: string | null
 }
 
 /** The model that OpenCode runs on; null until it is known, and while it isn't wanted. */
-export function usePlovinModel(wanted: boolean): string | null {
-  const [model, setModel] = useState<string | null>(null)
-  useEffect(() => {
-    if (!wanted) return
-    let current = true
-    const take = (next: string | null) => {
-      if (current) setModel(next)
-    }
-    window.plovin!.integrations.plovinModels().then(
-      answer => take(answer.ok ? answer.data.opencode.model : null),
-      () => {},
-    )
-    return () => {
-      current = false
-    }
-  }, [wanted])
-  return wanted ? model : null
-}
+export const usePlovinModel = (wanted: boolean): string | null =>
+  useApi('integrations.plovinModels', wanted && (() => window.plovin!.integrations.plovinModels())).data
+    ?.opencode.model ?? null

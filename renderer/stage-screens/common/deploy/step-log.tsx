@@ -1,7 +1,8 @@
 /** What a step has printed: its end, which comes with the stage’s view, or all of it once somebody asks. */
-import { memo, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { memo, type ReactNode, useState } from 'react'
+import type { Result } from '../../../../main/core/result'
 import type { StepLine } from '../../../../main/stages/test-deploy/records'
-import { usePolling } from '../../../ui/data'
+import { useApi } from '../../../ui/data'
 import { Button, Loading, Terminal, TerminalLine, type TermTone, useStickToEnd } from '../../../ui/kit'
 import styles from './steps.module.css'
 
@@ -22,8 +23,8 @@ export interface StepLogProps {
   label: string
   /** Its end, as far as the view brings it. */
   lines?: readonly StepLine[]
-  /** All of it; null when it can’t be had. */
-  load: () => Promise<readonly StepLine[] | null>
+  /** All of it. */
+  load: () => Promise<Result<readonly StepLine[]>>
   /** Another one means that there is more to read. */
   stamp: string
   /** All of it from the start: the view brings no lines of this step. */
@@ -42,10 +43,22 @@ export function StepLog({
   whole,
   live,
   none = 'No output was recorded for this step.',
+  load,
+  stamp,
   children,
-  ...log
 }: StepLogProps) {
-  const { lines, state, read } = useWholeLog({ ...log, whole, live })
+  const [asked, setAsked] = useState(false)
+  const isWanted = whole || asked
+  const {
+    data: lines,
+    loading,
+    error,
+    reload,
+  } = useApi('stage.stepLog', isWanted && load, [label], {
+    asOf: stamp,
+    everyMs: known => (live && known ? AGAIN_MS : null),
+    keep: false,
+  })
   const shown = lines ?? end
   return (
     <>
@@ -53,59 +66,27 @@ export function StepLog({
         <LogBox lines={shown} label={`${label} log`} scrolls={lines !== null} />
       ) : (
         <div className={styles.empty}>
-          {state === 'loading' ? (
+          {loading ? (
             <Loading>Loading the log…</Loading>
+          ) : error ? (
+            'Couldn’t load the log.'
+          ) : live ? (
+            'Starting…'
           ) : (
-            emptyText(state, live ? 'Starting…' : none)
+            none
           )}
         </div>
       )}
       <div className={styles.links}>
-        {!lines && (shown.length > 0 || state === 'failed') && (
-          <Button variant="link" disabled={state === 'loading'} onClick={read}>
-            {state === 'loading' ? 'Loading…' : state === 'failed' ? 'Try again' : 'Show the whole log'}
+        {!lines && (shown.length > 0 || error) && (
+          <Button variant="link" disabled={loading} onClick={isWanted ? reload : () => setAsked(true)}>
+            {loading ? 'Loading…' : error ? 'Try again' : 'Show the whole log'}
           </Button>
         )}
         {children}
       </div>
     </>
   )
-}
-
-const emptyText = (state: WholeLog['state'], none: string): string =>
-  state === 'failed' ? 'Couldn’t load the log.' : none
-
-interface WholeLog {
-  /** Null until it has been read. */
-  lines: readonly StepLine[] | null
-  state: 'idle' | 'loading' | 'failed'
-  read: () => void
-}
-
-function useWholeLog({
-  load,
-  stamp,
-  whole,
-  live,
-}: Pick<StepLogProps, 'load' | 'stamp' | 'whole' | 'live'>): WholeLog {
-  const [lines, setLines] = useState<readonly StepLine[] | null>(null)
-  const [state, setState] = useState<WholeLog['state']>(whole ? 'loading' : 'idle')
-  const current = useRef(0)
-  const read = async () => {
-    const own = ++current.current
-    setState('loading')
-    const loaded = await load()
-    if (own !== current.current) return
-    setState(loaded ? 'idle' : 'failed')
-    if (loaded) setLines(loaded)
-  }
-  const readAnew = useEffectEvent(() => {
-    if (whole || lines) void read()
-  })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt, or its end, has printed more
-  useEffect(() => readAnew(), [stamp])
-  usePolling(read, live && lines !== null, AGAIN_MS)
-  return { lines, state, read }
 }
 
 interface LogBoxProps {

@@ -2,23 +2,13 @@
  * What the main process shows of a stage, as its screen follows it: what was known last time at once, then the loaded
  * view, then every one that is pushed or that answers an action. A refused action leaves the view as it was.
  */
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { STAGE_KINDS } from '../../../../common/stage-kinds'
 import { type WayOn, wayOf } from '../../../../common/way-on'
 import type { StageView, StageViews } from '../../../../main/core/bridge/stage-views'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { StageKind } from '../../../../main/session/records'
-import {
-  apiCacheScope,
-  ask,
-  readApiCache,
-  reuse,
-  trackCachedRefresh,
-  useOnReconnect,
-  useOnReturn,
-  usePolling,
-  writeApiCache,
-} from '../../../ui/data'
+import { ask, type Loaded, useApi, useOnReturn, usePolling } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
 
 /** The part of the bridge that every stage has. */
@@ -78,77 +68,34 @@ export function useStageView<K extends StageKind>(
 ): StageHandle<StageViews[K]> & StageActions<StageViews[K]> {
   type View = StageViews[K]
   const number = pad2(STAGE_KINDS.indexOf(kind) + 1)
-  const key = `stage${number}:${projectId}`
-  const [{ state, remembered }, setShown] = useState(() => {
-    const known = readApiCache<View>(key) ?? null
-    return { state: known, remembered: known !== null }
-  })
-  const newest = useRef(state)
-  const [loading, setLoading] = useState(state === null)
-  const [failure, setFailure] = useState<(Pick<Failure, 'message'> & Partial<Failure>) | null>(null)
+  const anew = useRef(false)
+  const loaded: Loaded<View> = useApi(
+    `stage${number}:${projectId}`,
+    () => bridge().state(projectId, anew.current || (fresh && !isKnown)),
+    [],
+    {
+      failure: `Couldn’t load stage ${number}.`,
+      follow: take => bridge().onState(view => view.projectId === projectId && take(view)),
+    },
+  )
+  const { data: state, remembered, set, load } = loaded
+  const isKnown = state !== null && !remembered
+  const [refusal, setRefusal] = useState<Failure | null>(null)
   const [pending, setPending] = useState(false)
   const edits = useRef(new Set<Promise<Failure | null>>())
-  /** More has come than is kept for the next time. */
-  const grown = useRef(false)
+  /** What the last action was answered with, which may not be drawn yet. */
+  const answered = useRef<View | null>(null)
 
-  function show(view: View) {
-    newest.current = reuse(newest.current, view)
-    grown.current = true
-    setShown({ state: newest.current, remembered: false })
-  }
-
-  async function load(refresh: boolean): Promise<View | null> {
-    const scope = apiCacheScope()
-    setLoading(true)
-    const refreshed = trackCachedRefresh(key)
-    const answer = await ask(() => bridge().state(projectId, refresh), `Couldn’t load stage ${number}.`)
-    refreshed()
-    setLoading(false)
-    if (!answer.ok) {
-      const { message, data } = answer.error
-      setFailure({ message, data })
-      return null
-    }
-    show(answer.data)
-    writeApiCache(key, answer.data, scope)
-    grown.current = false
-    // What an action was refused for stays until it is read.
-    setFailure(last => (last?.code ? last : null))
-    return answer.data
-  }
-
-  const open = useEffectEvent(() => {
-    const scope = apiCacheScope()
-    void load(fresh)
-    const stop = bridge().onState(view => {
-      if (view.projectId === projectId) show(view)
-    })
-    // Whoever comes back without a connection finds the stage as it was left, and not as it once was.
-    const keep = () => {
-      if (!grown.current || newest.current?.projectId !== projectId) return
-      writeApiCache(key, newest.current, scope)
-      grown.current = false
-    }
-    window.addEventListener('pagehide', keep)
-    return () => {
-      window.removeEventListener('pagehide', keep)
-      keep()
-      stop()
-    }
-  })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another project is another stage
-  useEffect(() => open(), [projectId])
-  useOnReconnect(() => void load(false))
   async function look() {
     const answer = await ask(() => bridge().state(projectId, false))
-    if (answer.ok) show(answer.data)
+    if (answer.ok) set(answer.data)
   }
   useOnReturn(look)
   /** A look begins what waits in the queue. That is for people who are there, and this window may only stand open. */
   async function follow() {
     const project = await ask(() => window.plovin!.pipeline.getProject(projectId))
     const stages = project.ok ? project.data.stages : []
-    const stage = stages.find(each => each.number === newest.current?.stage.number)
+    const stage = stages.find(each => each.number === state?.stage.number)
     if (stage && stage.status !== 'queued') await look()
   }
   // What goes on here is pushed. Of what a colleague does elsewhere, only the services know.
@@ -156,50 +103,62 @@ export function useStageView<K extends StageKind>(
 
   async function send(request: () => Promise<Result<View>>): Promise<Failure | null> {
     const answer = await ask(request, NO_ANSWER)
-    if (answer.ok) show(answer.data)
-    else if (OUTDATED.includes(answer.error.code)) void load(false)
+    if (answer.ok) {
+      answered.current = answer.data
+      set(answer.data)
+    } else if (OUTDATED.includes(answer.error.code)) void load()
     return answer.ok ? null : answer.error
   }
 
+  const clearError = () => {
+    setRefusal(null)
+    loaded.clearError()
+  }
+
   async function submit(request: () => Promise<Result<View>>, quiet = false) {
-    setFailure(null)
+    clearError()
     const sent = send(request)
     if (quiet) edits.current.add(sent)
     else setPending(true)
-    const refusal = await sent
+    const refused = await sent
     if (quiet) edits.current.delete(sent)
     else setPending(false)
-    return refusal
+    return refused
   }
 
   const held = pending || remembered || Boolean(state?.elsewhere)
   return {
     state,
     remembered,
-    loading: loading && state === null,
-    error: failure?.message ?? null,
-    errorCode: failure?.code ?? null,
-    errorWay: wayOf(failure),
+    loading: loaded.loading,
+    error: refusal?.message ?? loaded.error,
+    errorCode: refusal?.code ?? null,
+    errorWay: refusal ? wayOf(refusal) : loaded.errorWay,
     pending,
     held,
     busy: held || Boolean(state?.working),
-    reload: () => load(true),
-    clearError: () => setFailure(null),
+    reload() {
+      anew.current = true
+      const view = load()
+      anew.current = false
+      return view
+    },
+    clearError,
     async markShown() {
       let shown = state
       while (edits.current.size) {
         const refusals = await Promise.all(edits.current)
         if (refusals.some(Boolean)) return null
-        shown = newest.current
+        shown = answered.current
       }
       return shown?.approves?.mark ?? ''
     },
     submit,
-    tell: setFailure,
+    tell: setRefusal,
     async act(request, quiet = false) {
-      const refusal = await submit(request, quiet)
-      if (refusal) setFailure(refusal)
-      return refusal === null
+      const refused = await submit(request, quiet)
+      if (refused) setRefusal(refused)
+      return refused === null
     },
   }
 }

@@ -1,24 +1,14 @@
 /** What an agent or a check has printed, where the stage’s view doesn’t bring it along. */
-import { useEffect, useEffectEvent, useState } from 'react'
+import type { Result } from '../../../../main/core/result'
+import { useApi } from '../../../ui/data'
 
 /** Another key means that there is more to read, or something else. Nothing is asked for without one. */
-export function useStoredLines<Line>(key: string | null, load: () => Promise<readonly Line[]>) {
-  const [known, setKnown] = useState<{ key: string; lines: readonly Line[] } | null>(null)
-  const read = useEffectEvent(async (isCurrent: () => boolean) => {
-    if (key === null) return
-    const lines = await load()
-    if (isCurrent()) setKnown({ key, lines })
+export function useStoredLines<Line>(key: string | null, load: () => Promise<Result<readonly Line[]>>) {
+  const { data, loading, error } = useApi('stage.output', key !== null && load, [key], {
+    failure: 'Couldn’t load the output.',
+    keep: false,
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another key is other output
-  useEffect(() => {
-    let current = true
-    void read(() => current)
-    return () => {
-      current = false
-    }
-  }, [key])
-  const there = known !== null && known.key === key
-  return { lines: there ? known.lines : NONE, loading: key !== null && !there }
+  return { lines: data ?? NONE, loading, error }
 }
 
 const NONE: readonly never[] = []

@@ -3,7 +3,6 @@ import { ArrowDownWideNarrow, Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { DecidedFeature } from '../../../../main/stages/definition/features/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
-import { resolved } from '../../../projects/pipeline/requests'
 import { useApi } from '../../../ui/data'
 import { Button, cx, InlineAlert, Loading, Pill, Tabs } from '../../../ui/kit'
 import { CommentableMarkdown, Freezable, openTab, Pane } from '../../common'
@@ -134,11 +133,11 @@ function DocumentState({ s: { state } }: { s: LoadedStage02 }) {
 function Preview({ s: { state }, changeRequest }: { s: LoadedStage02; changeRequest: ChangeRequest | null }) {
   const { product, productName, preview, unsaved, uploaded } = state
   const comments = useComments(product)
-  const theirs = useApi<string | null>(
+  const theirs = useApi(
     'pipeline.getArtifactContent',
-    () => (product && uploaded ? window.plovin!.pipeline.getArtifactContent(product.id) : resolved(null)),
+    product && uploaded && (() => window.plovin!.pipeline.getArtifactContent(product.id)),
     [uploaded && product?.id],
-    String(product?.currentVersion),
+    { asOf: String(product?.currentVersion) },
   )
   if (!product) return null
   if (uploaded && theirs.loading) return <Loading>Loading {productName}…</Loading>

@@ -44,7 +44,7 @@ export function FixWork({ s, fixes, task, live }: FixWorkProps) {
   const stored = useStoredLines<TrackerLine>(here ? null : `${task.id}:${task.status}`, async () => {
     // What the build itself has mended was mended last.
     const own = await s.taskLog(number, task.id)
-    return own.length || !key ? own : testingLog(s.state.projectId, key)
+    return !own.ok || own.data.length || !key ? own : testingLog(s.state.projectId, key)
   })
   const isLive = here !== null || task.status === 'in_progress'
   return (
@@ -55,6 +55,7 @@ export function FixWork({ s, fixes, task, live }: FixWorkProps) {
           key={task.id}
           lines={here?.lines ?? stored.lines}
           loading={stored.loading}
+          error={stored.error}
           title={`${useCli()} · fix ${n} · ${testingStage === null ? 'Testing' : `stage ${pad2(testingStage)}`}`}
           meta={null}
           live={isLive}

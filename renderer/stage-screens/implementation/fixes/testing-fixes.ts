@@ -2,6 +2,7 @@
  * The fixes as the testing stage knows them. It has most of them made itself, and tells the build only how each has
  * ended.
  */
+import type { Result } from '../../../../main/core/result'
 import type {
   ReturnFixRound,
   ReturnFixTask,
@@ -17,7 +18,6 @@ import type {
   Stage07View,
 } from '../../../../main/stages/checks/records'
 import { useGlance } from '../../../library/glance'
-import { ask, usePolling } from '../../../ui/data'
 
 const ASK_MS = 3000
 
@@ -40,15 +40,17 @@ export interface FollowedFixes {
 export function useTestingFixes({ projectId, fixes: round, phase, working }: Stage06View): FollowedFixes {
   // What was sent back is mended by the build itself.
   const follows = Boolean(round?.tasks.length) && phase !== 'returned' && !working
-  const { seen, lookAgain } = useGlance('stage07.fixes', () => window.plovin!.stage07, {
+  const tasksWith = (seen: Seen | null) =>
+    round?.tasks.map(task => withLive(task, seen?.fixes[task.findingId ?? ''])) ?? []
+  const { data: seen } = useGlance('stage07.fixes', () => window.plovin!.stage07, {
     projectId: follows ? projectId : null,
     look: lookAt,
+    everyMs: known => (tasksWith(known).some(isUnderWay) ? ASK_MS : null),
   })
-  const tasks = round?.tasks.map(task => withLive(task, seen?.fixes[task.findingId ?? ''])) ?? []
-  const isUnderWay = tasks.some(({ status }) => status === 'pending' || status === 'in_progress')
-  usePolling(lookAgain, follows && isUnderWay, ASK_MS)
-  return { round: round && { ...round, tasks }, live: seen?.live ?? null }
+  return { round: round && { ...round, tasks: tasksWith(seen) }, live: seen?.live ?? null }
 }
+
+const isUnderWay = ({ status }: ReturnFixTask) => status === 'pending' || status === 'in_progress'
 
 const lookAt = ({ checks, live }: Stage07View): Seen => ({
   fixes: Object.fromEntries(
@@ -90,8 +92,8 @@ const linesOf = (lines: readonly OutputLine[]): TrackerLine[] =>
 
 export const fixKey = ({ findingId }: Pick<ReturnFixTask, 'findingId'>) => findingId && `fix:${findingId}`
 
-/** What the agent has written in the testing stage; nothing when it can’t be had. */
-export async function testingLog(projectId: string, key: string): Promise<TrackerLine[]> {
-  const answer = await ask(() => window.plovin!.stage07.checkLog(projectId, key))
-  return answer.ok ? linesOf(answer.data) : []
+/** What the agent has written in the testing stage. */
+export async function testingLog(projectId: string, key: string): Promise<Result<TrackerLine[]>> {
+  const answer = await window.plovin!.stage07.checkLog(projectId, key)
+  return answer.ok ? { ok: true, data: linesOf(answer.data) } : answer
 }

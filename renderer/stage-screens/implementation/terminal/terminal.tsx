@@ -21,6 +21,8 @@ export interface TerminalProps {
   meta: string | null
   live: boolean
   loading?: boolean
+  /** Why the lines couldn’t be had. */
+  error?: string | null
   /** Follows the lines. */
   after?: ReactNode
   /** While the agent works it is there only for whoever wants to write. */
@@ -39,6 +41,7 @@ export function Terminal({
   meta,
   live,
   loading = false,
+  error = null,
   after,
   footer,
   unsent = false,
@@ -103,7 +106,7 @@ export function Terminal({
       {lines.length ? (
         <Lines lines={lines} first={first} live={live} />
       ) : (
-        <Nothing live={live} loading={loading} />
+        <Nothing live={live} loading={loading} error={error} />
       )}
       {after}
     </Kit>
@@ -149,11 +152,13 @@ const Line = memo(function Line({ text, tone, cursor }: LineProps) {
   )
 })
 
-function Nothing({ live, loading }: Pick<TerminalProps, 'live' | 'loading'>) {
+function Nothing({ live, loading, error }: Pick<TerminalProps, 'live' | 'loading' | 'error'>) {
   const { product } = useStageAgent()
   return (
     <TerminalLine tone="muted" className={loading ? styles.pulse : undefined}>
-      {loading ? 'Loading the output…' : live ? `Waiting for ${product}…` : 'No output for this task yet.'}
+      {loading
+        ? 'Loading the output…'
+        : (error ?? (live ? `Waiting for ${product}…` : 'No output for this task yet.'))}
     </TerminalLine>
   )
 }

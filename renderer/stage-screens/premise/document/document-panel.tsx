@@ -5,7 +5,6 @@ import type { Artifact } from '../../../../main/session/records'
 import type { DocumentName, Stage01Phase } from '../../../../main/stages/definition/premise/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
 import { DiffView } from '../../../library/diffs/diff-view'
-import { resolved } from '../../../projects/pipeline/requests'
 import { useApi } from '../../../ui/data'
 import { Button, cx, Icon, InlineAlert, Loading, Pill, Tabs } from '../../../ui/kit'
 import { CommentableMarkdown, openTab, Pane, PaneBody, useStageAgent } from '../../common'
@@ -47,20 +46,17 @@ export function DocumentPanel({
   const comments = useComments(artifact)
 
   // A new version comes in the place of the one before, so that the reader stays where they are.
-  const content = useApi<string | null>(
+  const content = useApi(
     'pipeline.getArtifactContent',
-    () => (artifact ? window.plovin!.pipeline.getArtifactContent(artifact.id) : resolved(null)),
+    artifact && (() => window.plovin!.pipeline.getArtifactContent(artifact.id)),
     [artifact?.id],
-    String(version),
+    { asOf: String(version) },
   )
   const comparing = chosen === 'changes' && version > 1
-  const diff = useApi<{ patch: string } | null>(
+  const diff = useApi(
     'pipeline.getArtifactDiff',
-    () =>
-      comparing
-        ? window.plovin!.pipeline.getArtifactDiff(artifact!.id, version - 1, version)
-        : resolved(null),
-    [artifact?.id, version, comparing],
+    comparing && (() => window.plovin!.pipeline.getArtifactDiff(artifact!.id, version - 1, version)),
+    [artifact?.id, version],
   )
   const known = !remembered && !content.loading && !content.refreshing
   const editor = useEditor(edit, `${projectId}:${doc}`, content.data, known)

@@ -1,6 +1,7 @@
 /** What the browser saw at the end of each scenario. The pictures lie on this computer, and are read one by one. */
 import { ImageOff } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import { useApi } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Dialog, Icon, Loading, PictureCard } from '../../../ui/kit'
 import type { ScenarioView } from '../standing'
@@ -9,21 +10,16 @@ import styles from './results.module.css'
 
 /** The picture’s address; null: it isn’t here; undefined: nobody knows yet. The last one stays until the next has come. */
 function useShot(s: LoadedStage09, scenario: string, wanted = true) {
-  const [shot, setShot] = useState<string | null>()
-  const runId = s.state.run?.id
-  const read = useEffectEvent(() => s.screenshot(scenario))
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another run has taken other pictures
-  useEffect(() => {
-    if (!wanted) return
-    let current = true
-    void read().then(answer => {
-      if (current) setShot(answer)
-    })
-    return () => {
-      current = false
-    }
-  }, [scenario, runId, wanted])
-  return shot
+  const { data, loading } = useApi(
+    'stage09.screenshot',
+    wanted && (() => s.screenshot(scenario)),
+    [scenario],
+    {
+      asOf: s.state.run?.id,
+      keep: false,
+    },
+  )
+  return wanted && !loading ? data : undefined
 }
 
 const GONE = `The screenshot isn’t on ${OS.thisDevice}.`

@@ -1,8 +1,8 @@
 /** Picks a stage or a document of a project, to be shown to others. */
 import { FileText, Layers } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { Artifact, Project, ProjectCard, Stage } from '../../../../main/session/records'
-import { ask } from '../../../ui/data'
+import { type Loaded, useApi } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
 import { Badge, Icon, Loading, Select } from '../../../ui/kit'
 import { stageLabel } from '../../common'
@@ -15,16 +15,15 @@ export interface AttachPickerProps {
   onPick: (item: ComposerItem, label: string) => void
 }
 
-interface Offered {
-  project: Project
-  artifacts: Artifact[]
-}
-
 export function AttachPicker({ projects, defaultProjectId, onPick }: AttachPickerProps) {
   const [projectId, setProjectId] = useState(
     () => (projects.find(({ id }) => id === defaultProjectId) ?? projects[0])?.id,
   )
-  const { offered, error } = useOffered(projectId)
+  const { getProject, getArtifacts } = window.plovin!.pipeline
+  const project = useApi('pipeline.getProject', projectId && (() => getProject(projectId)), [projectId], {
+    failure: 'Couldn’t load the project.',
+  })
+  const artifacts = useApi('pipeline.getArtifacts', projectId && (() => getArtifacts(projectId)), [projectId])
   if (!projectId) return <p className={styles.nothing}>There are no projects to share yet.</p>
   return (
     <div className={styles.picker}>
@@ -35,46 +34,28 @@ export function AttachPicker({ projects, defaultProjectId, onPick }: AttachPicke
           </option>
         ))}
       </Select>
-      {error ? (
-        <p role="alert" className={styles.failure}>
-          {error}
-        </p>
-      ) : offered ? (
-        <Offers {...offered} onPick={onPick} />
-      ) : (
+      {project.loading || artifacts.loading ? (
         <Loading className={styles.nothing}>Loading…</Loading>
+      ) : project.data ? (
+        <Offers project={project.data} artifacts={artifacts} onPick={onPick} />
+      ) : (
+        <p role="alert" className={styles.failure}>
+          {project.error}
+        </p>
       )}
     </div>
   )
 }
 
-function useOffered(projectId: string | undefined) {
-  const [answer, setAnswer] = useState<{ id: string; offered?: Offered; error?: string } | null>(null)
-  useEffect(() => {
-    if (!projectId) return
-    let current = true
-    async function load(id: string) {
-      const { getProject, getArtifacts } = window.plovin!.pipeline
-      const [project, artifacts] = await Promise.all([
-        ask(() => getProject(id), 'Couldn’t load the project.'),
-        ask(() => getArtifacts(id)),
-      ])
-      if (!current) return
-      if (!project.ok) return setAnswer({ id, error: project.error.message })
-      const ordered = (artifacts.ok ? artifacts.data : []).toSorted(
-        (a, b) => a.stageNumber - b.stageNumber || a.fileName.localeCompare(b.fileName),
-      )
-      setAnswer({ id, offered: { project: project.data, artifacts: ordered } })
-    }
-    void load(projectId)
-    return () => {
-      current = false
-    }
-  }, [projectId])
-  return answer?.id === projectId ? { ...answer } : { offered: undefined, error: undefined }
+interface OffersProps extends Pick<AttachPickerProps, 'onPick'> {
+  project: Project
+  artifacts: Loaded<Artifact[]>
 }
 
-function Offers({ project, artifacts, onPick }: Offered & Pick<AttachPickerProps, 'onPick'>) {
+function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
+  const artifacts = data?.toSorted(
+    (a, b) => a.stageNumber - b.stageNumber || a.fileName.localeCompare(b.fileName),
+  )
   const place = { projectId: project.id, projectName: project.name }
   const pickStage = ({ number, name, status }: Stage) =>
     onPick(
@@ -126,9 +107,11 @@ function Offers({ project, artifacts, onPick }: Offered & Pick<AttachPickerProps
         ))}
       </ul>
       <h3 className={styles.heading}>Artifacts</h3>
-      {artifacts.length === 0 && <p className={styles.nothing}>No artifacts in this project yet.</p>}
+      {!artifacts?.length && (
+        <p className={styles.nothing}>{artifacts ? 'No artifacts in this project yet.' : error}</p>
+      )}
       <ul>
-        {artifacts.map(artifact => (
+        {artifacts?.map(artifact => (
           <li key={artifact.id}>
             <button type="button" className={styles.offer} onClick={() => pickArtifact(artifact)}>
               <Icon icon={FileText} className={styles.offerIcon} />

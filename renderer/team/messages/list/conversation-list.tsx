@@ -6,15 +6,18 @@ import type {
   TeamMember,
   TeamProject,
 } from '../../../../main/team/records'
+import { useApi } from '../../../ui/data'
 import { conversationTime, firstName } from '../../../ui/format'
 import { Button, cx, Icon, Loading, SearchInput } from '../../../ui/kit'
-import { ProjectAvatar, TeamAvatar, usePolled } from '../../common'
+import { ProjectAvatar, TeamAvatar } from '../../common'
 import styles from './conversation-list.module.css'
 
 const CONVERSATIONS_POLL_MS = 15_000
 
 export const useConversations = () =>
-  usePolled('team.conversations', () => window.plovin!.team.conversations(), CONVERSATIONS_POLL_MS)
+  useApi('team.conversations', () => window.plovin!.team.conversations(), [], {
+    everyMs: CONVERSATIONS_POLL_MS,
+  })
 
 export interface ConversationListProps {
   conversations: readonly TeamConversation[]

@@ -20,10 +20,10 @@ import {
   trackCachedRefresh,
   useOnReconnect,
   useOnReturn,
+  useVisible,
   writeApiCache,
 } from '../../../ui/data'
 import { dropApiCache } from '../../../ui/data/response-cache'
-import { useVisible } from '../../common'
 import { useKeptList } from '../kept-list'
 import { mergeMessages, type ThreadMessage } from './messages'
 import { type ComposerItem, deliver, discard, type Me, outboxOf, send, settle } from './outbox'
