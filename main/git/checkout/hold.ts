@@ -13,6 +13,7 @@ import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
 import { followBase } from '../stage-branches/follow-base'
 import { joinRemote } from '../stage-branches/join-remote'
+import { fileIn } from '../stage-branches/read-file'
 import type { StageTarget } from '../stage-branches/records'
 import { type Guarded, guard, stashFiles, type Writes } from './guard'
 import { letGo, lockedGit, occupied } from './queue'
@@ -49,6 +50,8 @@ export interface Tree {
   head(): Promise<string | null>
   /** What the commit has changed, as git shows it. Null: it isn't there. */
   show(commit: string): Promise<string | null>
+  /** What a file held in that commit. Null: it wasn't there. */
+  was(path: string, commit: string): Promise<string | null>
   /** The files that differ from that commit, or from the last one, whether or not they were committed meanwhile. */
   changed(since?: string | null): Promise<string[]>
 }
@@ -98,6 +101,7 @@ export async function hold<T>(
       stash: (label, files, since) => stashFiles(target, label, files, { env, since }),
       head: () => inFolder(handle => sha(handle, 'HEAD')),
       show: commit => inFolder(handle => showCommit(handle, commit)),
+      was: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
       changed: since => inFolder(handle => changedSince(handle, since)),
     })
   } finally {

@@ -46,7 +46,7 @@ export const readBaseFile = (target: StageTarget, path: string): Promise<string 
     { by: target },
   )
 
-async function fileIn(handle: CheckoutHandle, tip: string, path: string): Promise<string | null> {
+export async function fileIn(handle: CheckoutHandle, tip: string, path: string): Promise<string | null> {
   const entry = await must(handle, ['ls-tree', '-z', tip, ...only([path])])
   const blob = /^100\d+ blob (\w+)/.exec(entry)?.[1]
   return blob ? must(handle, ['cat-file', 'blob', blob]) : null

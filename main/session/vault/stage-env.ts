@@ -14,6 +14,12 @@ export interface StageSecrets {
   unavailable: string[]
 }
 
+/** What of each environment comes from the vault. */
+const given = new WeakMap<Env, Record<string, string>>()
+
+/** The secrets in an environment that `stageEnv` has made, by name. */
+export const secretsGiven = (env: Env): Record<string, string> => given.get(env) ?? {}
+
 /** Never fails: without its secrets, the stage finds out itself what it lacks. */
 export async function stageEnv(projectId: string, stage: number): Promise<Env> {
   const asked = secretsFor(projectId, stage).catch((error: Error) => fail('unreadable', error.message))
@@ -24,7 +30,9 @@ export async function stageEnv(projectId: string, stage: number): Promise<Env> {
   }
   const { env, unavailable } = secrets.data
   if (unavailable.length) console.warn(`[plovin] Stage ${stage} goes without ${unavailable.join(', ')}.`)
-  return { ...shellEnv, ...env }
+  const whole = { ...shellEnv, ...env }
+  given.set(whole, env)
+  return whole
 }
 
 export async function secretsFor(projectId: string, stage: number): Promise<Result<StageSecrets>> {

@@ -4,6 +4,7 @@ import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config } from '../../../core/config'
 import { createPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
+import { create } from '../../../session/vault/vault'
 import { newestRun } from '../../common/record'
 import { isIdle } from '../../common/work'
 import { type StagesInput, testStages } from '../../for-tests'
@@ -325,4 +326,40 @@ test.each([
   ])
   expect(t.turns().at(-1)?.prompt).not.toMatch(/^Implement|go on with the task/)
   expect(t.checkout.status()).toBe('?? half.js')
+})
+
+test('neither a secret’s value nor what was installed or built gets into a commit', async () => {
+  const t = await planned({ Cart: ['Basket', 'Coupons'] })
+  const { r } = t
+  const value = 'sk_live_51H8x9Qz'
+  const secret = { scope: 'workspace' as const, projectId: null, stages: [6] }
+  must(await create({ ...secret, name: 'STRIPE_KEY', value }))
+  must(await create({ ...secret, name: 'REGION', value: 'southeast' }))
+  const leak = `// southeast\npay('${value}')\n`
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'pay.js', content: leak },
+    { write: 'node_modules/pay/index.js', content: 'x\n' },
+    { write: 'dist/pay.js', content: 'x\n' },
+    { say: 'COMMIT: feat: pay' },
+  ])
+  t.planTurn(/^Your work can’t be committed like this/m, [
+    { write: 'pay.js', content: '// southeast\npay(process.env.STRIPE_KEY)\n' },
+    { say: 'COMMIT: feat: pay by card' },
+  ])
+  t.planTurn(/^Implement VASK task VASK-2 /m, [
+    { write: 'coupon.js', content: leak },
+    { say: 'COMMIT: feat: coupons' },
+  ])
+  t.planTurn(/^Your work can’t be committed like this/m, [{ say: 'COMMIT: feat: coupons all the same' }])
+  await t.build()
+  expect(r.error).toBe(
+    'VASK-2 is blocked: coupon.js:2 has the value of STRIPE_KEY. Nothing is committed until the code reads it from the environment.',
+  )
+  const { branch } = r.phases[0]!
+  expect(t.remote.at(branch!, 'pay.js')).toContain('process.env.STRIPE_KEY')
+  expect(t.remote.git('log', '--all', '--format=%h', '-S', value)).toBe('')
+  const files = t.remote.git('ls-tree', '--name-only', branch!).split('\n')
+  expect(files).toContain('.gitignore')
+  expect(files).not.toEqual(expect.arrayContaining(['node_modules']))
+  expect(files).not.toContain('dist')
 })

@@ -102,7 +102,7 @@ Confirm with the check’s own command when it’s quick: \`npx eslint .\`.`)
 /** The stage's agent does what `act` does, and then says this. */
 const turn = (shop: GitProject, text: string, act = () => {}, signal = new AbortController().signal) =>
   hold(shop.stage(7), {}, tree =>
-    fixFinding({ signal }, tree, request, async () => {
+    fixFinding({ signal, env: {} }, tree, request, async () => {
       const answer: Answer = {
         ok: true,
         engine: 'claude_code',
@@ -171,7 +171,7 @@ test('what an attempt left that was cut off belongs to the next one', async () =
     shop.write('a.ts', 'half done')
     shop.write('other.ts', 'the user’s')
     const again = { ...request, left: ['a.ts'] }
-    const { changed } = await fixFinding({ signal }, tree, again, async () => {
+    const { changed } = await fixFinding({ signal, env: {} }, tree, again, async () => {
       throw new Error('No agent.')
     })
     expect(changed).toEqual(['a.ts'])

@@ -9,6 +9,7 @@ import { pad2 } from '../../common/record'
 import type { FindingRecord } from '../../common/records'
 import type { Answer, Ask, ChosenAgent } from '../../common/turn'
 import { isStopped } from '../../common/work'
+import { leakReason, leaksIn } from '../agent/leaks'
 import { parseOutcome } from '../agent/outcome'
 import { subjectOr, uncapitalized } from '../agent/subjects'
 import { FIX_TURN } from '../agent/tools'
@@ -49,7 +50,7 @@ export interface Mending extends Pick<FixRequest, 'left'> {
 type RunTurn = (askOf: (agent: ChosenAgent) => Ask) => Promise<Answer>
 
 export const fixFinding = (
-  job: Pick<Drive, 'signal'>,
+  job: Pick<Drive, 'signal' | 'env'>,
   tree: Tree,
   { taskId, protocol = FIX_PROTOCOL, left, ...finding }: FixRequest,
   ask: RunTurn,
@@ -57,7 +58,7 @@ export const fixFinding = (
 
 /** `ask` runs the turn, and shows it as its stage does. Whatever the agent does is a result. */
 export async function mend(
-  { signal }: Pick<Drive, 'signal'>,
+  { signal, env }: Pick<Drive, 'signal' | 'env'>,
   tree: Tree,
   { prompt, protocol, taskId, left = [] }: Mending,
   ask: RunTurn,
@@ -83,6 +84,8 @@ export async function mend(
   if (blocked) return { ...result, outcome: 'blocked', reason: blocked, way: null }
   if (!ok || !engine)
     return { ...result, outcome: 'failed', reason: error || 'The agent’s turn failed.', way }
+  const leak = leakReason(await leaksIn(tree, { env }, head))
+  if (leak) return { ...result, outcome: 'blocked', reason: leak, way: null }
   if (changed.length) return { ...result, outcome: 'commit', subject }
   const reason = `${AGENT_PRODUCT[engine]} finished without changing any file.`
   return { ...result, outcome: 'blocked', reason, way: null, isIdle: true }

@@ -28,6 +28,7 @@ import { featureTemplate } from '../tasks/templates'
 import { commitWork } from './commit'
 import { designOf, documentsIn } from './documents'
 import { askInTerminal, withTerminal, workOn } from './frame'
+import { ignoreBuilt } from './ignored'
 
 const WRITES = ['.vask/features', '.vask/tasks']
 
@@ -146,7 +147,7 @@ async function commitTasks(
   await commitWork(r, drive, tree, row, tracker, {
     subject: `docs(stage-${pad2(r.stage.number)}): VASK tasks for phase ${api.number} · ${api.name} (${plural(tasks.length, 'task')})`,
     body: tasks.map(task => `- ${taskLabel(task)} ${task.title}`).join('\n'),
-    paths: WRITES,
+    paths: [...WRITES, ...(await ignoreBuilt(tree))],
   })
   const had = row.pr
   await ensurePullRequest(r, drive.run, row)

@@ -7,6 +7,7 @@ import { startBaseMerge, stashPhaseWork, type Tree, unresolvedConflicts } from '
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
 import { isStopped, messageOf } from '../../common/work'
+import { leakReason, leaksIn } from '../agent/leaks'
 import { type AgentOutcome, parseOutcome } from '../agent/outcome'
 import { PULL_REQUEST_PROTOCOL, pullRequestPrompt } from '../agent/pull-request-prompt'
 import { TASK_TURN } from '../agent/tools'
@@ -81,7 +82,11 @@ export async function fixPullRequest(
           return null
         }
         const { blocked, subject } = parseOutcome(answer.text)
-        const reason = answer.ok ? (blocked ?? (await stillInConflict(attempt))) : answer.error
+        // What a merge brings is on the base branch already.
+        const leaks = merge ? [] : await leaksIn(tree, drive, head)
+        const reason = answer.ok
+          ? (blocked ?? (await stillInConflict(attempt)) ?? leakReason(leaks))
+          : answer.error
         if (reason) {
           const isBlocked = answer.ok && blocked !== null
           await end(isBlocked ? 'blocked' : 'failed', reason)

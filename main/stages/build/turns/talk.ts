@@ -6,6 +6,7 @@ import type { Drive } from '../../common/drive'
 import { oneLine, plural } from '../../common/text'
 import type { Answer } from '../../common/turn'
 import { isStopped, messageOf } from '../../common/work'
+import { leakReason, leaksIn } from '../agent/leaks'
 import { parseOutcome } from '../agent/outcome'
 import { reworkSubject } from '../agent/subjects'
 import { isRework, TALK_PROTOCOL, talkPrompt } from '../agent/talk-prompt'
@@ -83,7 +84,10 @@ export async function talkTurn(
     }
     const { subject, question, ...end } = parseOutcome(answer.text)
     const isHalf = reworks && !subject && !question && !(await isUntouched(tree, head, before))
-    const blocked = end.blocked ?? (isHalf ? 'It didn’t say whether the change is finished.' : null)
+    const blocked =
+      end.blocked ??
+      (isHalf ? 'It didn’t say whether the change is finished.' : null) ??
+      (reworks && !question ? leakReason(await leaksIn(tree, drive, head)) : null)
     if (isStopped(drive) || !answer.ok || blocked) await breakOff(talk, answer, blocked)
     else if (question) {
       tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${question}`)

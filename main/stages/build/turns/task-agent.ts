@@ -2,7 +2,9 @@
 
 import type { Ask, Conversation } from '../../common/turn'
 import { isStopped } from '../../common/work'
+import { type Leak, leakPrompt, leakReason, leaksIn } from '../agent/leaks'
 import { liveMessage } from '../agent/messages'
+import { parseOutcome } from '../agent/outcome'
 import { resumePrompt, TASK_PROTOCOL, type TaskRequest, taskPrompt } from '../agent/task-prompt'
 import { TASK_TURN } from '../agent/tools'
 import type { LiveTurn } from '../phases/memory'
@@ -62,6 +64,7 @@ export async function askForTask(
   let conversation = resumed
   let costUsd = 0
   const texts: string[] = []
+  let leaked: Leak[] | null = null
   try {
     for (;;) {
       for (const message of messages) take(message)
@@ -79,6 +82,7 @@ export async function askForTask(
           taskId: task.apiId,
           integrations: 'task',
           ...promptOf(messages, conversation),
+          ...(leaked && { prompt: leakPrompt(leaked) }),
           appendSystemPrompt: TASK_PROTOCOL,
           activity: ({ name }) => `${label} · ${name} is ${doing}…`,
           onEvent: said.feed,
@@ -99,7 +103,15 @@ export async function askForTask(
       if (!answer.ok || !sessionId || isStopped(drive)) return work
       await store.readOn(r, drive.run)
       messages = queued(task)
-      if (!messages.length) return work
+      const isTold: boolean = leaked !== null
+      leaked = null
+      if (!messages.length) {
+        const leaks: Leak[] =
+          isTold || !parseOutcome(answer.text).subject ? [] : await leaksIn(tree, drive, turn.head)
+        if (!leaks.length) return work
+        leaked = leaks
+        tracker.info(`✗ ${leakReason(leaks)}`)
+      }
       conversation = { id: sessionId, model: answer.model }
       said.again()
     }

@@ -33,6 +33,8 @@ export interface TaskTurn {
   task: TaskRow
   tracker: TurnTracker
   label: string
+  /** The last commit before the turn. */
+  head: string | null
   /** What was changed in the folder before its first attempt. */
   others: readonly string[]
   /** In the agent's words. */
@@ -120,8 +122,8 @@ export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcom
   return outcome
 }
 
-export async function commitTask(turn: TaskTurn, result: Result, head: string | null): Promise<TaskOutcome> {
-  const { r, drive, tree, row, task, tracker, label, said, handled } = turn
+export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOutcome> {
+  const { r, drive, tree, row, task, tracker, label, head, said, handled } = turn
   tracker.completeSteps()
   turn.showSteps('active')
   workOn(r, { activity: `${label} · Committing…` })

@@ -5,6 +5,7 @@ import type { TurnTracker } from '../../../agents'
 import { findPhaseCommit, pushPhase, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { isStopped } from '../../common/work'
+import { leakReason, leaksIn } from '../agent/leaks'
 import { COMMIT_STEP } from '../phases/fold'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, StepChip, TaskMessage, TaskOutcome, TaskRow } from '../phases/records'
@@ -39,11 +40,12 @@ export async function runTask(
     earlier: conversation ? await taskLines(r, phase, vaskId) : [],
     tell: tellSteps(r, task),
   }
+  const head = await tree.head()
   const others = othersOf(r, row, task) ?? (await tree.changed())
   return withTerminal(r, drive, tree, scene, async tracker => {
     const heard = new Map<string, TaskMessage>()
     const turn: TaskTurn = {
-      ...{ r, drive, tree, row, task, tracker, others },
+      ...{ r, drive, tree, row, task, tracker, head, others },
       label: taskLabel(task),
       said: replyCollector(heard),
       handled: new Set(),
@@ -59,15 +61,16 @@ export async function runTask(
       },
     }
     const started = Date.now()
-    const head = await tree.head()
     try {
       const work = await askForTask(turn, conversation, asked, heard)
       // Whoever has the run now must not find a commit of ours behind theirs.
       await drive.check().catch(() => {})
       const untouched = others.filter(path => !tracker.files.has(path))
       const end = endOf(work, isStopped(drive), await isUntouched(tree, head, untouched))
+      const leak = end.outcome === 'done' ? leakReason(await leaksIn(tree, drive, head)) : null
+      if (leak) Object.assign(end, { outcome: 'blocked', reason: leak })
       const result = { ...work, ...end, durationMs: Date.now() - started }
-      return end.outcome === 'done' ? await commitTask(turn, result, head) : stopTask(turn, result)
+      return end.outcome === 'done' ? await commitTask(turn, result) : stopTask(turn, result)
     } catch (error) {
       for (const message of turn.handled) if (message.status === 'sent') message.status = 'queued'
       throw error

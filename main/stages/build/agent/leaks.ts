@@ -1,0 +1,72 @@
+// Agents get the values of the user's secrets in their environment. None of them may end in a commit: what was pushed once
+// can't be taken back.
+
+import { isSecret, readInside, type Tree } from '../../../git'
+import { secretsGiven } from '../../../session'
+import { isCredential, isPublic } from '../../common/deploying/setup/names'
+import type { Drive } from '../../common/drive'
+
+const SHORTEST = 8
+const SHORTEST_PHRASE = 16
+const NAMED = 3
+
+/** "production", "eu-west-1", "https://shop.example.com": code is full of them. */
+const WORDS = /^(?:[a-z]+|\d+)(?:[\s\-_./:@]+(?:[a-z]+|\d{1,5}))*$/i
+
+/** Several words may be a pass phrase, when their name says so. */
+const isTelling = (name: string, value: string): boolean =>
+  value.length >= SHORTEST &&
+  !isPublic(name) &&
+  (!WORDS.test(value) || (isCredential(name) && value.length >= SHORTEST_PHRASE && /[^a-z]/i.test(value)))
+
+export interface Leak {
+  /** "src/pay.js:12" */
+  place: string
+  /** Of the secret. */
+  name: string
+}
+
+/** Where a value stands that the commit `since` didn't have in that file. */
+export async function leaksIn(
+  tree: Tree,
+  { env }: Pick<Drive, 'env'>,
+  since: string | null,
+): Promise<Leak[]> {
+  const secrets = Object.entries(secretsGiven(env))
+    .map(([name, value]) => ({ name, value: value.trim() }))
+    .filter(({ name, value }) => isTelling(name, value))
+  if (!secrets.length) return []
+  const leaks: Leak[] = []
+  for (const path of await tree.changed(since)) {
+    // These stay out of every commit.
+    const text = isSecret(path) ? null : await readInside(tree.path, path).catch(() => null)
+    const found = text === null ? [] : secrets.filter(({ value }) => text.includes(value))
+    if (!text || !found.length) continue
+    const before = since && (await tree.was(path, since))
+    for (const { name, value } of found) {
+      if (before?.includes(value)) continue
+      const line = text.slice(0, text.indexOf(value)).split('\n').length
+      leaks.push({ place: `${path}:${line}`, name })
+    }
+  }
+  return leaks
+}
+
+const listed = (leaks: readonly Leak[]) => leaks.map(({ place, name }) => `${place} has the value of ${name}`)
+
+/** For the user; null: there are none. */
+export function leakReason(leaks: readonly Leak[]): string | null {
+  if (!leaks.length) return null
+  const more = leaks.length > NAMED ? ` (and ${leaks.length - NAMED} more)` : ''
+  return `${listed(leaks.slice(0, NAMED)).join(', ')}${more}. Nothing is committed until the code reads it from the environment.`
+}
+
+/** For the agent that has written them. */
+export const leakPrompt = (leaks: readonly Leak[]): string =>
+  [
+    'Your work can’t be committed like this: values of the user’s secrets stand in it.',
+    listed(leaks)
+      .map(leak => `- ${leak}`)
+      .join('\n'),
+    'Have the code read each from the environment variable of that name, and leave its value nowhere, not in tests, examples or comments either. Then end as before.',
+  ].join('\n\n')
