@@ -27,7 +27,7 @@ export const findingsOfRun = (db: Db, runId: string) =>
   db
     .selectFrom('findings')
     .innerJoin('checks', 'checks.id', 'findings.check_id')
-    .select(['findings.id', 'findings.title', 'findings.severity', 'findings.resolution'])
+    .select(['findings.id', 'findings.title', 'findings.severity', 'findings.resolution', 'findings.rule'])
     .where('checks.run_id', '=', runId)
     .orderBy('findings.serial')
     .execute()

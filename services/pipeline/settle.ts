@@ -1,6 +1,7 @@
 // Carries out what the rules decided, in the transaction of the request that asked: when it is answered, everything
 // that follows has happened.
 
+import { isAgentFixable } from '../../common/finding-rules'
 import type { ReturnOrigin, Run } from '../../main/session/records'
 import { createWaitingTestDeployment } from '../delivery/deployment-records'
 import { findingsOfRun } from '../delivery/evidence'
@@ -62,7 +63,7 @@ async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo)
       await fixTasksFor(
         tx,
         project.id,
-        findings.filter(({ resolution }) => resolution === 'open'),
+        findings.filter(({ resolution, rule }) => resolution === 'open' && isAgentFixable(rule)),
       )
       return project
     }

@@ -1,6 +1,7 @@
 /** How checks and findings stand, as their rows, cards and dialogs say it. */
+
+import { isNoResult } from '../../../common/finding-rules'
 import { isClosedRun } from '../../../common/runs'
-import { isNoResult } from '../../../main/core/bridge/finding-rules'
 import type { CheckView, FindingView, Severity, Stage07View } from '../../../main/stages/checks/records'
 import type { Resolution } from '../../../main/stages/common/records'
 import { counted } from '../../ui/format'

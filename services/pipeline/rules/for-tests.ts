@@ -101,9 +101,12 @@ export const runOf = (stage: number, change: Partial<RunState> = {}): RunState =
   ...change,
 })
 
-export const findings = (...found: [severity: string, resolution: 'open' | 'fixed' | 'dismissed'][]) => ({
+type Found = [severity: string, resolution: 'open' | 'fixed' | 'dismissed', rule?: string]
+
+export const findings = (...found: Found[]) => ({
   ...NO_EVIDENCE,
-  findings: found.map(([severity, resolution], index) => ({
+  findings: found.map(([severity, resolution, rule = null], index) => ({
+    rule,
     id: `finding_${index + 1}`,
     severity,
     resolution,

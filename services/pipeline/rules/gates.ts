@@ -6,7 +6,12 @@ import type { No, ProjectState, RunState, StageState } from './project-state'
 
 /** What later stages have found out about the product in one run. */
 export interface Evidence {
-  findings: { id: string; severity: string; resolution: 'open' | 'fixed' | 'dismissed' }[]
+  findings: {
+    id: string
+    severity: string
+    resolution: 'open' | 'fixed' | 'dismissed'
+    rule: string | null
+  }[]
   failedScenarios: number
   requirements: number
   unverifiedRequirements: number

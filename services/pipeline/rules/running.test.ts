@@ -179,11 +179,21 @@ test('a failing stage of a loop sends the work back until the attempts are used 
     { do: 'queue run', stage: 6, returned: from, attempt: 2 },
   ])
 
+  const mixed = back(testing, {}, findings(['high', 'open', 'plovin.setup.semgrep'], ['low', 'open']))
+  expect(mixed.project.stages[5]?.loop_return?.from.findingIds).toEqual(['finding_2'])
+
   const stays: [why: string, ProjectState, Partial<RunState>?, Evidence?][] = [
     ['used up', withStage(testing, 7, { returns: 2 })],
     ['paused', { ...testing, paused: 1 }],
     ['interrupted', testing, { status: 'failed', error: { code: 'interrupted', message: 'Quit' } }],
     ['nothing open', testing, {}, findings(['high', 'dismissed'])],
+    ['only the computer’s setup', testing, {}, findings(['high', 'open', 'plovin.setup.semgrep'])],
+    [
+      'broken by the setup',
+      testing,
+      { status: 'failed', error: { code: 'exit', message: 'No Semgrep' } },
+      findings(['high', 'open', 'plovin.setup.semgrep']),
+    ],
     ['no loop', projectAt('ddddddr---')],
   ]
   for (const [why, ...before] of stays) {

@@ -1,5 +1,6 @@
 // What a run's new status does to its stage.
 
+import { isAgentFixable } from '../../../common/finding-rules'
 import { isClosedRun } from '../../../common/runs'
 import { makes, traitsOf } from '../../../common/stage-kinds'
 import type { RunStatus } from '../../../main/session/records'
@@ -48,6 +49,9 @@ export function afterRun(
   // The earlier documents are as good as before when a rework of them has failed.
   const isKept = makes(stage.kind, 'documents')
   const openFindings = evidence.findings.filter(finding => finding.resolution === 'open')
+  // A tool that somebody's computer lacks is no work for the agents that the others are sent back to.
+  const mendable = openFindings.filter(({ rule }) => isAgentFixable(rule))
+  const isOnlySetup = openFindings.length > 0 && !mendable.length
   switch (run.status) {
     case 'queued':
       return outcome(project)
@@ -70,14 +74,17 @@ export function afterRun(
       // Sent back, a stage and those before it lose what they have, and a person who asked for a change hasn't given that up.
       const isAnswered = kept !== null && run.trigger === 'user'
       const stays =
-        isAnswered || NOT_THE_WORK.includes(run.error?.code) || traitsOf(stage.kind)?.keepsFailures
-      const back = stays ? null : sendBack(project, stage, run, openFindings)
+        isAnswered ||
+        isOnlySetup ||
+        NOT_THE_WORK.includes(run.error?.code) ||
+        traitsOf(stage.kind)?.keepsFailures
+      const back = stays ? null : sendBack(project, stage, run, mendable)
       return back ?? outcome(changeStage(project, stage.number, kept ?? { status: 'failed' }))
     }
     case 'needs_review':
     case 'done': {
-      if (stage.kind === 'testing' && run.status === 'needs_review' && openFindings.length) {
-        const back = sendBack(project, stage, run, openFindings)
+      if (stage.kind === 'testing' && run.status === 'needs_review' && mendable.length) {
+        const back = sendBack(project, stage, run, mendable)
         if (back) return back
       }
       if (opensByItself(stage, run, evidence) || toleratesFindings(project, stage, openFindings)) {

@@ -1,5 +1,6 @@
 // Mends what a later stage has found: one turn for each fix task, committed on the stage's own branch.
 
+import { isSetup } from '../../../../common/finding-rules'
 import { stashPhaseWork, type Tree } from '../../../git'
 import type { PhaseTask } from '../../../session/records'
 import type { Drive } from '../../common/drive'
@@ -74,6 +75,12 @@ export async function fixTask(
       return end('blocked', reason)
     }
     const { finding, check } = found
+    if (isSetup(finding.rule)) {
+      const reason =
+        `This is about a computer’s setup, which no agent can change. ${finding.fixHint ?? ''}`.trim()
+      tracker.info(`✗ ${label} · ${reason}`)
+      return end('blocked', reason)
+    }
     const { features } = await documentsIn(tree.path, r.project)
     const request = {
       project: r.project.name,

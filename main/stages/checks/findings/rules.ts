@@ -1,1 +1,1 @@
-export * from '../../../core/bridge/finding-rules'
+export * from '../../../../common/finding-rules'

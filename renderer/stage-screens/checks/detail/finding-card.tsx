@@ -1,7 +1,7 @@
 /** One problem that a check has found: what and where it is, what could be done, and what has become of it. */
 import { CircleCheck, LoaderCircle, MessageSquareOff, Square, TriangleAlert, Wrench } from 'lucide-react'
 import { memo } from 'react'
-import { isMended } from '../../../../main/core/bridge/finding-rules'
+import { isMended } from '../../../../common/finding-rules'
 import type { FindingView } from '../../../../main/stages/checks/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { Button, Checkbox, cx, Icon } from '../../../ui/kit'

@@ -1,5 +1,5 @@
 /** Which findings of a check can be taken together, and which of them are. */
-import { isMended } from '../../../../main/core/bridge/finding-rules'
+import { isMended } from '../../../../common/finding-rules'
 import type { CheckView, FindingView, Stage07View } from '../../../../main/stages/checks/records'
 import { isClosed } from '../standing'
 
