@@ -2,4 +2,4 @@
 
 export { afterWork, drive, talkDrive } from './build'
 export { fixDrive } from './fix'
-export { maybeStartReturned, returnDrive } from './return'
+export { hasFixesToDo, maybeStartReturned, returnDrive } from './return'

@@ -23,6 +23,22 @@ const PIPELINE = JSON.stringify({
   },
 })
 
+test('a return without findings waits for a person', async () => {
+  const t = await testStages({ upTo: 'testing', pipelineFile: { content: PIPELINE } })
+  const run = must(await startRun(t.id, 7, { trigger: 'user' }))
+  must(await patchRun(run.id, { status: 'failed', error: { code: 'exit', message: 'It broke.' } }))
+  const status = async () => must(await getProject(t.id)).stages[5]?.status
+  expect(await status()).toBe('queued')
+  expect(await stage06.begin(t.id)).toMatchObject({ ok: false, error: { code: 'invalid_state' } })
+  expect(must(await stage06.state(t.id))).toMatchObject({ phase: 'returned', working: null })
+
+  t.checkout.write('mended.js', 'by hand\n')
+  must(await stage06.start(t.id))
+  expect(await isIdle(must(await store.recordOf(t.id)), PATIENCE_MS)).toBe(true)
+  expect(await status()).toBe('done')
+  expect(t.remote.at('main', 'mended.js')).toBe('by hand')
+})
+
 async function returned() {
   const t = await testStages({ upTo: 'testing', pipelineFile: { content: PIPELINE } })
   const run = must(await startRun(t.id, 7, { trigger: 'user' }))

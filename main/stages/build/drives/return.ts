@@ -3,6 +3,7 @@
 
 import { newFailure, type Result } from '../../../core/result'
 import { commitStage, mergeStage } from '../../../git'
+import type { PhaseTask } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { plural } from '../../common/text'
@@ -46,7 +47,7 @@ async function mendFindings(r: Stage06Memory, drive: Drive): Promise<boolean> {
     if (!read.ok) throw new Error(`Couldn’t read the fixes: ${read.error.message}`)
     return returnTasks(r, findingIds)
   }
-  const pending = (await tasksNow()).filter(({ status }) => status === 'pending' || status === 'in_progress')
+  const pending = (await tasksNow()).filter(isToDo)
   if (pending.length) {
     const start = { from: returnSource(r), attempt: loop?.attempts ?? 1, tasks: pending.length }
     log(r, run, { type: 'return-start', ...start })
@@ -91,11 +92,19 @@ const mergeFixes = (r: Stage06Memory, drive: Drive): Promise<void> =>
     if (failure) throw new Error(`Couldn’t merge the fixes into ${tree.base}: ${failure}`)
   })
 
+/** Of what has been sent back, something still waits for an agent. */
+export function hasFixesToDo(r: Stage06Memory): boolean {
+  const run = newestRun(r)
+  const findingIds = (run && returnFromOf(run))?.findingIds ?? currentReturn(r)?.from.findingIds ?? []
+  return returnTasks(r, findingIds).some(isToDo)
+}
+
+const isToDo = ({ status }: PhaseTask) => status === 'pending' || status === 'in_progress'
+
 /** Once for each run that waits, and only when there is something that an agent can mend. */
 export function maybeStartReturned(r: Stage06Memory): void {
   const run = newestRun(r)
-  const returned = run?.status === 'queued' ? returnFromOf(run) : null
-  if (r.returnTried || r.working || !returned || stagePhase(r) !== 'returned') return
-  const isOpen = returnTasks(r, returned.findingIds).some(({ status }) => status === 'pending')
-  if (isOpen) returnDrive(r, false)
+  const isWaiting = run?.status === 'queued' && returnFromOf(run) !== null
+  if (r.returnTried || r.working || !isWaiting || stagePhase(r) !== 'returned') return
+  if (hasFixesToDo(r)) returnDrive(r, false)
 }

@@ -9,7 +9,7 @@ import { isBusy, newestRun, pad2 } from '../../common/record'
 import { put } from '../../common/runs'
 import { oneLine } from '../../common/text'
 import { messageOf } from '../../common/work'
-import { drive, fixDrive, maybeStartReturned, returnDrive } from '../drives'
+import { drive, fixDrive, hasFixesToDo, maybeStartReturned, returnDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { saveOptions } from '../phases/options'
 import type { Stage06View } from '../phases/records'
@@ -38,20 +38,25 @@ export const state = (projectId: string, reload = false): Answer =>
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const start = (projectId: string): Answer =>
-  store.change(projectId, r => {
-    const refused = refuse(r)
-    if (refused) return refused
-    return stagePhase(r) === 'returned' ? returnDrive(r) : drive(r)
-  })
+/** Somebody clicks, or the pipeline goes on by itself. Then only a person can say that what has no fix tasks is mended. */
+const begins =
+  (isAsked: boolean) =>
+  (projectId: string): Answer =>
+    store.change(
+      projectId,
+      r => {
+        const refused = refuse(r)
+        if (refused) return refused
+        if (stagePhase(r) !== 'returned') return drive(r)
+        return isAsked || hasFixesToDo(r)
+          ? returnDrive(r, isAsked)
+          : no('Nothing here is left for an agent to fix. Mend it by hand, then continue.')
+      },
+      !isAsked,
+    )
 
-/** The same for whoever isn't looking at the stage. */
-export const begin = (projectId: string): Answer =>
-  store.change(
-    projectId,
-    r => refuse(r) ?? (stagePhase(r) === 'returned' ? returnDrive(r, false) : drive(r)),
-    true,
-  )
+export const start = begins(true)
+export const begin = begins(false)
 
 function refuse(r: Stage06Memory): Result<never> | null {
   const phase = stagePhase(r)
