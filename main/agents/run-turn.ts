@@ -67,6 +67,11 @@ function logged(options: AgentTurnOptions, log: TurnLog): AgentTurnOptions {
   }
 }
 
+const MAY_WRITE = /\b(?:Write|Edit|Bash)\b/
+
+const HALF_DONE =
+  'Another agent began with this just now and had to stop in the middle. Its partial work is in the working tree: check git status and git diff, and continue from it.'
+
 async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
   const options = await withinRepository(await asTeammate(asked))
   const { agent, notes = [], record, onTakeOver: _, ...turn } = options
@@ -78,12 +83,21 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
   showNotes([choice.reason, ...notes], options)
   const startedAt = Date.now()
   const said: string[] = []
-  const heard = { ...turn, onSay: noted(turn.onSay, said) }
+  let hasWorked = false
+  const heard: typeof turn = {
+    ...turn,
+    onSay: noted(turn.onSay, said),
+    onBlock(block) {
+      hasWorked ||= block.kind === 'tool'
+      turn.onBlock?.(block)
+    },
+  }
   const result = await runOn(choice, knowsSession(choice, turn.sessionId) ? heard : beginAnew(heard))
   if (record) recordTurn(record, { engine: choice.engine, result, startedAt })
   if (subscription && shouldContinueOnHarness(result, choice.engine, turn.signal, choice.plovin)) {
     rememberHarnessLimit(subscription, result.error)
-    const anew = [turn.anew ?? turn.prompt, ...said].join('\n\n')
+    const mayHaveLeft = hasWorked && MAY_WRITE.test(turn.tools ?? 'Write')
+    const anew = [turn.anew ?? turn.prompt, ...said, ...(mayHaveLeft ? [HALF_DONE] : [])].join('\n\n')
     const taken = await continueOnHarness(subscription, { ...options, anew })
     return {
       ...taken,

@@ -190,3 +190,15 @@ test('a turn that nobody can go on with tells of the limit first, until the tool
   laterAreas().worksAgain('claude_code')
   expect(await build()).toMatchObject({ ok: true, text: 'Done.' })
 })
+
+test.each([
+  ['Read,Write', true],
+  ['Read,Grep', false],
+])('who takes over a turn with %s is told of what lies half done: %s', async (tools, isTold) => {
+  const agents = await testAgents(['claude', 'opencode'])
+  agents.planTurn(/Build/, [{ write: 'half.js', content: 'half' }, { fail: LIMIT }], 'claude')
+  await runAgentTurn(agents.turn('Build', { agent: claude, tools }))
+  const { double, prompt } = agents.turns().at(-1)!
+  expect(double).toBe('opencode')
+  expect(String(prompt).includes('Its partial work is in the working tree')).toBe(isTold)
+})
