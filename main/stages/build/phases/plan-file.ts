@@ -3,6 +3,7 @@
 import { fieldsOf, listOf, textOf } from '../../../agents'
 import type { PlannedPhase as SentPhase } from '../../../session'
 import { idOf, parseJson } from '../../common/text'
+import { toBuild } from '../plan/curate'
 import type { PhaseFeature } from './records'
 
 export interface PlannedPhase
@@ -14,7 +15,7 @@ export interface PlannedPhase
 /** Without a file, or in one that nobody can read, there are none. */
 export function plannedPhases(text: string | null): PlannedPhase[] {
   const plan = text === null ? null : parseJson(text)
-  return listOf(fieldsOf(plan).phases)
+  const phases = listOf(fieldsOf(plan).phases)
     .map(fieldsOf)
     .flatMap(({ number: given, name, goal, features, exitCriteria, risks, weeks }) => {
       const number = Number(given)
@@ -29,6 +30,7 @@ export function plannedPhases(text: string | null): PlannedPhase[] {
         weeks: typeof weeks === 'number' ? weeks : null,
       }
     })
+  return toBuild(phases)
 }
 
 function featureOf(value: unknown): PhaseFeature[] {

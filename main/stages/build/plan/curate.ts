@@ -70,6 +70,12 @@ function inWeeks(phases: readonly CuratedPhase[]): CuratedPhase[] {
   })
 }
 
+/** A phase without features has nothing to build: its agent would find no task, and hold up those behind it. */
+export function toBuild<P extends { features: readonly unknown[] }>(phases: readonly P[]): P[] {
+  const filled = phases.filter(({ features }) => features.length)
+  return filled.length ? filled : [...phases]
+}
+
 /** What a commit says of an edit. */
 export function describe(decision: PlanDecision, features: readonly ScopeFeature[]): string {
   if (decision.kind === 'assumption') return `${decision.confirmed ? 'confirm' : 'unconfirm'} an assumption`

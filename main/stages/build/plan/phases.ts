@@ -8,7 +8,7 @@ import { line } from '../../common/log'
 import { plural } from '../../common/text'
 import { messageOf } from '../../common/work'
 import { begunOf, lateOf } from './begun'
-import { nameOf } from './curate'
+import { nameOf, toBuild } from './curate'
 import { featuresOf, planOf, type Stage05Memory } from './memory'
 import type { BegunPhase, CuratedPlan } from './records'
 
@@ -45,7 +45,7 @@ async function sendPhases(r: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
   if (!listed.ok) return failed('read the project’s', listed.error)
   const before = listed.data.filter(({ kind }) => kind === null)
   const features = featuresOf(r)
-  const phases = plan.phases.map(({ number, name, weeks, features: ids, exitCriteria, risks }) => ({
+  const phases = toBuild(plan.phases).map(({ number, name, weeks, features: ids, exitCriteria, risks }) => ({
     number,
     name,
     weeks,
@@ -54,7 +54,7 @@ async function sendPhases(r: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
     risks,
   }))
   // They may have arrived before the application could note it. Sent anew, they would be others, and lose their tasks.
-  if (isDeepStrictEqual(before.map(asPlanned), phases)) return { created: phases.length, note: null }
+  if (isDeepStrictEqual(toBuild(before).map(asPlanned), phases)) return { created: phases.length, note: null }
   const sent = await (before.length ? replacePhases : createPhases)(r.project.id, { phases })
   if (!sent.ok) return failed(before.length ? 'replace the' : 'create the', sent.error)
   const note = before.length

@@ -4,6 +4,7 @@ import {
   appendRunLogs,
   approvePhase,
   createArtifact,
+  createPhases,
   getArtifactContent,
   listPhases,
   patchRun,
@@ -98,7 +99,8 @@ test('a plan is made, curated and approved, and its phases are there for the nex
   const approved = must(await approve(t, { acknowledge: true, note: ' Go ' }))
   expect(approved).toMatchObject({ phase: 'approved', unsaved: false, buildPlan: { currentVersion: 2 } })
   expect(must(await getArtifactContent(approved.buildPlan!.id))).toMatch(/\*\*not confirmed\*\*[\s\S]*Go\n$/)
-  expect(await phasesOf(t)).toEqual(['Sale', 'Polish: Ticket sales'])
+  // What has no features is nothing to build.
+  expect(await phasesOf(t)).toEqual(['Polish: Ticket sales'])
   await vi.waitFor(() =>
     expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toBe(approved.preview?.trimEnd()),
   )
@@ -118,7 +120,7 @@ test('a plan is made, curated and approved, and its phases are there for the nex
   stage05.forget(t.id)
   expect(must(await stage05.state(t.id))).toEqual(approved)
   await stage05.settle(t.id)
-  expect(await phasesOf(t)).toEqual(['Sale', 'Polish: Ticket sales'])
+  expect(await phasesOf(t)).toEqual(['Polish: Ticket sales'])
 })
 
 test('a turn without a new plan has failed, and is made again with one click', async () => {
@@ -190,15 +192,13 @@ test('an approval counts that a proxy has answered for a service that was gone r
   const approved = await approve(t, { acknowledge: true })
   gone.mockRestore()
   expect(must(approved)).toMatchObject({ phase: 'approved', error: null })
-  expect(await phasesOf(t)).toHaveLength(2)
+  expect(await phasesOf(t)).toHaveLength(1)
 })
 
 test('what would come too late for a phase that is built already has to stand in a later one', async () => {
   const t = await testStages({ upTo: 'phase_breakdown' })
-  const [sale, polish] = PLAN.phases.map(({ name }) => ({ name, features: [] as string[] }))
-  t.planTurn(MARK, [writes({ phases: [sale, { ...polish, features: ['ticket-sales'] }] })])
-  await done(t, stage05.generate(t.id))
-  must(await approve(t))
+  const before = { number: 1, name: 'Sale', weeks: 1, features: [], exitCriteria: [], risks: [] }
+  must(await createPhases(t.id, { phases: [before] }))
   const [built] = must(await listPhases(t.id))
   must(await approvePhase(t.id, built!.id))
 
@@ -311,7 +311,7 @@ test.each([
   expect(must(await approve(t, { acknowledge: true })).phase).toBe('approved')
   broken.mockRestore()
   const first = must(await listPhases(t.id))
-  expect(first).toHaveLength(arrive ? 2 : 0)
+  expect(first).toHaveLength(arrive ? 1 : 0)
 
   const lookAgain = async () => {
     stage05.forget(t.id)
@@ -319,7 +319,7 @@ test.each([
     return must(await listPhases(t.id))
   }
   const taken = await lookAgain()
-  expect(taken.map(({ name }) => name)).toEqual(['Sale', 'Polish'])
+  expect(taken.map(({ name }) => name)).toEqual(['Sale'])
   // Sent once more they would be others, without their tasks.
   if (arrive) expect(taken).toEqual(first)
   expect(await lookAgain()).toEqual(taken)
@@ -359,6 +359,6 @@ test('an automatic gate waits for a person while a feature stands in no phase', 
   expect(await phasesOf(t)).toEqual([])
   t.planTurn(MARK, [writes(PLAN)])
   expect((await done(t, stage05.generate(t.id, 'Plan all'))).phase).toBe('approved')
-  expect(await phasesOf(t)).toEqual(['Sale: Ticket sales', 'Polish'])
+  expect(await phasesOf(t)).toEqual(['Sale: Ticket sales'])
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toContain('Sale'))
 })
