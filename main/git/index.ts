@@ -23,7 +23,7 @@ export {
 export { isSecret } from './commands/add'
 export { type ChangedFile, changedFiles } from './commands/changed-files'
 export type { CheckoutHandle } from './commands/git'
-export { GitError } from './commands/git-error'
+export { ApartError, GitError } from './commands/git-error'
 export { CONTACT_EMAIL } from './commands/identity'
 export * as github from './github'
 export { startBaseMerge, stashPhaseWork, unresolvedConflicts } from './phase-branches/base-merge'

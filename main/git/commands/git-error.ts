@@ -11,4 +11,14 @@ export class GitError extends Error {
   }
 }
 
+/** What others have pushed to a branch conflicts with the work here. */
+export class ApartError extends GitError {
+  constructor(
+    readonly what: string,
+    advice: string,
+  ) {
+    super(`${what} ${advice}`, true)
+  }
+}
+
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

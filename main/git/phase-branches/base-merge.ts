@@ -1,4 +1,4 @@
-// Merges the base branch into a phase's branch for an agent to finish: the conflicts stay in the files until the
+// Merges the base branch, or what others have pushed, into a phase's branch for an agent to finish: the conflicts stay in the files until the
 // phase's next commit concludes the merge, or until it is given up.
 
 import type { Env } from '../../core/platform'
@@ -10,10 +10,11 @@ import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
 import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
-import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
-import { GitError } from '../commands/git-error'
+import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { ApartError, GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
+import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
@@ -24,11 +25,20 @@ import { newestRef } from './conflicts'
 import { phaseBranchOf } from './names'
 import type { PhaseTarget } from './records'
 
-/** Gives the files with conflicts; null when the phase has everything of the base branch already. */
+interface StartedMerge {
+  /** What is merged in: "main", or "origin/…" of the phase's own branch. */
+  base: string
+  conflicts: string[]
+}
+
+/**
+ * First comes what others have pushed to the phase's branch, where it conflicts, then the base branch, if that is wanted. Gives the
+ * files with conflicts; null when there is nothing to merge.
+ */
 export const startBaseMerge = (
   target: PhaseTarget,
-  { env }: { env?: Env } = {},
-): Promise<{ base: string; conflicts: string[] } | null> =>
+  { env, withBase = true }: { env?: Env; withBase?: boolean } = {},
+): Promise<StartedMerge | null> =>
   lockedGit(
     target.checkout,
     async handle => {
@@ -38,24 +48,39 @@ export const startBaseMerge = (
       const base = await resolveBase(handle, target.project.facts.branch)
       if (await ownMerge(handle)) return { base, conflicts: await unmergedPaths(handle) }
       await mustBeIdle(handle)
-      await joinRemote(handle, target, branch)
-      const theirs = await newestRef(handle, base)
-      if (await isAncestor(handle, theirs, 'HEAD')) return null
-      await beforeMerge(handle, theirs)
-      const merge = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
-      const args = [...(await identity(handle)), 'merge', '--no-ff', '--no-commit', theirs]
-      const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
-      const conflicts = await unmergedPaths(handle)
-      if (merged.code !== 0 && !conflicts.length) {
-        await git(handle, ['merge', '--abort'])
-        await endOwnMerge(handle)
-        throw new GitError(`Couldn’t merge ${base} into ${branch}: ${why(merged)}`)
+      try {
+        await joinRemote(handle, target, branch)
+      } catch (error) {
+        if (!(error instanceof ApartError)) throw error
+        return merge(handle, branch, remoteRef(branch), `origin/${branch}`)
       }
-      merge.conflicts = conflicts
-      return { base, conflicts }
+      const theirs = await newestRef(handle, base)
+      return !withBase || (await isAncestor(handle, theirs, 'HEAD'))
+        ? null
+        : merge(handle, branch, theirs, base)
     },
     { env, by: target, inFolder: true },
   )
+
+async function merge(
+  handle: CheckoutHandle,
+  branch: string,
+  theirs: string,
+  from: string,
+): Promise<StartedMerge> {
+  await beforeMerge(handle, theirs)
+  const begun = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
+  const args = [...(await identity(handle)), 'merge', '--no-ff', '--no-commit', theirs]
+  const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  const conflicts = await unmergedPaths(handle)
+  if (merged.code !== 0 && !conflicts.length) {
+    await git(handle, ['merge', '--abort'])
+    await endOwnMerge(handle)
+    throw new GitError(`Couldn’t merge ${from} into ${branch}: ${why(merged)}`)
+  }
+  begun.conflicts = conflicts
+  return { base: from, conflicts }
+}
 
 /**
  * Moves unfinished work into the user's git stash, and gives up the merge that it was to finish. Gives the name of the

@@ -11,7 +11,7 @@ import { currentBranch } from '../commands/current-branch'
 import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
-import { GitError } from '../commands/git-error'
+import { ApartError, GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
 import { push } from '../commands/push'
@@ -49,7 +49,7 @@ export const enterPhase = (
       if (branch === current && !isNew) {
         await mustBeIdle(handle)
         const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
-        if (apart?.behind) await joinRemote(handle, target, branch)
+        if (apart?.behind) await join(handle, target, branch)
         return { branch, base: await resolveBase(handle, wanted), warning: left }
       }
       await mustBeIdle(handle)
@@ -66,7 +66,7 @@ export const enterPhase = (
         onLine(`git switch ${branch}`)
         const start = ['--create', branch, '--track', remoteRef(branch)]
         await switchTo(handle, tips.local ? [branch] : start, branch)
-        await joinRemote(handle, target, branch)
+        await join(handle, target, branch)
       }
 
       await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
@@ -74,6 +74,11 @@ export const enterPhase = (
     },
     { env, by: asked, take, inFolder: true },
   )
+
+const join = (handle: CheckoutHandle, target: PhaseTarget, branch: string) =>
+  joinRemote(handle, target, branch).catch(error => {
+    if (!target.phase.mayConflict || !(error instanceof ApartError)) throw error
+  })
 
 /**
  * Brings what another computer has done for a phase within reach. What was begun here before is kept apart: it must not

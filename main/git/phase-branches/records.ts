@@ -9,6 +9,8 @@ export interface PhaseTarget extends StageTarget {
     name: string
     /** It is entered for the first time: what stands on its branch is another's, with the same number and name. */
     isNew?: boolean
+    /** What others have pushed to it may conflict: whoever enters is about to settle that. */
+    mayConflict?: boolean
     /** The commits that brought earlier phases onto the base branch: a new one builds on them. */
     after?: string[]
     /** The last known commit of each phase's branch. One that lacks it was left behind by another computer. */

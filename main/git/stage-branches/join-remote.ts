@@ -3,7 +3,7 @@ import { mergeHere } from '../checkout/merge-here'
 import { goTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
 import { type CheckoutHandle, must } from '../commands/git'
-import { GitError } from '../commands/git-error'
+import { ApartError, GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
@@ -48,11 +48,11 @@ export async function joinRemote(
     merged = await merge('--strategy-option=ours')
   if (merged.code === 0) return true
   const { conflicts } = merged
-  throw new GitError(
-    conflicts.length
-      ? `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}. Merge origin/${branch} into it in ${handle.display}, then retry.`
-      : `Couldn’t merge what others have pushed to ${branch}: ${why(merged)}`,
-    conflicts.length > 0,
+  if (!conflicts.length)
+    throw new GitError(`Couldn’t merge what others have pushed to ${branch}: ${why(merged)}`)
+  throw new ApartError(
+    `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}.`,
+    `Merge origin/${branch} into it in ${handle.display}, then retry.`,
   )
 }
 

@@ -164,6 +164,7 @@ test('a pull request is mended with what stands in its way, and what went wrong 
     phase: plan.phase,
     pullRequest: { number: 4, url: 'https://example.com/4' },
     base: 'main',
+    merging: 'main',
     conflicts: [],
     failing: [{ name: 'test', excerpt: [{ kind: 'text', text: '  1 failed ' }] }],
     attempt: 1,

@@ -6,7 +6,7 @@ import { NO_GIT, NO_LEFTOVERS, NO_SECRETS, sections } from './sections'
 
 export const PULL_REQUEST_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and fix a build phase’s pull request so that it can be merged. Nobody answers questions.',
-  `- When there are conflicts, Plovin has already started merging the base branch into the phase’s branch: resolve them in the files. ${NO_GIT} Plovin concludes the merge, commits and pushes.`,
+  `- When there are conflicts, Plovin has already started merging the base branch, or what others have pushed, into the phase’s branch: resolve them in the files. ${NO_GIT} Plovin concludes the merge, commits and pushes.`,
   '- Don’t edit .vask/specs/, .vask/features/ or .vask/design/.',
   `- ${NO_LEFTOVERS}`,
   `- ${NO_SECRETS}`,
@@ -22,6 +22,8 @@ export interface PullRequestFix {
   phase: { number: number; name: string }
   pullRequest: { number: number; url: string }
   base: string
+  /** What the conflicts are with: the base branch, or what others have pushed to the phase's own. */
+  merging: string
   conflicts: readonly (Pick<PhaseConflict, 'path' | 'lockfile'> & { reason: string | null })[]
   failing: readonly Pick<CheckEntry, 'name' | 'excerpt'>[]
   /** From 1. */
@@ -44,13 +46,13 @@ export function pullRequestPrompt(fix: PullRequestFix): string {
   )
 }
 
-function conflictsOf({ conflicts, base }: PullRequestFix): string {
+function conflictsOf({ conflicts, merging }: PullRequestFix): string {
   if (!conflicts.length) return ''
   const lockfiles = conflicts.filter(({ lockfile }) => lockfile).map(({ path }) => path)
   return [
-    `The working tree is in the middle of merging ${base} into the phase’s branch, and these files have conflicts (marked <<<<<<<, ======= and >>>>>>>):`,
+    `The working tree is in the middle of merging ${merging} into the phase’s branch, and these files have conflicts (marked <<<<<<<, ======= and >>>>>>>):`,
     ...conflicts.map(({ path, reason }) => `- ${path}${reason ? ` — ${reason}` : ''}`),
-    `Resolve every conflict so that both sides’ intent survives: the changes of ${base} and this phase’s work. Remove every marker. Don’t merge lock files by hand (${lockfiles.join(', ') || 'none here'}): settle the manifest (package.json…) first, then regenerate the lock file with the project’s package manager.`,
+    `Resolve every conflict so that both sides’ intent survives: the changes of ${merging} and this phase’s work. Remove every marker. Don’t merge lock files by hand (${lockfiles.join(', ') || 'none here'}): settle the manifest (package.json…) first, then regenerate the lock file with the project’s package manager.`,
   ].join('\n')
 }
 

@@ -3,6 +3,7 @@
 
 import { mayPass } from '../../../core/may-pass'
 import { ok, type Result } from '../../../core/result'
+import { ApartError } from '../../../git'
 import { path, updatePhase } from '../../../session'
 import type { Drive } from '../../common/drive'
 import { isStopped } from '../../common/work'
@@ -35,17 +36,25 @@ import { finishPhase } from './review'
 const LOOK_AFTER_MS = 2000
 
 export function drive(r: Stage06Memory): Result<Stage06View> {
-  r.recovery = null
+  Object.assign(r, { recovery: null, isApart: false })
   return begin(r, {
     working: { activity: 'Starting…', phase: currentRow(r)?.api.number ?? null },
     async run(drive) {
       r.settings = settingsNow()
       if (r.waiting?.reason === 'review') log(r, drive.run, { type: 'checkpoint-end' })
       await ensurePhases(r, drive)
-      while (!isStopped(drive) && (await step(r, drive)));
+      try {
+        while (!isStopped(drive) && (await step(r, drive)));
+      } catch (error) {
+        if (!(error instanceof ApartError) || !currentRow(r)?.pr) throw error
+        r.isApart = true
+        throw new Error(error.what)
+      }
     },
     failed(error) {
-      Object.assign(r, { error, recovery: { kind: 'retry' } })
+      const row = currentRow(r)
+      const recovery = r.isApart && row ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
+      Object.assign(r, { error, recovery })
     },
     ended(stopped) {
       monitor(r, LOOK_AFTER_MS)

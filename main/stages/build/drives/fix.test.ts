@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
+import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
 import { testPhases } from '../for-tests'
+import { stage06 } from '../operations'
 import { ensurePullRequest } from '../pull-request/open'
-import { fixDrive } from '.'
+import { drive, fixDrive } from '.'
 
 test('a pull request is mended, and what an attempt leaves unfinished is in no commit', async () => {
   const t = await testPhases({ phases: ['Cart'] })
@@ -44,4 +46,27 @@ test('a pull request is mended, and what an attempt leaves unfinished is in no c
   const merged = t.remote.at(row.branch!, 'src/Cart.ts')
   expect(merged).not.toMatch(/^[<=>]{7}/m)
   expect(t.remote.git('ls-tree', '-r', '--name-only', row.branch!)).not.toContain('half.js')
+})
+
+test('what a colleague has pushed is merged with the build’s own work, and the build goes on', async () => {
+  const t = await testPhases({ phases: ['Cart'] })
+  const { r } = t
+  const row = r.phases[0]!
+  await t.build(row)
+  await ensurePullRequest(r, t.run, row)
+  await t.github!.repository.commit({ 'src/Cart.ts': 'export const Cart = 2\n' }, { branch: row.branch! })
+  expect((await t.commit(row, 'src/Cart.ts', 'export const Cart = 3\n')).pushError).toContain('conflicts')
+  drive(r)
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  expect(r.error).toContain(`What others have pushed to ${row.branch} conflicts with the work here`)
+  expect(r.recovery).toEqual({ kind: 'fix', phase: 1 })
+
+  must(await stage06.retry(t.id))
+  await vi.waitFor(() => expect(row.finishedAt).not.toBeNull())
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  expect([r.error, r.gitError]).toEqual([null, null])
+  expect(t.remote.subjects(row.branch!)[0]).toBe(`Merge origin/${row.branch} into ${row.branch}`)
+  const merged = t.remote.at(row.branch!, 'src/Cart.ts')
+  expect(merged).toContain('Cart = 2')
+  expect(merged).toContain('Cart = 3')
 })

@@ -1,13 +1,15 @@
 // Mends the pull request of a phase that waits for its approval.
 
 import { about, type Failure, type Result } from '../../../core/result'
+import type { Tree } from '../../../git'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06View } from '../phases/records'
+import { phaseStatus } from '../phases/standing'
 import { monitor, refreshReport } from '../pull-request/refresh'
 import { inPhase } from '../turns/place'
 import { fixPullRequest } from '../turns/pull-request'
 import { begin } from './begin'
-import { afterWork } from './build'
+import { afterWork, drive } from './build'
 
 /** GitHub needs a moment to look at what was pushed. */
 const LOOK_AFTER_MS = 10_000
@@ -16,22 +18,27 @@ export function fixDrive(r: Stage06Memory, row: PhaseRow): Result<Stage06View> {
   const { number: phase } = row.api
   const name = `PR #${row.pr?.number ?? 0}`
   const stopOn = (error: Failure) => void Object.assign(r, { error, recovery: { kind: 'fix', phase } })
-  r.recovery = null
+  const isHeldUp = r.isApart
+  Object.assign(r, { recovery: null, isApart: false })
   return begin(r, {
     working: { activity: `Preparing to fix ${name}…`, phase, fixing: true },
-    async run(drive) {
-      drive.say('Reading the pull request…')
+    async run(job) {
+      job.say('Reading the pull request…')
       const report = (await refreshReport(r, row)) ?? row.report
       if (!report) throw new Error(`Couldn’t read ${name}.`)
       if (report.state === 'merged') throw new Error(`${name} is already merged.`)
       if (report.state === 'closed') throw new Error(`${name} was closed on GitHub. Reopen it first.`)
-      const problem = await inPhase(r, drive, row, tree => fixPullRequest(r, drive, tree, row, report))
+      const fix = (tree: Tree) => fixPullRequest(r, job, tree, row, report)
+      const problem = await inPhase(r, job, row, fix, { mayConflict: true })
       if (problem) stopOn(problem)
     },
     failed: failure => stopOn(about(failure, `Couldn’t fix ${name}: ${failure.message}`)),
     ended(stopped) {
       monitor(r, LOOK_AFTER_MS)
-      if (!stopped) afterWork(r)
+      if (stopped) return
+      // The build had stopped for it.
+      if (!r.error && (phaseStatus(r, row) !== 'review' || isHeldUp)) drive(r)
+      else afterWork(r)
     },
   })
 }

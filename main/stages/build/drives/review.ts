@@ -9,12 +9,16 @@ import { log, ofPhase } from '../phases/store'
 import { ensurePullRequest, noteGitError, pushAll, updatePrBody } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
 import { workOn } from '../turns/frame'
+import { inPhase } from '../turns/place'
 
-export async function finishPhase(r: Stage06Memory, { run }: Drive, row: PhaseRow): Promise<void> {
+export async function finishPhase(r: Stage06Memory, drive: Drive, row: PhaseRow): Promise<void> {
+  const { run } = drive
   const activity = 'Getting the pull request ready for review…'
   workOn(r, { task: null, talking: false, liveInput: false, activity })
   await ensurePullRequest(r, run, row)
-  if (row.commits.some(({ pushed }) => !pushed)) await pushAll(r, run, row)
+  const isHeldUp = row.commits.some(({ pushed }) => !pushed) && (await pushAll(r, run, row)) !== null
+  // Stops here when it is for a conflict with what others have pushed.
+  if (isHeldUp) await inPhase(r, drive, row, async () => {})
   const { pr } = row
   if (pr?.state === 'open' && pr.draft && pr.nodeId) {
     const marked = await github.markReadyForReview(pr.nodeId)

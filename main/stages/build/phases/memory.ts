@@ -54,6 +54,8 @@ export interface Stage06Memory extends StageRecord {
   /** What it is about: it is forgotten once that works again. */
   gitTrouble: GitTrouble | null
   recovery: Recovery | null
+  /** The build has stopped since what others have pushed conflicts with it. */
+  isApart: boolean
   waiting: Waiting | null
   /** A review that is put aside while a question is open. */
   reviewAfterAnswer: Waiting | null
@@ -82,6 +84,7 @@ export const blank = (): Omit<Stage06Memory, keyof StageRecord> => ({
   gitError: null,
   gitTrouble: null,
   recovery: null,
+  isApart: false,
   waiting: null,
   reviewAfterAnswer: null,
   live: null,

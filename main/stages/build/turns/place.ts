@@ -17,6 +17,7 @@ export const inPhase = <T>(
   drive: Drive,
   row: PhaseRow,
   work: (tree: Tree) => Promise<T>,
+  { mayConflict = false } = {},
 ): Promise<T> =>
   inCheckout(
     store,
@@ -36,7 +37,7 @@ export const inPhase = <T>(
       })
     },
     // Until it has begun, its branch may be that of an earlier phase with the same name.
-    { ...row.api, isNew: !row.startedAt, known: newestOf(r), after: mergesIn(r) },
+    { ...row.api, isNew: !row.startedAt, mayConflict, known: newestOf(r), after: mergesIn(r) },
   )
 
 const mergesIn = ({ phases }: Stage06Memory): string[] =>

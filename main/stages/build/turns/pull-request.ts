@@ -14,13 +14,14 @@ import { TASK_TURN } from '../agent/tools'
 import type { Stage06Memory } from '../phases/memory'
 import type { FixOutcome, PhaseRow, PrFixRow } from '../phases/records'
 import { patchCost } from '../phases/service'
+import { phaseStatus, phaseTitle } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
 import { fixKey } from '../phases/terminal'
 import { stepsOf } from '../phases/threads'
 import { phaseTarget, updatePrBody } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { commitWork, outdateReport } from './commit'
-import { askInTerminal, withTerminal, workOn } from './frame'
+import { askInTerminal, keptInStash, withTerminal, workOn } from './frame'
 
 const NAMED_FILES = 3
 const LONGEST_SUBJECT = 100
@@ -36,6 +37,8 @@ interface Attempt {
   fix: PrFixRow
   tracker: TurnTracker
   failing: readonly CheckEntry[]
+  /** What is merged into the phase's branch: "main", "origin/phase-1-cart" */
+  merging: string | null
 }
 
 /** Why it didn't work; null when it did, or when the user has stopped it. */
@@ -53,8 +56,13 @@ export async function fixPullRequest(
   const head = await tree.head()
   const failing = report.checks.filter(({ state }) => state === 'failed')
   const isApart = report.conflicts.length || ['conflicts', 'behind'].includes(report.mergeable)
-  if (isApart) drive.say(`Merging ${report.base} into ${row.branch}…`)
-  const merge = isApart ? await startBaseMerge(target, { env }) : null
+  drive.say(isApart ? `Merging ${report.base} into ${row.branch}…` : `Looking at ${row.branch}…`)
+  // A task that stands still has left it: the merge's commit would take it along.
+  if (phaseStatus(r, row) !== 'review') {
+    const stash = await stashPhaseWork(target, `${phaseTitle(row)}, begun before a merge`, { env })
+    if (stash) keptInStash(r, 'what a task had begun', stash)
+  }
+  const merge = await startBaseMerge(target, { env, withBase: Boolean(isApart) })
   const n = (before?.n ?? 0) + 1
   const conflicts = merge?.conflicts ?? []
   const names = failing.map(({ name }) => name)
@@ -62,7 +70,17 @@ export async function fixPullRequest(
   const fix = row.fixes.at(-1)!
   const scene = { key: fixKey(row.api.number, n), focus: { phase: row.api.number, task: null, fix: n } }
   return withTerminal(r, drive, tree, scene, async tracker => {
-    const attempt: Attempt = { r, drive, tree, row, report, fix, tracker, failing }
+    const attempt: Attempt = {
+      r,
+      drive,
+      tree,
+      row,
+      report,
+      fix,
+      tracker,
+      failing,
+      merging: merge?.base ?? null,
+    }
     let costUsd = 0
     const end = async (outcome: FixOutcome, reason: string | null, commit: string | null = null) => {
       const { tokens } = tracker
@@ -154,7 +172,7 @@ async function stillInConflict({ r, row, fix }: Attempt): Promise<string | null>
 }
 
 function askForFix(attempt: Attempt, stopped: string | null) {
-  const { r, drive, tree, row, report, fix, tracker, failing } = attempt
+  const { r, drive, tree, row, report, fix, tracker, failing, merging } = attempt
   const showSteps = () => {
     fix.steps = stepsOf(tracker, 'pending')
     store.emit(r)
@@ -176,6 +194,7 @@ function askForFix(attempt: Attempt, stopped: string | null) {
         phase: row.api,
         pullRequest: report,
         base: report.base,
+        merging: merging ?? report.base,
         conflicts: fix.conflicts.map(path => known.get(path) ?? { path, reason: null, lockfile: false }),
         failing,
         attempt: fix.n,
@@ -188,8 +207,8 @@ function askForFix(attempt: Attempt, stopped: string | null) {
   )
 }
 
-const mergeMessage = ({ row, report, fix }: Attempt, proposed: AgentOutcome['subject']) => ({
-  subject: `Merge ${report.base} into ${row.branch}`,
+const mergeMessage = ({ row, report, fix, merging }: Attempt, proposed: AgentOutcome['subject']) => ({
+  subject: `Merge ${merging ?? report.base} into ${row.branch}`,
   body: [
     fix.conflicts.length && `Conflicts resolved: ${fix.conflicts.join(', ')}.`,
     fix.failing.length && `Fixed failing checks: ${fix.failing.join(', ')}.`,

@@ -3,7 +3,7 @@ import { OctagonAlert, RotateCcw, SkipForward } from 'lucide-react'
 import type { Stage06View } from '../../../../main/stages/build/phases/records'
 import { Button, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { MissingRepository, WayOn } from '../../common'
+import { MissingRepository, useStageAgent, WayOn } from '../../common'
 import type { LoadedStage06 } from '../use-stage06'
 import { taskAt } from '../words'
 
@@ -19,6 +19,7 @@ export const hasStopped = ({ error, working, elsewhere }: Stage06View) =>
 
 export function BuildError({ s, onSkip, className }: BuildErrorProps) {
   const { state, held, retry } = s
+  const { product } = useStageAgent()
   const { error, missingRepository, recovery, phase } = state
   if (!hasStopped(state)) return null
   if (missingRepository) {
@@ -59,7 +60,7 @@ export function BuildError({ s, onSkip, className }: BuildErrorProps) {
                 </Button>
               )}
               <Button size="sm" variant="primary" icon={RotateCcw} disabled={held} onClick={retry}>
-                Retry
+                {recovery?.kind === 'fix' ? `Fix with ${product}` : 'Retry'}
               </Button>
             </StageActionsGuard>
           </>
