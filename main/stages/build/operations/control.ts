@@ -182,5 +182,7 @@ export const taskLog = (
         : termKey(Number(phase), normalizeId(task))
     const shown = r.focus && keyOf(r.focus) === key ? (r.tracker?.lines ?? r.focusLines) : []
     if (shown.length) return ok(shown)
-    return readTermKey(r, key).then(ok, error => fail('read_failed', messageOf(error)))
+    return readTermKey(r, key, isFinding ? null : Number(phase)).then(ok, error =>
+      fail('read_failed', messageOf(error)),
+    )
   })

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { OS } from '../../../core/platform'
 import { fail } from '../../../core/result'
+import { ownMemberId } from '../../../session'
 import { elsewhereOf, isBusy, newestRun } from '../../common/record'
 import { talkDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
@@ -46,7 +47,7 @@ export async function send(projectId: string, input: Partial<TaskMessageInput> |
     if (refused) return no(refused)
     if (!run) return no('This stage has no run.')
 
-    const message = { id: randomUUID(), mode, text }
+    const message = { id: randomUUID(), by: await ownMemberId(), mode, text }
     const said = await logNow(r, run, { type: 'message', task: task.vaskId, ...message, ...ofPhase(row) })
     if (!said.ok) return fail('log_failed', `Couldn’t save to the run log: ${said.error.message}`)
     intervene(r, task.apiId, KIND[mode], `${NOTE[mode]} ${taskLabel(task)}`)

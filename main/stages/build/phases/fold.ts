@@ -163,8 +163,8 @@ const TASK: Handlers<TaskRow> = {
   retry(task) {
     task.status = 'pending'
   },
-  message(task, { id, mode, text, ts }) {
-    task.thread.push({ id, from: 'user', at: ts, text, mode, status: 'queued' })
+  message(task, { id, by, mode, text, ts }) {
+    task.thread.push({ id, from: 'user', by, at: ts, text, mode, status: 'queued' })
   },
   reply: absorbReply,
 }

@@ -3,10 +3,12 @@ import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { createPhases, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
+import { line } from '../../common/log'
 import { testStages } from '../../for-tests'
 import { taskFile } from '../for-tests'
 import type { OfPhase, Stage06Event } from './records'
 import { log, ofPhase, store } from './store'
+import { readTermKey, termKey } from './terminal'
 
 const plannedPhase = (number: number, name: string) => ({
   number,
@@ -145,4 +147,18 @@ test('the screen hears of many changes a few times, and of the last one', async 
   await expect.poll(() => shown.at(-1)).toBe('Line 59')
   expect(shown.length).toBeLessThanOrEqual(2 + (performance.now() - from) / 250)
   r.working = null
+})
+
+test('a phase doesn’t show what was done for one that it has replaced', async () => {
+  const { r, run } = await building('Cart')
+  const write = (text: string) => store.log(r, run, line.terminal(termKey(1, '001'), [{ text }]))
+  const shown = async () => {
+    await store.delivered(r)
+    return (await readTermKey(r, termKey(1, '001'), 1)).map(({ text }) => text)
+  }
+  write('Of the old one')
+  expect(await shown()).toEqual([])
+  log(r, run, { type: 'phase-start', branch: 'b', base: 'main', ...ofPhase(r.phases[0]!) })
+  write('Of this one')
+  expect(await shown()).toEqual(['Of this one'])
 })

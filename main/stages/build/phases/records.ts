@@ -17,6 +17,8 @@ export type MessageMode = (typeof MODES)[number]
 export interface TaskMessage {
   id: string
   from: 'user'
+  /** The member who wrote it; without one, nobody knows. */
+  by?: string | null
   at: string
   text: string
   mode: MessageMode
@@ -196,7 +198,14 @@ export type Stage06Event =
       model: string | null
       sessionId?: string | null
     } & OfPhase)
-  | ({ type: 'message'; task: string; id: string; mode: MessageMode; text: string } & OfPhase)
+  | ({
+      type: 'message'
+      task: string
+      id: string
+      by?: string | null
+      mode: MessageMode
+      text: string
+    } & OfPhase)
   | ({
       type: 'reply'
       task: string

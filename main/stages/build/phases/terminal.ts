@@ -17,15 +17,22 @@ export const fixTaskKey = (id: string): string => `fixtask:${id}`
 export const keyOf = ({ phase, task, fix }: Focus): string =>
   fix === undefined ? termKey(phase, task) : fixKey(phase, fix)
 
-/** Of the newest run that has any. Throws when the newest of them can't be read. */
+/**
+ * Of the newest run that has any. Throws when the newest of them can't be read. Numbers are given again when the plan changes: what
+ * was written before the phase with that number began is of another one.
+ */
 export async function readTermKey(
-  { runs }: Pick<Stage06Memory, 'runs'>,
+  { runs, phases }: Pick<Stage06Memory, 'runs' | 'phases'>,
   key: string,
+  phase: number | null = null,
 ): Promise<TrackerLine[]> {
+  const row = phases.find(({ api }) => api.number === phase)
+  if (row && !row.startedAt) return []
+  const since = row?.startedAt ?? ''
   for (const { id } of runs.toReversed()) {
     const read = await getRunLogsWhere(id, { stream: 'stdout', toolInvocationId: key })
     if (!read.ok) throw new Error(read.error.message)
-    const lines = read.data.flatMap(({ text }) => terminalIn(text))
+    const lines = read.data.flatMap(({ text, ts }) => (ts >= since ? terminalIn(text) : []))
     if (lines.length) return lines.slice(-LINES_SHOWN)
   }
   return []
@@ -36,7 +43,7 @@ export async function taskLines(r: Stage06Memory, phase: number, task: string): 
   const { focus, focusLines } = r
   const isInFocus = focus?.phase === phase && focus.task === task && focus.fix === undefined
   if (isInFocus && focusLines.length) return focusLines
-  return readTermKey(r, termKey(phase, task)).catch(() => [])
+  return readTermKey(r, termKey(phase, task), phase).catch(() => [])
 }
 
 /** What the stage has worked on last, when nothing is under way. */
@@ -44,6 +51,6 @@ export async function readFocus(r: Stage06Memory): Promise<void> {
   const fixTask = r.events.findLast(event => event.type === 'fix-task-start')
   const key = r.focus ? keyOf(r.focus) : fixTask ? fixTaskKey(fixTask.taskId) : null
   if (!key) return
-  const lines = await readTermKey(r, key).catch(() => [])
+  const lines = await readTermKey(r, key, r.focus?.phase).catch(() => [])
   if (!r.tracker) r.focusLines = lines
 }

@@ -47,6 +47,8 @@ export interface Stage05Memory extends WithActivity {
   /** Assumptions that were confirmed of an earlier plan, and stand in this one word for word. */
   carried: ReadonlySet<string>
   decisions: PlanDecision[]
+  /** How many of them the document has that was saved last. */
+  savedDecisions: number
   /** Of the approval. */
   note: string | null
   /** Of the newest plan that was asked for, and whether it is still to come. */
@@ -80,6 +82,7 @@ export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
   base: null,
   carried: new Set(),
   decisions: [],
+  savedDecisions: 0,
   note: null,
   asked: null,
   isDue: false,
@@ -129,6 +132,7 @@ const EVENTS: Record<string, (r: Stage05Memory, event: LogEvent) => void> = {
       base,
       origin,
       decisions: [],
+      savedDecisions: 0,
       note: null,
       isDue: false,
       plans: r.plans + 1,
@@ -138,6 +142,9 @@ const EVENTS: Record<string, (r: Stage05Memory, event: LogEvent) => void> = {
   decision(r, { decision }) {
     r.decisions.push(decision as PlanDecision)
     r.phasesTaken = false
+  },
+  artifact(r) {
+    r.savedDecisions = r.decisions.length
   },
   note(r, { note }) {
     r.note = typeof note === 'string' ? note : null
@@ -176,6 +183,23 @@ export function planOf(r: Stage05Memory): CuratedPlan | null {
   const after = (count: number) => applyDecisions(base, decisions.slice(0, count), carried, toPlan(r))
   const newest = after(decisions.length)
   if (!isStageDone(r.stage)) return newest
+  const known = approvedPlans.get(r)
+  const from = [base, decisions.length, carried, r.scope, r.note, r.project, buildPlan?.checksum]
+  if (known && from.every((part, at) => part === known.from[at])) return known.plan
+  const plan = asApproved(r, newest, after)
+  approvedPlans.set(r, { from, plan })
+  return plan
+}
+
+/** The search for it writes and hashes a whole document for each edit, and every view asks. */
+const approvedPlans = new WeakMap<Stage05Memory, { from: unknown[]; plan: CuratedPlan }>()
+
+function asApproved(
+  r: Stage05Memory,
+  newest: CuratedPlan,
+  after: (count: number) => CuratedPlan,
+): CuratedPlan {
+  const { decisions, buildPlan } = r
   // The edits of somebody who was offline may arrive behind the approval, and aren't part of what was approved.
   for (let count = decisions.length; count >= 0; count--) {
     const plan = count === decisions.length ? newest : after(count)
@@ -238,7 +262,10 @@ export function view(r: Stage05Memory): OwnView<'phase_breakdown'> {
     begun: r.begun,
     buildPlan: r.buildPlan,
     preview,
-    unsaved: preview !== null && r.buildPlan?.checksum !== digestOf(preview),
+    unsaved:
+      preview !== null &&
+      r.decisions.length > r.savedDecisions &&
+      r.buildPlan?.checksum !== digestOf(preview),
   }
 }
 

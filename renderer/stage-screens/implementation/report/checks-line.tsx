@@ -19,7 +19,8 @@ export interface ChecksLineProps {
 
 export function ChecksLine({ s, phase: { pullRequest, checks } }: ChecksLineProps) {
   if (!pullRequest) return null
-  const needed = s.state.settings.requireGreenChecks ? ' — merging needs them green' : ''
+  const isHeld = s.state.settings.requireGreenChecks && checks?.state !== 'success'
+  const needed = isHeld ? ' — merging needs green checks' : ''
   return (
     <div className={styles.checksLine}>
       <Sign state={SIGN[checks?.state ?? 'none']} />

@@ -105,3 +105,12 @@ test('a new line draws nothing else again, also when the terminal is full', asyn
   await expect.element(page.getByText('line 400', { exact: true })).toBeInViewport()
   expect(last.element()).toBe(kept)
 })
+
+test('a colleague’s message isn’t the user’s own', async () => {
+  const theirs = structuredClone(asking)
+  const [message] = theirs.phases[1]!.tasks[3]!.thread
+  Object.assign(message!, { by: 'mbr_somebody_else' })
+  shows(theirs)
+  await render(<App />)
+  await expect.element(page.getByRole('log')).toHaveTextContent(/A colleague ?commented/)
+})

@@ -6,7 +6,9 @@ import type {
   TaskView,
   ThreadEntry,
 } from '../../../../main/stages/build/phases/records'
+import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { TerminalMessage } from '../../../ui/kit'
+import { useWorkspace } from '../../../ui/session'
 import { Ago, useStageAgent } from '../../common'
 import { agentTag, USER_TAG } from './tags'
 import styles from './thread.module.css'
@@ -60,11 +62,18 @@ const Entry = memo(function Entry({ entry, product, busy, waits }: EntryProps) {
       </TerminalMessage>
     )
   }
-  const { mode, at, status, text } = entry
+  return <Written message={entry} busy={busy} />
+})
+
+function Written({ message, busy }: { message: TaskMessage; busy: boolean }) {
+  const { by, mode, at, status, text } = message
+  const { me } = useWorkspace()
+  const name = useMemberName(by)
+  const isOwn = !by || by === me?.membership?.id
   const standing = standingOf(status, busy)
   return (
     <TerminalMessage
-      author="You"
+      author={isOwn ? 'You' : (name ?? 'A colleague')}
       from="you"
       tone="text"
       tag={
@@ -77,7 +86,7 @@ const Entry = memo(function Entry({ entry, product, busy, waits }: EntryProps) {
       {text}
     </TerminalMessage>
   )
-})
+}
 
 function standingOf(status: TaskMessage['status'], busy: boolean): string | null {
   if (status === 'queued') return busy ? 'waiting for its current step' : 'queued'
