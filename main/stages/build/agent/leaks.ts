@@ -11,13 +11,17 @@ const SHORTEST_PHRASE = 16
 const NAMED = 3
 
 /** "production", "eu-west-1", "https://shop.example.com": code is full of them. */
-const WORDS = /^(?:[a-z]+|\d+)(?:[\s\-_./:@]+(?:[a-z]+|\d{1,5}))*$/i
+const WORDS = /^(?:[a-z]{1,20}|\d{1,12})(?:[\s\-_./:@]+(?:[a-z]{1,20}|\d{1,5}))*$/i
 
 /** Several words may be a pass phrase, when their name says so. */
 const isTelling = (name: string, value: string): boolean =>
   value.length >= SHORTEST &&
   !isPublic(name) &&
   (!WORDS.test(value) || (isCredential(name) && value.length >= SHORTEST_PHRASE && /[^a-z]/i.test(value)))
+
+/** A key of several lines is written in many ways: its longest line is in each of them. */
+const longestLine = (value: string): string =>
+  value.split(/\r?\n/).reduce((longest, line) => (line.length > longest.length ? line : longest), '')
 
 export interface Leak {
   /** "src/pay.js:12" */
@@ -33,7 +37,7 @@ export async function leaksIn(
   since: string | null,
 ): Promise<Leak[]> {
   const secrets = Object.entries(secretsGiven(env))
-    .map(([name, value]) => ({ name, value: value.trim() }))
+    .map(([name, value]) => ({ name, value: longestLine(value).trim() }))
     .filter(({ name, value }) => isTelling(name, value))
   if (!secrets.length) return []
   const leaks: Leak[] = []
