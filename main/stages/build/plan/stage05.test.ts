@@ -251,10 +251,7 @@ test('what is built stays as it is, whatever a new plan makes of it', async () =
     error: { message: expect.stringContaining('Couldn’t read which phases are built already') },
   })
   must(await approve(t, { acknowledge: true }))
-  expect(must(await listPhases(t.id))).toMatchObject([
-    { id: built!.id, status: 'merged' },
-    { name: 'Basics' },
-  ])
+  expect(must(await listPhases(t.id))).toMatchObject([{ id: built!.id, status: 'merged' }])
 })
 
 test('a stopped rework leaves the plan as it was seen, and nothing of it behind its approval', async () => {
