@@ -5,7 +5,7 @@ import { isCanceledInWords, isSupersededInWords, waitsForInWords } from '../../.
 import type { Migration } from '../migrate'
 
 export const toldInWords: Migration = {
-  number: 17,
+  number: 18,
   name: 'what was told in words alone',
   async up(tx) {
     const { schema } = tx

@@ -286,7 +286,7 @@ test('a task is done when its agent says so, and has something to show for it', 
     t.planTurn(/^Implement VASK task VASK-1 /m, steps)
     must(await stage06.retry(t.id))
     await t.idle()
-    return r.error
+    return r.error?.message ?? null
   }
   t.checkout.write('mine.txt', 'mine\n')
   const nothing = 'VASK-1 is blocked: The agent changed nothing, and says: All of it.'
@@ -352,7 +352,7 @@ test('neither a secret’s value nor what was installed or built gets into a com
   ])
   t.planTurn(/^Your work can’t be committed like this/m, [{ say: 'COMMIT: feat: coupons all the same' }])
   await t.build()
-  expect(r.error).toBe(
+  expect(r.error?.message).toBe(
     'VASK-2 is blocked: coupon.js:2 has the value of STRIPE_KEY. Nothing is committed until the code reads it from the environment.',
   )
   const { branch } = r.phases[0]!

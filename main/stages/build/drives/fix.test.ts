@@ -58,7 +58,7 @@ test('what a colleague has pushed is merged with the build’s own work, and the
   expect((await t.commit(row, 'src/Cart.ts', 'export const Cart = 3\n')).pushError).toContain('conflicts')
   drive(r)
   expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  expect(r.error).toContain(`What others have pushed to ${row.branch} conflicts with the work here`)
+  expect(r.error?.message).toContain(`What others have pushed to ${row.branch} conflicts with the work here`)
   expect(r.recovery).toEqual({ kind: 'fix', phase: 1 })
 
   must(await stage06.retry(t.id))

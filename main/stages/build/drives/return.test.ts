@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
+import { ensureCheckout } from '../../../git'
 import { getProject, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
@@ -32,6 +33,7 @@ test('a return without findings waits for a person', async () => {
   expect(await stage06.begin(t.id)).toMatchObject({ ok: false, error: { code: 'invalid_state' } })
   expect(must(await stage06.state(t.id))).toMatchObject({ phase: 'returned', working: null })
 
+  expect(await ensureCheckout(t.id, `file://${t.remote.path}`, process.env)).toMatchObject({ ok: true })
   t.checkout.write('mended.js', 'by hand\n')
   must(await stage06.start(t.id))
   expect(await isIdle(must(await store.recordOf(t.id)), PATIENCE_MS)).toBe(true)
