@@ -44,8 +44,10 @@ export function keepBegun(
   const kept = begun.map((phase): PlanPhase => {
     const { number, name, features } = phase
     const same = plan.phases.find(planned => isSame(phase, planned, known()))
-    const lost = { goal: null, weeks: 1, exitCriteria: [], risks: [], features: features.map(idFor) }
-    return { ...(same ?? lost), number, name }
+    const lost = { goal: null, weeks: 1, exitCriteria: [], risks: [] }
+    // What has been moved to a later phase would be built there once more.
+    const all = new Set([...features.map(idFor), ...(same?.features ?? [])])
+    return { ...(same ?? lost), number, name, features: [...all] }
   })
   const held = new Set(kept.flatMap(({ features }) => features))
   const rest = plan.phases

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { idOf } from '../../common/text'
+import { keepBegun } from './begun'
 import { applyDecisions } from './curate'
 import { featureTally, renderBuildPlan } from './document'
 import { cleanDecision } from './fields'
@@ -497,3 +498,16 @@ test.each([
 ] as const)('%o is planned as iteration %s', (project, iteration) =>
   expect(planIteration(project)).toBe(iteration),
 )
+
+test('a built feature that a new plan puts into a later phase isn’t built there again', () => {
+  const phases = [
+    { name: 'Basics', features: ['member-directory'] },
+    { name: 'Money', features: ['refunds', 'feature'] },
+  ]
+  const built = { number: 1, name: 'Basics', features: ['Member Directory', 'Refunds'], isMerged: true }
+  const kept = keepBegun(parsed({ phases })!, [built], SCOPE)
+  expect(kept.phases.map(({ name, features }) => [name, features])).toEqual([
+    ['Basics', ['member-directory', 'refunds']],
+    ['Money', ['feature']],
+  ])
+})
