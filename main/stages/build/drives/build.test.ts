@@ -304,6 +304,18 @@ test('a task is done when its agent says so, and has something to show for it', 
   expect(files).toEqual(expect.arrayContaining(['half.js', 'rest.js']))
 })
 
+test('whoever goes on for an agent that was asked how its work has ended knows the task', async () => {
+  const t = await planned({ Cart: ['Basket'] })
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'half.js', content: 'half\n' },
+    { say: 'Shall I go on?' },
+  ])
+  t.planTurn(ASKED_HOW_IT_ENDED, [{ fail: 'No conversation found with session ID: gone' }])
+  await t.build()
+  expect([t.r.error, t.task().status]).toEqual([null, 'done'])
+  expect(t.turns().at(-1)?.prompt).toMatch(/^Implement VASK task VASK-1 /m)
+})
+
 test.each([
   ['BLOCKED: No key.', 'blocked', null],
   ['QUESTION: Red or blue?', 'in_progress', 'Red or blue?'],

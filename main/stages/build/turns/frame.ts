@@ -125,8 +125,9 @@ export async function askToTheEnd(
   tracker.info('● It didn’t say how its work has ended: asking for that')
   // What the user writes meanwhile waits for the next turn.
   const again = async (agent: ChosenAgent): Promise<Ask> => {
-    const { anew: _, onEvent: __, onSay: ___, ...ask } = await askOf(agent)
-    return { ...ask, prompt: HOW_IT_ENDED }
+    const { onEvent: _, onSay: __, ...ask } = await askOf(agent)
+    // Another agent that takes over knows nothing of the work, and can't say how it ended.
+    return { ...ask, prompt: HOW_IT_ENDED, anew: ask.anew ?? ask.prompt }
   }
   const conversation = { id: sessionId, model }
   const last = await askInTerminal(r, drive, tree, tracker, again, { ...shown, conversation })
