@@ -3,9 +3,11 @@
 
 import type { Env } from '../../core/platform'
 import { changedFiles } from '../commands/changed-files'
+import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
 import { fetch } from '../commands/fetch'
-import type { CheckoutHandle } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
+import { isAncestor } from '../commands/is-ancestor'
 import { sha } from '../commands/sha'
 import { showCommit } from '../commands/show-commit'
 import { enterPhase } from '../phase-branches/enter'
@@ -48,6 +50,8 @@ export interface Tree {
   stash(label: string, files: readonly string[], since?: string | null): Promise<string | null>
   /** The last commit. */
   head(): Promise<string | null>
+  /** Takes the branch back to that commit. What was committed since stays in the files. */
+  uncommit(commit: string): Promise<void>
   /** What the commit has changed, as git shows it. Null: it isn't there. */
   show(commit: string): Promise<string | null>
   /** What a file held in that commit. Null: it wasn't there. */
@@ -100,6 +104,13 @@ export async function hold<T>(
       takeTheirs: () => inFolder(handle => takeRemote(handle, branch)),
       stash: (label, files, since) => stashFiles(target, label, files, { env, since }),
       head: () => inFolder(handle => sha(handle, 'HEAD')),
+      uncommit: commit =>
+        inFolder(async handle => {
+          // An agent may have gone to another branch, and that one isn't to be moved.
+          const isOurs = (await currentBranch(handle)) === branch
+          if (isOurs && (await isAncestor(handle, commit, 'HEAD')))
+            await must(handle, ['reset', '--soft', commit])
+        }),
       show: commit => inFolder(handle => showCommit(handle, commit)),
       was: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
       changed: since => inFolder(handle => changedSince(handle, since)),

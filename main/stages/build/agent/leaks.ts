@@ -30,29 +30,41 @@ export interface Leak {
   name: string
 }
 
+interface Looked {
+  /** The files that are to be committed; without them, all that have changed. */
+  paths?: readonly string[]
+  /** A merge is under way: what it brings is known already. */
+  merges?: boolean
+}
+
 /** Where a value stands that the commit `since` didn't have in that file. */
 export async function leaksIn(
   tree: Tree,
   { env }: Pick<Drive, 'env'>,
   since: string | null,
+  { paths, merges = false }: Looked = {},
 ): Promise<Leak[]> {
   const secrets = Object.entries(secretsGiven(env))
     .map(([name, value]) => ({ name, value: longestLine(value).trim() }))
     .filter(({ name, value }) => isTelling(name, value))
   if (!secrets.length) return []
+  const known = [...(since ? [since] : []), ...(merges ? ['MERGE_HEAD'] : [])]
   const leaks: Leak[] = []
-  for (const path of await tree.changed(since)) {
+  for (const path of paths ?? (await tree.changed(since))) {
     // These stay out of every commit.
     const text = isSecret(path) ? null : await readInside(tree.path, path).catch(() => null)
     const found = text === null ? [] : secrets.filter(({ value }) => text.includes(value))
     if (!text || !found.length) continue
-    const before = since && (await tree.was(path, since))
+    // An agent may have concluded the merge itself.
+    const before = await Promise.all(known.map(commit => tree.was(path, commit).catch(() => null)))
     for (const { name, value } of found) {
-      if (before?.includes(value)) continue
+      if (before.some(held => held?.includes(value))) continue
       const line = text.slice(0, text.indexOf(value)).split('\n').length
       leaks.push({ place: `${path}:${line}`, name })
     }
   }
+  // Commits of the agent's own would be pushed with the next one, and have the value for good.
+  if (leaks.length && since && (await tree.head()) !== since) await tree.uncommit(since)
   return leaks
 }
 

@@ -53,6 +53,9 @@ async function planned(phases: Record<string, string[]>, input: StagesInput = {}
   }
 }
 
+/** As an agent does it that isn't to. */
+const COMMIT = 'git -c user.name=A -c user.email=a@example.com commit --quiet --message'
+
 const ASKED_HOW_IT_ENDED = /^Your last message doesn’t say how your work has ended/m
 
 /** What the conversation says, and how each part of it stands. */
@@ -168,18 +171,17 @@ test('a done task is talked about, and changed once more', async () => {
 test('what an agent commits itself is the task’s, and one that leaves the branch has failed', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
   const { r } = t
-  const commit = 'git -c user.name=A -c user.email=a@example.com commit --quiet --message'
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { write: 'own.js', content: 'own' },
     { write: '.env', content: 'KEY=secret' },
-    { run: `git add --all && ${commit} "My own words"` },
+    { run: `git add --all && ${COMMIT} "My own words"` },
     { say: 'All is well.' },
   ])
   t.planTurn(ASKED_HOW_IT_ENDED, [{ say: 'COMMIT: feat: my own' }])
   t.planTurn(/^Implement VASK task VASK-2 /m, [
     { run: 'git switch --quiet --create elsewhere' },
     { write: 'lost.js', content: 'lost' },
-    { run: `git add --all && ${commit} "Far away"` },
+    { run: `git add --all && ${COMMIT} "Far away"` },
     { say: 'COMMIT: feat: all of it' },
   ])
   await t.build()
@@ -360,6 +362,7 @@ test('neither a secret’s value nor what was installed or built gets into a com
   ])
   t.planTurn(/^Implement VASK task VASK-2 /m, [
     { write: 'coupon.js', content: leak },
+    { run: `git add --all && ${COMMIT} "By myself"` },
     { say: 'COMMIT: feat: coupons' },
   ])
   t.planTurn(/^Your work can’t be committed like this/m, [{ say: 'COMMIT: feat: coupons all the same' }])
@@ -367,6 +370,13 @@ test('neither a secret’s value nor what was installed or built gets into a com
   expect(r.error?.message).toBe(
     'VASK-2 is blocked: coupon.js:2 has the value of STRIPE_KEY. Nothing is committed until the code reads it from the environment.',
   )
+  t.planTurn(/^Implement VASK task VASK-2 /m, [
+    { write: 'coupon.js', content: 'pay(process.env.STRIPE_KEY)\n' },
+    { say: 'COMMIT: feat: coupons' },
+  ])
+  must(await stage06.retry(t.id))
+  await t.idle()
+  expect(r.error).toBeNull()
   const { branch } = r.phases[0]!
   expect(t.remote.at(branch!, 'pay.js')).toContain('process.env.STRIPE_KEY')
   expect(t.remote.git('log', '--all', '--format=%h', '-S', value)).toBe('')

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { must } from '../../../session/for-tests'
+import { create } from '../../../session/vault/vault'
 import { isIdle } from '../../common/work'
 import { testPhases } from '../for-tests'
 import { stage06 } from '../operations'
@@ -46,6 +47,28 @@ test('a pull request is mended, and what an attempt leaves unfinished is in no c
   const merged = t.remote.at(row.branch!, 'src/Cart.ts')
   expect(merged).not.toMatch(/^[<=>]{7}/m)
   expect(t.remote.git('ls-tree', '-r', '--name-only', row.branch!)).not.toContain('half.js')
+})
+
+test('a secret’s value that an agent writes while it merges is in no commit', async () => {
+  const t = await testPhases({ phases: ['Cart'] })
+  const { r } = t
+  const value = 'sk_live_51H8x9Qz'
+  must(await create({ scope: 'workspace', projectId: null, stages: [6], name: 'STRIPE_KEY', value }))
+  const row = r.phases[0]!
+  await t.build(row)
+  await ensurePullRequest(r, t.run, row)
+  await t.github!.repository.commit({ 'src/Cart.ts': 'export const Cart = 2\n', 'known.js': value })
+  t.planTurn(/^Fix pull request #/m, [
+    { write: 'src/Cart.ts', content: 'export const Cart = 3\n' },
+    { write: 'ci.yml', content: `KEY: ${value}\n` },
+    { say: 'COMMIT: fix: the checks' },
+  ])
+  fixDrive(r, row)
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  expect(r.error?.message).toBe(
+    `The fix didn’t work on PR #${row.pr!.number}: ci.yml:1 has the value of STRIPE_KEY. Nothing is committed until the code reads it from the environment.`,
+  )
+  expect(t.remote.git('log', '--all', '--format=%h', '--', 'ci.yml')).toBe('')
 })
 
 test('what a colleague has pushed is merged with the build’s own work, and the build goes on', async () => {

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
+import type { Env } from '../../../core/platform'
 import { hold, type Tree } from '../../../git'
 import { type GitProject, gitProject } from '../../../git/for-tests'
-import { createProject, startRun } from '../../../session'
+import { createProject, stageEnv, startRun } from '../../../session'
 import { must, testServices } from '../../../session/for-tests'
 import type { Run } from '../../../session/records'
+import { create } from '../../../session/vault/vault'
 import type { FindingRecord, NewFinding } from '../../common/records'
 import type { Answer } from '../../common/turn'
 import { STOPPED } from '../../common/work'
@@ -100,9 +102,15 @@ Confirm with the check’s own command when it’s quick: \`npx eslint .\`.`)
 })
 
 /** The stage's agent does what `act` does, and then says this. */
-const turn = (shop: GitProject, text: string, act = () => {}, signal = new AbortController().signal) =>
+const turn = (
+  shop: GitProject,
+  text: string,
+  act = () => {},
+  signal = new AbortController().signal,
+  env: Env = {},
+) =>
   hold(shop.stage(7), {}, tree =>
-    fixFinding({ signal, env: {} }, tree, request, async () => {
+    fixFinding({ signal, env }, tree, request, async () => {
       const answer: Answer = {
         ok: true,
         engine: 'claude_code',
@@ -132,6 +140,22 @@ test('a fix is what the agent has changed, but for what the user was changing', 
   })
   expect(fixed).toMatchObject({ outcome: 'commit', subject: 'fix: null', costUsd: 1 })
   expect(fixed.changed.toSorted()).toEqual(['src/a.ts', 'src/new folder/b é.ts'])
+})
+
+test('a secret’s value that the user tries out in the code doesn’t hold up a fix, one of the agent’s does', async () => {
+  await testServices()
+  const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' } as const
+  const { id } = must(await createProject({ name: 'Shop', premise: 'Sell tickets', source }))
+  const value = 'sk_live_51H8x9Qz'
+  must(await create({ scope: 'workspace', projectId: null, stages: [7], name: 'STRIPE_KEY', value }))
+  const env = await stageEnv(id, 7)
+  const shop = gitProject()
+  await hold(shop.stage(7), {}, async () => shop.write('mine.ts', value))
+  const fix = (path: string, content: string) =>
+    turn(shop, 'COMMIT: fix: pay', () => shop.write(path, content), undefined, env)
+  expect(await fix('pay.ts', 'paid')).toMatchObject({ outcome: 'commit', changed: ['pay.ts'] })
+  const reason = expect.stringMatching(/^key\.ts:1 has the value of STRIPE_KEY\. /)
+  expect(await fix('key.ts', value)).toMatchObject({ outcome: 'blocked', reason })
 })
 
 test.each([

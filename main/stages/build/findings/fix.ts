@@ -84,7 +84,7 @@ export async function mend(
   if (blocked) return { ...result, outcome: 'blocked', reason: blocked, way: null }
   if (!ok || !engine)
     return { ...result, outcome: 'failed', reason: error || 'The agent’s turn failed.', way }
-  const leak = leakReason(await leaksIn(tree, { env }, head))
+  const leak = leakReason(await leaksIn(tree, { env }, head, { paths: changed }))
   if (leak) return { ...result, outcome: 'blocked', reason: leak, way: null }
   if (changed.length) return { ...result, outcome: 'commit', subject }
   const reason = `${AGENT_PRODUCT[engine]} finished without changing any file.`

@@ -100,8 +100,7 @@ export async function fixPullRequest(
           return null
         }
         const { blocked, subject } = parseOutcome(answer.text)
-        // What a merge brings is on the base branch already.
-        const leaks = merge ? [] : await leaksIn(tree, drive, head)
+        const leaks = await leaksIn(tree, drive, head, { merges: merge !== null })
         const reason = answer.ok
           ? (blocked ?? (await stillInConflict(attempt)) ?? leakReason(leaks))
           : answer.error

@@ -67,8 +67,9 @@ export async function runTask(
       await drive.check().catch(() => {})
       const untouched = others.filter(path => !tracker.files.has(path))
       const end = endOf(work, isStopped(drive), await isUntouched(tree, head, untouched))
-      const leak = end.outcome === 'done' ? leakReason(await leaksIn(tree, drive, head)) : null
-      if (leak) Object.assign(end, { outcome: 'blocked', reason: leak })
+      // Also of what isn't done yet: the agent may have committed it.
+      const leak = leakReason(await leaksIn(tree, drive, head))
+      if (leak && end.outcome === 'done') Object.assign(end, { outcome: 'blocked', reason: leak })
       const result = { ...work, ...end, durationMs: Date.now() - started }
       return end.outcome === 'done' ? await commitTask(turn, result) : stopTask(turn, result)
     } catch (error) {
