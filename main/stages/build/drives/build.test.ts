@@ -342,6 +342,29 @@ test.each([
   expect(t.checkout.status()).toBe('?? half.js')
 })
 
+test('a done task that is changed once more leaves alone what another one has begun', async () => {
+  const t = await planned({ Cart: ['Basket', 'Coupons'] })
+  const { r } = t
+  t.planTurn(/^Implement VASK task VASK-2 /m, [
+    { write: 'half.js', content: 'half\n' },
+    { say: 'BLOCKED: No key.' },
+  ])
+  await t.build()
+  const change = async (end: string) => {
+    t.planTurn(/^You finished VASK-1 /m, [{ write: 'blue.js', content: 'blue\n' }, { say: end }])
+    t.write('change', 'Make it blue')
+    talkDrive(r)
+    await t.idle()
+    expect(t.checkout.status()).toBe('?? half.js')
+    return t.task().thread.at(-1)
+  }
+  expect(await change('BLOCKED: Which blue?')).toMatchObject({ kind: 'blocked' })
+  expect(await change('COMMIT: feat(cart): paint it blue')).toMatchObject({ kind: 'changed' })
+  const files = t.remote.git('ls-tree', '--name-only', r.phases[0]!.branch!).split('\n')
+  expect(files).toContain('blue.js')
+  expect(files).not.toContain('half.js')
+})
+
 test('neither a secret’s value nor what was installed or built gets into a commit', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
   const { r } = t

@@ -15,6 +15,7 @@ import { TALK_TURN, TASK_TURN } from '../agent/tools'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, TaskMessage, TaskRow } from '../phases/records'
 import { patchCost, syncTask } from '../phases/service'
+import { closed } from '../phases/standing'
 import { taskLines, termKey } from '../phases/terminal'
 import { asInput, commitInfo, replyKind } from '../phases/threads'
 import { phaseTarget } from '../pull-request/open'
@@ -37,6 +38,8 @@ interface Talk {
   label: string
   /** The agent is to change files. */
   reworks: boolean
+  /** The files that it has changed, while another task's half-done work lies beside them. Null: all are its own. */
+  own: string[] | null
   /** What the agent has said, and something behind it. */
   words(more?: string): string
   reply(given: Omit<NewReply, 'to'>): void
@@ -71,8 +74,12 @@ export async function talkTurn(
     const turn = { r, drive, tree, row, task, messages, tracker, label, reworks }
     const answer = await askAbout(turn, said.feed)
     await drive.check().catch(() => {})
+    const isBegun = (other: TaskRow) => other !== task && other.startedAt && !closed(other.status)
+    const isOwn = (path: string) => !before.includes(path) || tracker.files.has(path)
+    const own = before.length && row.tasks.some(isBegun) ? (await tree.changed(head)).filter(isOwn) : null
     const talk: Talk = {
       ...turn,
+      own,
       words: more => [said.reply(), more].filter(Boolean).join('\n\n'),
       reply(given) {
         const { tokens } = tracker
@@ -87,7 +94,7 @@ export async function talkTurn(
     const blocked =
       end.blocked ??
       (isHalf ? 'It didn’t say whether the change is finished.' : null) ??
-      (reworks && !question ? leakReason(await leaksIn(tree, drive, head)) : null)
+      (reworks && !question ? leakReason(await leaksIn(tree, drive, head, own ? { paths: own } : {})) : null)
     if (isStopped(drive) || !answer.ok || blocked) await breakOff(talk, answer, blocked)
     else if (question) {
       tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${question}`)
@@ -97,7 +104,7 @@ export async function talkTurn(
 }
 
 async function askAbout(
-  turn: Omit<Talk, 'words' | 'reply'>,
+  turn: Omit<Talk, 'own' | 'words' | 'reply'>,
   onEvent: (event: TurnEvent) => void,
 ): Promise<Answer> {
   const { r, drive, tree, task, messages, tracker, label, reworks } = turn
@@ -127,10 +134,11 @@ async function askAbout(
 }
 
 async function breakOff(talk: Talk, { ok, error }: Answer, blocked: string | null): Promise<void> {
-  const { r, drive, row, tracker, label, reworks, words, reply } = talk
+  const { r, drive, tree, row, tracker, label, reworks, own, words, reply } = talk
   const { env } = drive
   const name = `${label} rework (not committed)`
-  const stash = reworks ? await stashPhaseWork(phaseTarget(r, row), name, { env }).catch(() => null) : null
+  const keepApart = () => (own ? tree.stash(name, own) : stashPhaseWork(phaseTarget(r, row), name, { env }))
+  const stash = reworks ? await keepApart().catch(() => null) : null
   if (stash) tracker.info('  · the unfinished rework is in git stash')
   const kept = (text: string) =>
     stash ? `${text}\n\nThe unfinished rework is in git stash: “${stash}”.` : text
@@ -170,7 +178,7 @@ async function conclude(talk: Talk, subject: string | null, since: string | null
 }
 
 const commitRework = (
-  { r, drive, tree, row, task, messages, tracker, label }: Talk,
+  { r, drive, tree, row, task, messages, tracker, label, own }: Talk,
   subject: string | null,
   since: string | null,
 ) =>
@@ -182,4 +190,5 @@ const commitRework = (
     ].join('\n'),
     task: { id: task.vaskId, label },
     since,
+    ...(own && { paths: own }),
   })
