@@ -221,6 +221,8 @@ test('a new plan keeps what is built and being built, also when it has another p
   ])
   const { data: merged } = await builder('PUT', `${path}/phases`, { phases: [phase(1, 'Else', ['All'])] })
   expect(merged[0]).toMatchObject({ id: before[0].id, name: 'Core', status: 'merged' })
+  // Dropped before it had any task, it isn't built.
+  expect(merged.map(({ id }: { id: string }) => id)).not.toContain(before[5].id)
 })
 
 test('features that an automatic gate approves count as chosen', async () => {

@@ -70,7 +70,11 @@ export function phaseRoutes(app: App, house: House): void {
         .where('project_id', '=', project.id)
         .execute()
       const hasTasks = ({ id }: { id: string }) => withTasks.some(task => task.phase_id === id)
-      const kept = before.filter(old => old.status !== 'pending' || hasTasks(old))
+      // One that has no tasks yet can still become another, or be dropped.
+      const isPlanned = ({ number }: { number: number }) => phases.some(phase => phase.number === number)
+      const kept = before.filter(
+        old => old.status === 'merged' || hasTasks(old) || (old.status === 'in_progress' && isPlanned(old)),
+      )
       const replaced = before.filter(old => !kept.includes(old)).map(({ id }) => id)
       if (replaced.length) await tx.deleteFrom('phases').where('id', 'in', replaced).execute()
       let last = Math.max(0, ...[...kept, ...phases].map(({ number }) => number))
