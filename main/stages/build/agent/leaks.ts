@@ -13,10 +13,14 @@ const NAMED = 3
 /** "production", "eu-west-1", "https://shop.example.com": code is full of them. */
 const WORDS = /^(?:[a-z]{1,20}|\d{1,12})(?:[\s\-_./:@]+(?:[a-z]{1,20}|\d{1,5}))*$/i
 
+/** "https://api.example.com/v1", "info@shop24.example": the code has to say where it turns to. */
+const ADDRESS = /^(?:https?:\/\/|[\w.+-]+@)[a-z\d.-]+\.[a-z]{2,}(?::\d+)?(?:\/v\d+)?\/?$/i
+
 /** Several words may be a pass phrase, when their name says so. */
 const isTelling = (name: string, value: string): boolean =>
   value.length >= SHORTEST &&
   !isPublic(name) &&
+  (isCredential(name) || !ADDRESS.test(value)) &&
   (!WORDS.test(value) || (isCredential(name) && value.length >= SHORTEST_PHRASE && /[^a-z]/i.test(value)))
 
 /** A key of several lines is written in many ways: its longest line is in each of them. */

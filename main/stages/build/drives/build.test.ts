@@ -372,7 +372,8 @@ test('neither a secret’s value nor what was installed or built gets into a com
   const secret = { scope: 'workspace' as const, projectId: null, stages: [6] }
   must(await create({ ...secret, name: 'STRIPE_KEY', value }))
   must(await create({ ...secret, name: 'REGION', value: 'southeast' }))
-  const leak = `// southeast\npay('${value}')\n`
+  must(await create({ ...secret, name: 'API_URL', value: 'https://api.example.com/v1' }))
+  const leak = `// southeast, https://api.example.com/v1\npay('${value}')\n`
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { write: 'pay.js', content: leak },
     { write: 'node_modules/pay/index.js', content: 'x\n' },
@@ -380,7 +381,7 @@ test('neither a secret’s value nor what was installed or built gets into a com
     { say: 'COMMIT: feat: pay' },
   ])
   t.planTurn(/^Your work can’t be committed like this/m, [
-    { write: 'pay.js', content: '// southeast\npay(process.env.STRIPE_KEY)\n' },
+    { write: 'pay.js', content: '// southeast, https://api.example.com/v1\npay(process.env.STRIPE_KEY)\n' },
     { say: 'COMMIT: feat: pay by card' },
   ])
   t.planTurn(/^Implement VASK task VASK-2 /m, [
