@@ -62,6 +62,7 @@ test('a stage waits for the stages before it and for its tools', async () => {
   expect((await start(2)).error).toEqual({
     code: 'integration_unreachable',
     message: 'Claude Code is unreachable. Test its connection in Integrations, then start the stage again.',
+    data: { way: { open: 'integrations', toolId: 'claude_code' } },
   })
   await builder('PATCH', '/integrations/claude_code', { status: 'connected' })
   expect((await start(2)).status).toBe(201)
