@@ -13,7 +13,8 @@ test('what is kept for a project goes when the service says that it is gone, and
   const keep = (folder: 'outbox' | 'steps', id: string, content: object) => {
     const file = stageFile(folder, id, 1)
     mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, `${JSON.stringify(content)}\n`)
+    // Each line of an outbox begins anew.
+    writeFileSync(file, (folder === 'outbox' ? '\n' : '') + JSON.stringify(content))
     return file
   }
   const here = { workspaceId: null }

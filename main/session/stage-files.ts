@@ -69,7 +69,7 @@ function namesIn(folder: string): string[] {
 /** Undefined: nobody knows, and it stays. */
 function workspaceOf(file: string): unknown {
   try {
-    return JSON.parse(readFileSync(file, 'utf8').split('\n', 1)[0] ?? '').workspaceId
+    return JSON.parse(readFileSync(file, 'utf8').trimStart().split('\n', 1)[0] ?? '').workspaceId
   } catch {
     return undefined
   }
