@@ -1,4 +1,12 @@
-import { copyFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createProject, getAllRunLogs, getRun, startRun } from '..'
@@ -154,6 +162,28 @@ test('what has arrived before a crash isn’t sent again after it', async () => 
   broken.mockRestore()
   expect(await texts()).toEqual(['one'])
   expect(afterCrash(project.id, file)).toEqual(['two'])
+})
+
+test('what a full disk has kept out of the file takes nothing else out of it', async () => {
+  const { box, run, project, file, stop, start } = await testRun()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await stop()
+  // Nothing can be added to it.
+  mkdirSync(file, { recursive: true })
+  box.post({ method: 'PATCH', path: path`/runs/${run.id}`, body: { status: 'failed' } })
+  rmdirSync(file)
+  box.log(run.id, [chunk('one')])
+  await box.flush()
+  await start()
+  const { fetch } = globalThis
+  const broken = vi.spyOn(globalThis, 'fetch').mockImplementation((url, init) => {
+    if (String(url).endsWith('/logs')) throw new TypeError('fetch failed')
+    return fetch(url, init)
+  })
+  await box.flush()
+  broken.mockRestore()
+  expect(must(await getRun(run.id)).status).toBe('failed')
+  expect(afterCrash(project.id, file)).toEqual(['one'])
 })
 
 /** The lines that another process finds in the file. */

@@ -4,7 +4,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { flushSoon } from '../../../common/node/replace-file'
+import { flushSoon, replaceFile } from '../../../common/node/replace-file'
 import { mayPass } from '../../core/may-pass'
 import { withoutSecrets } from '../../core/process'
 import type { Result } from '../../core/result'
@@ -106,6 +106,8 @@ function open(file: string, user: string | null) {
   let mostBytes = MOST_BYTES
   /** They may have arrived. Only the same lines have the same key, so these stay among themselves. */
   let unanswered: Entry[] | null = null
+  /** A full disk may have kept lines out of the file: then no others can be counted in it. */
+  let isWhole = true
 
   function add(entry: Pick<Entry, 'fact' | 'log'>): void {
     const whole = {
@@ -116,7 +118,7 @@ function open(file: string, user: string | null) {
     }
     entries.push(whole)
     count++
-    keep(file, whole)
+    isWhole = keep(file, whole) && isWhole
     if (!timer) void send()
   }
 
@@ -149,20 +151,28 @@ function open(file: string, user: string | null) {
       if (!answer.ok) console.warn('[plovin] The service refuses for good:', answer.error.message)
       waitMs = FIRST_WAIT_MS
       entries = entries.slice(batch.length)
-      if (entries.length) keep(file, { told: batch.length })
-      else forget(file)
+      if (entries.length) note({ told: batch.length })
+      else {
+        forget(file)
+        isWhole = true
+      }
     }
     for (const tell of waiting) tell()
     waiting.clear()
     return true
   }
 
+  /** What has become of the oldest entries. */
+  function note(line: Told | typeof HALVED): void {
+    isWhole = isWhole ? keep(file, line) : keepAnew(file, entries)
+  }
+
   /** False: one line alone is too large. */
   function makeSmaller(batch: Entry[]): boolean {
     if (batch.length === 1) {
       if ((batch[0]?.log?.chunks.length ?? 0) < 2) return false
-      keep(file, HALVED)
       halve(entries)
+      note(HALVED)
     }
     mostBytes = Math.min(mostBytes, bytesOf(batch) / 2)
     return true
@@ -245,14 +255,28 @@ interface Told {
 /** The oldest entry is two from here on. */
 const HALVED = { halved: true }
 
-function keep(file: string, line: Entry | Told | typeof HALVED): void {
-  try {
+/** What a crash has cut off ends where the next line begins. */
+const written = (line: Entry | Told | typeof HALVED) => `\n${JSON.stringify(line)}`
+
+/** False: the disk is full. */
+function keep(file: string, line: Entry | Told | typeof HALVED): boolean {
+  return isKept(() => {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-    // What a crash has cut off ends here.
-    appendFileSync(file, `\n${JSON.stringify(line)}`, { mode: 0o600 })
+    appendFileSync(file, written(line), { mode: 0o600 })
     flushSoon(file)
+  })
+}
+
+const keepAnew = (file: string, entries: readonly Entry[]): boolean =>
+  isKept(() => replaceFile(file, entries.map(written).join(''), 0o600))
+
+function isKept(write: () => void): boolean {
+  try {
+    write()
+    return true
   } catch (error) {
     console.error('[plovin] What the service must hear can’t be kept:', error)
+    return false
   }
 }
 
@@ -273,9 +297,9 @@ function read(file: string): Entry[] {
     return []
   }
   const entries: Entry[] = []
-  for (const written of text.split('\n')) {
+  for (const json of text.split('\n')) {
     try {
-      const line: Entry | Told | typeof HALVED = JSON.parse(written)
+      const line: Entry | Told | typeof HALVED = JSON.parse(json)
       if ('told' in line) entries.splice(0, line.told)
       else if ('halved' in line) halve(entries)
       else entries.push(line)
