@@ -48,6 +48,7 @@ import {
   registerVaultHandlers,
   registerWorkspaceHandlers,
   send,
+  sendLeft,
   startMonitor,
   tellEnd,
 } from './session'
@@ -117,6 +118,7 @@ function start(window: WindowSetup, build: string, update: Start): void {
   registerDiagnosticsHandlers()
   registerAppHandlers()
 
+  sendLeft()
   startMonitor()
   createWindow(window)
   app.on('activate', () => !shell().windows.all().length && createWindow(window))

@@ -27,7 +27,7 @@ export {
 export { getAccountId, getIdToken, onAnotherUser, onSessionChange } from './id-token'
 export { registerDeepLinkHandlers } from './links'
 export { listeners } from './listeners'
-export { type Fact, type Outbox, outboxOf, tellEnd } from './outbox'
+export { type Fact, type Outbox, outboxOf, sendLeft, tellEnd } from './outbox'
 export { reportNetworkError, reportReachable } from './reachability'
 export {
   createArtifact,

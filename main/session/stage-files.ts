@@ -15,13 +15,26 @@ const folderOf = (folder: keyof typeof FOLDERS) => join(shell().app.path('userDa
 const fileName = (...[folder, projectId, stageNumber]: Place) =>
   `${encodeURIComponent(projectId)}-${stageNumber}.${FOLDERS[folder]}`
 
+const NOBODY = 'nobody'
+
 /** Of the user who is signed in, or whose work this is. */
 export const stageFile = (...place: Place): string =>
-  join(folderOf(place[0]), encodeURIComponent(activeUser() || 'nobody'), fileName(...place))
+  join(folderOf(place[0]), encodeURIComponent(activeUser() || NOBODY), fileName(...place))
 
 /** Of everybody who uses this computer. Not all of them need to be there. */
 export const everyonesStageFiles = (...place: Place): string[] =>
   namesIn(folderOf(place[0])).map(user => join(folderOf(place[0]), user, fileName(...place)))
+
+/** What the service hasn't heard, with whose words they are. */
+export function outboxFiles(): { file: string; user: string }[] {
+  const folder = folderOf('outbox')
+  const users = namesIn(folder).filter(name => name !== NOBODY)
+  return users.flatMap(name =>
+    namesIn(join(folder, name))
+      .filter(file => file.endsWith('.jsonl'))
+      .map(file => ({ file: join(folder, name, file), user: decodeURIComponent(name) })),
+  )
+}
 
 /** After a project was deleted, for everybody on this computer. */
 export function removeStageFiles(projectId: string): void {

@@ -1,1 +1,1 @@
-export { type Fact, type Outbox, outboxOf, tellEnd } from './outbox'
+export { type Fact, type Outbox, outboxOf, sendLeft, tellEnd } from './outbox'

@@ -7,13 +7,13 @@ import {
   rmdirSync,
   writeFileSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createProject, getAllRunLogs, getRun, startRun } from '..'
 import { must, testServices } from '../for-tests'
 import { path } from '../service/client'
 import { holdWorkspace } from '../workspace/active'
-import { outboxOf } from './outbox'
+import { outboxOf, sendLeft } from './outbox'
 
 const chunk = (text: string) => ({ stream: 'system' as const, text, ts: '' })
 
@@ -162,6 +162,22 @@ test('what has arrived before a crash isn’t sent again after it', async () => 
   broken.mockRestore()
   expect(await texts()).toEqual(['one'])
   expect(afterCrash(project.id, file)).toEqual(['two'])
+})
+
+test('what an earlier process has left arrives without anybody opening its stage', async () => {
+  const { run, project, texts, userData } = await testRun()
+  const left = (user: string, text: string) => {
+    const file = join(userData, 'outbox', user, `${project.id}-3.jsonl`)
+    mkdirSync(dirname(file), { recursive: true })
+    const log = { run: run.id, chunks: [chunk(text)] }
+    writeFileSync(file, `\n${JSON.stringify({ key: text, workspaceId: null, drive: null, log })}`)
+    return file
+  }
+  const [own, others] = [left('usr_ines', 'Ines’s'), left('usr_jonas', 'Jonas’s')]
+  sendLeft()
+  await expect.poll(() => existsSync(own)).toBe(false)
+  expect(await texts()).toEqual(['Ines’s'])
+  expect(existsSync(others)).toBe(true)
 })
 
 test('what a full disk has kept out of the file takes nothing else out of it', async () => {

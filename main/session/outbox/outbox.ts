@@ -13,7 +13,7 @@ import type { RunLogChunk } from '../records'
 import { call, path, TOO_LARGE } from '../service/client'
 import { activeDrive, inDrive } from '../service/drive'
 import { appendRunLogs } from '../service/runs'
-import { everyonesStageFiles, stageFile } from '../stage-files'
+import { everyonesStageFiles, outboxFiles, stageFile } from '../stage-files'
 import { activeUser, activeWorkspaceId, inWorkspace, signedInUser } from '../workspace/active'
 
 /** One request that must arrive. */
@@ -63,6 +63,15 @@ export function outboxOf(projectId: string, stageNumber: number): Outbox {
   const box = boxes.get(place) ?? open(place, activeUser())
   boxes.set(place, box)
   return box
+}
+
+/** What an earlier process couldn't tell any more arrives also when nobody opens its stage. */
+export function sendLeft(): void {
+  for (const { file, user } of outboxFiles()) {
+    const box = boxes.get(file) ?? open(file, user)
+    boxes.set(file, box)
+    box.wake()
+  }
 }
 
 /**
