@@ -1,6 +1,13 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
 import { expect, test } from 'vitest'
+import { testHouse } from '../../for-tests'
+import { portalAddress } from '../../house'
+import { addAccount, makeLink, useLink } from '../links'
+import { openSession } from '../sessions'
+import { toAccount } from '../sign-in'
+import { connections } from './connections'
 import { acceptPasskey, passkeyUses } from './passkeys'
+import { portalApi } from './portal-api'
 
 const ORIGIN = 'http://localhost:4000'
 const sha256 = (data: Buffer | string) => createHash('sha256').update(data).digest()
@@ -72,3 +79,39 @@ test.each(Object.entries(kinds))(
     for (const [what, given] of Object.entries(refused)) expect(await uses(given), what).toBeNull()
   },
 )
+
+test('a passkey that was on its way when its owner got a new password doesn’t arrive', async () => {
+  const { house } = await testHouse({ embedded: false })
+  const email = 'ines@example.com'
+  const session = await openSession(
+    house,
+    toAccount(await addAccount(house.db, email, '', house.now())),
+    'portal',
+  )
+  const origin = portalAddress(house)
+  const headers = { origin, authorization: `Bearer ${session?.idToken}` }
+  const portal = portalApi(house, connections(house))
+  const question = await portal.request('/passkeys/question', { method: 'POST', headers })
+  const { challenge } = (await question.json()).data
+  const passkey = {
+    id: 'AQID',
+    clientData: client({ type: 'webauthn.create', origin, challenge }).toString('base64url'),
+    authenticatorData: device({ id: 'AQID' }).toString('base64url'),
+    publicKey: kinds['P-256'].publicKey.export({ type: 'spki', format: 'der' }).toString('base64url'),
+  }
+  // Read only once it is known who sends it.
+  const body = new ReadableStream(
+    {
+      pull: async sent => {
+        const link = (await makeLink(house, email, 60_000)).split('/').pop() ?? ''
+        await useLink(house, link, { email: null, password: 'the new one' })
+        sent.enqueue(Buffer.from(JSON.stringify(passkey)))
+        sent.close()
+      },
+    },
+    { highWaterMark: 0 },
+  )
+  const init: RequestInit & { duplex: 'half' } = { method: 'POST', headers, body, duplex: 'half' }
+  expect((await portal.request('/passkeys', init)).status).toBe(401)
+  expect(await house.db.selectFrom('passkeys').select('id').execute()).toEqual([])
+})

@@ -201,16 +201,27 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
   api.post('/passkeys', async c => {
     const passkey = await acceptPasskey(await readBody(c, NewPasskey), question)
     if (!passkey) throw new Refusal('passkey_refused', 'This passkey couldn’t be added. Try again.')
-    await house.db
-      .insertInto('passkeys')
-      .values({
-        id: passkey.id,
-        user_id: c.get('holder').id,
-        public_key: passkey.publicKey,
-        uses: passkey.uses,
-        created_at: house.now().toISOString(),
-      })
-      .execute()
+    const { id: user_id, password_number } = c.get('holder')
+    await house.db.transaction().execute(async tx => {
+      // A browser may take minutes to send this. A new password comes before it, and refuses it, or after, and removes it.
+      const held = await tx
+        .updateTable('users')
+        .set({ password_number })
+        .where('id', '=', user_id)
+        .where('password_number', '=', password_number)
+        .executeTakeFirst()
+      if (!held.numUpdatedRows) throw signedOut()
+      await tx
+        .insertInto('passkeys')
+        .values({
+          id: passkey.id,
+          user_id,
+          public_key: passkey.publicKey,
+          uses: passkey.uses,
+          created_at: house.now().toISOString(),
+        })
+        .execute()
+    })
     return answerMe(c)
   })
 
