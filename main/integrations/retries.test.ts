@@ -7,6 +7,8 @@ test.each<[string | null, boolean, string?]>([
   ['Gemini CLI lost the connection to its model: fetch failed', true],
   ['Gemini CLI lost the connection to its model: terminated', true],
   ['stream disconnected before completion: error sending request', true],
+  ['The Plovin Platform answered 502.', true, 'service_unavailable'],
+  ['fetch failed', true, 'network_error'],
   ['Claude Code exited with code 1: 503 Service Unavailable', false, 'exit'],
   ['429 Too Many Requests: temporarily', false, 'quota'],
   ['Line 5000 is wrong', false],

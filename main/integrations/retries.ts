@@ -2,6 +2,7 @@
 
 import { config } from '../core/config'
 import { wordsMayPass } from '../core/may-pass'
+import { kindOf } from '../pipeline'
 
 export const MAX_ATTEMPTS = 3
 
@@ -10,9 +11,9 @@ const DEFAULT_BASE_MS = 5000
 const TRANSIENT =
   /\b5\d\d\b|overloaded|temporarily|unavailable|network error|bad gateway|gateway timeout|stream disconnected|connection (?:closed|reset|lost|error)|(?:^|: )terminated\b/i
 
-/** A stop, a limit, a missing tool and a program that ended badly would only come again: they have codes of their own. */
+/** A stop, a limit, a missing tool and a program that ended badly would only come again. Services have many more codes. */
 export const isTransient = ({ code, error }: { code: string | null; error: string | null }): boolean =>
-  code === 'error' && wordsMayPass(error ?? '', TRANSIENT)
+  kindOf(code) === 'error' && wordsMayPass(error ?? '', TRANSIENT)
 
 const ADVICE = /(?:^|[\s·;,—–-]+)(?:please |then )*(?:try again|retry)\b.*$/i
 
