@@ -3,7 +3,7 @@
 
 import { type Context, Hono } from 'hono'
 import type { House } from '../house'
-import { sourceOf } from '../http/source'
+import { placeOf } from '../http/source'
 import { openSession, renewSession } from './sessions'
 import { signInWithPassword } from './sign-in'
 import { TOKEN_SECONDS } from './tokens'
@@ -27,7 +27,7 @@ export function identityApp(house: House): Hono {
     const account = await signInWithPassword(
       house,
       { email: given?.email, password: given?.password },
-      { isApplication: house.embedded, source: sourceOf(house, c) },
+      { isApplication: house.embedded, ...placeOf(house, c) },
     )
     if (typeof account === 'string') return refuse(c, account)
     const session = await openSession(house, account, 'app')

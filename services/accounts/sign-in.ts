@@ -24,6 +24,8 @@ interface Asker {
   isApplication: boolean
   /** The address of their computer. */
   source: string
+  /** Everybody else may have the same: nobody waits for what others have guessed. */
+  isShared?: boolean
 }
 
 /** Whoever guesses for one address, or for many, is stopped where they are: colleagues elsewhere still get in. */
@@ -83,14 +85,14 @@ async function signIn(
 
 function triesOf(
   email: string,
-  { isApplication, source }: Asker,
+  { isApplication, source, isShared }: Asker,
 ): [what: string, from: string, free?: number][] {
   // Kept apart: what others on this computer guess on the account pages must not lock its user out of the application.
   if (isApplication) return [[email, 'application']]
   const network = networkOf(source)
   return [
     [email, network],
-    ['anybody', network, MOST_FROM_ONE_PLACE],
+    ...(isShared ? [] : [['anybody', network, MOST_FROM_ONE_PLACE] as [string, string, number]]),
     [email, 'anywhere', MOST_FROM_ANYWHERE],
   ]
 }

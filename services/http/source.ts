@@ -18,14 +18,20 @@ for (const [network, bits] of [
 NEAR.addAddress('::1', 'ipv6')
 NEAR.addSubnet('fc00::', 7, 'ipv6')
 
-export function sourceOf(house: Pick<House, 'embedded'>, c: Pick<Context, 'env' | 'req'>): string {
+type Asked = [house: Pick<House, 'embedded'>, c: Pick<Context, 'env' | 'req'>]
+
+/** `isShared`: a proxy asks, and doesn't say for whom. */
+export function placeOf(...[house, c]: Asked): { source: string; isShared: boolean } {
   const { incoming } = (c.env ?? {}) as Partial<HttpBindings>
   const caller = incoming?.socket.remoteAddress?.replace(/^::ffff:/, '') ?? ''
-  if (house.embedded || !isIP(caller) || !NEAR.check(caller, isIPv4(caller) ? 'ipv4' : 'ipv6')) return caller
+  if (house.embedded || !isIP(caller) || !NEAR.check(caller, isIPv4(caller) ? 'ipv4' : 'ipv6'))
+    return { source: caller, isShared: false }
   // Each proxy adds whom it was asked by, so only the last one is the word of ours.
   const told = c.req.header('x-forwarded-for')?.split(',').at(-1)?.trim() ?? ''
-  return isIP(told) ? told : caller
+  return isIP(told) ? { source: told, isShared: false } : { source: caller, isShared: true }
 }
+
+export const sourceOf = (...asked: Asked): string => placeOf(...asked).source
 
 /** What one person may have many addresses in: with IPv6, the first half names their network. */
 export function networkOf(source: string): string {

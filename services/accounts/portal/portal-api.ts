@@ -6,7 +6,7 @@ import { type House, newSecret, portalAddress } from '../../house'
 import { answerFailures } from '../../http/answers'
 import { readBody } from '../../http/body'
 import { Refusal } from '../../http/refusal'
-import { note, sourceOf } from '../../http/source'
+import { note, placeOf, sourceOf } from '../../http/source'
 import { keep, take } from '../../storage/passing'
 import { type Holder, holderOf, isComplete, signedOut } from '../callers'
 import { Email } from '../email'
@@ -78,7 +78,7 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
   })
 
   api.post('/sign-in', async c => {
-    const asker = { isApplication: false, source: sourceOf(house, c) }
+    const asker = { isApplication: false, ...placeOf(house, c) }
     const account = await signInWithPassword(house, await readBody(c, Credentials), asker)
     if (typeof account === 'string') throw new Refusal('sign_in_refused', SIGN_IN_REFUSED[account])
     const session = await openSession(house, account, 'portal')

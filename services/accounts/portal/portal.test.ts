@@ -141,6 +141,18 @@ test('who guesses on a team’s server is stopped where they are, and its log te
   ])
 })
 
+test('nobody is stopped for what others have guessed, where a proxy doesn’t say for whom it asks', async () => {
+  const logged = vi.spyOn(console, 'log').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  const server = await testServices({ team: { host: '127.0.0.1', port: 0 } })
+  const email = 'ines@example.com'
+  const link = server.services.firstLink?.split('/').pop()
+  const page = { origin: server.at.portal }
+  await send('POST', `${server.at.portal}/account/api/password`, { link, email, password: PASSWORD }, page)
+  for (let tries = 0; tries < 50; tries++) await server.signIn(`nobody${tries}@example.com`, 'a guess')
+  expect((await server.signIn(email)).status).toBe(200)
+})
+
 test('a forgotten password leads to a new one, a passkey, and back into the application', async () => {
   const server = await testServices()
   const { at } = server
