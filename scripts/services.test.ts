@@ -1,0 +1,44 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+
+test.skipIf(process.platform === 'win32')(
+  'the end of npm is the end of the server that it started',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'npm-'))
+    const npm = spawn('npm', ['run', 'services'], {
+      cwd: join(import.meta.dirname, '..'),
+      env: { ...process.env, PLOVIN_SERVICES_FOLDER: folder, PLOVIN_SERVICES_LISTEN: '127.0.0.1:0' },
+      stdio: ['ignore', 'pipe', 'inherit'],
+      detached: true,
+    })
+    onTestFinished(() => {
+      try {
+        process.kill(-(npm.pid ?? 0), 'SIGKILL')
+      } catch {
+        // Nothing is left of it.
+      }
+      rmSync(folder, { recursive: true, force: true })
+    })
+    let said = ''
+    npm.stdout.setEncoding('utf8').on('data', text => {
+      said += text
+    })
+    const address = () => /PLOVIN_PIPELINE_API_URL=(\S+)/.exec(said)?.[1]
+    await expect.poll(address).toBeTruthy()
+    expect((await fetch(`${address()}/health`)).status).toBe(200)
+    npm.kill('SIGTERM')
+    await once(npm, 'exit')
+    await expect
+      .poll(() =>
+        fetch(`${address()}/health`).then(
+          () => 'answers',
+          () => 'gone',
+        ),
+      )
+      .toBe('gone')
+  },
+)
