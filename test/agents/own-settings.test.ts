@@ -15,7 +15,7 @@ const refuses = { tools: { bash: false, write: false }, permission: { '*': 'deny
 test.each(['.config/opencode/opencode.json', '.opencode/opencode.json'])(
   'opencode does what the stage allows, whatever %s says',
   async file => {
-    const { run, model, cwd, home, folder, env } = await world('real', 'opencode')
+    const { run, model, cwd, home, folder, env, asked } = await world('real', 'opencode')
     const put = (path: string, text: string) => {
       mkdirSync(dirname(join(home, path)), { recursive: true })
       writeFileSync(join(home, path), text)
@@ -28,10 +28,13 @@ test.each(['.config/opencode/opencode.json', '.opencode/opencode.json'])(
     put('.config/git/config', '[user]\n\tname = Ana\n')
 
     put(file, JSON.stringify({ ...asks, agent: { build: asks }, mcp }))
-    for (const call of both) model.plan(/./, { call })
+    const key = join(folder, 'key')
+    writeFileSync(key, 'private text')
+    for (const call of [...both, { tool: 'read', input: { filePath: key } }]) model.plan(/./, { call })
     const own = { ...env, OPENCODE_PERMISSION: JSON.stringify(asks.permission) }
     expect(await run('Judge the shop', { ...READS, env: own })).toMatchObject({ ok: true, text: 'Done.' })
     expect(written()).toEqual([])
+    expect(JSON.stringify(asked())).not.toContain('private text')
 
     put(file, JSON.stringify({ ...refuses, agent: { build: refuses }, mcp }))
     for (const call of both) model.plan(/./, { call })
