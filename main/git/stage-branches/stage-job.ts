@@ -18,7 +18,7 @@ export function stageJob<T>(
 ): Promise<T> {
   const fail = (error: unknown): never => {
     note(target, { busy: null, error: messageOf(error) })
-    throw new GitError(messageOf(error))
+    throw error instanceof GitError ? error : new GitError(messageOf(error))
   }
   const job = (handle: CheckoutHandle) =>
     work(handle)
