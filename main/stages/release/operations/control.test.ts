@@ -52,7 +52,7 @@ test('nobody undoes what a colleague is bringing back, and whoever was away for 
   const unread = must(await store.recordOf(t.id))
   expect(await isIdle(unread, PATIENCE_MS)).toBe(true)
   silent.mockRestore()
-  expect(unread.error).toBe('What v1 has changed can’t be read now: try again.')
+  expect(unread.error?.message).toBe('What v1 has changed can’t be read now: try again.')
 
   const r = must(await store.recordOf(t.id, true))
   expect(r.deployments[0]?.result).toBe('in_progress')

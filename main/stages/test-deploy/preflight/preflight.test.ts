@@ -154,7 +154,7 @@ test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | nu
   t.commit('.env.example', 'APP_URL=\n')
   await happens(t)
   const checked = await t.check()
-  expect(checked.problem).toBe(problem)
+  expect(checked.problem?.problem ?? null).toBe(problem)
   expect(checked.rows).toContainEqual(expect.stringContaining(row))
   if (row.includes('HTTP.')) expect(t.r.setup?.env.APP_URL).toMatch(/^http:/)
 })

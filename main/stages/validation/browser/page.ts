@@ -48,6 +48,8 @@ export class BrowserPage {
   address: string | null = null
   private named: NamedStatus | null = null
   private tabs = 1
+  /** How many there were when something was clicked, until what it has opened is shown. */
+  private tabsBefore: number | null = null
   /** The server hides the password only as it was typed. */
   private readonly written: readonly string[]
   /** Whose pages these are. */
@@ -162,6 +164,7 @@ export class BrowserPage {
   /** Null when a page was opened, whatever its status. */
   async open(address: string): Promise<string | null> {
     this.asked = address
+    this.tabsBefore = null
     const { isError, text } = await this.call('browser_navigate', { url: address })
     if (isError) return problemIn(text)
     // A download leaves the empty page where it is.
@@ -170,6 +173,12 @@ export class BrowserPage {
   }
 
   private async look(): Promise<string> {
+    // A page behind another one isn't drawn, and can't be looked at.
+    if (this.tabsBefore !== null) {
+      const open = await this.session.call('browser_tabs', { action: 'list' }).catch(() => null)
+      if (open && !open.isError) this.tabs = tabsIn(open.text)
+      await this.followNewTab()
+    }
     const { isError, text } = await this.call('browser_snapshot')
     return isError ? '' : this.plain(snapshotIn(text))
   }
@@ -195,13 +204,19 @@ export class BrowserPage {
     const find = async () => refFor(await this.look(), text)
     const ref = (await find()) ?? ((await this.waitFor(text)) ? await find() : null)
     if (!ref) return 'nothing with that text'
-    const known = this.tabs
+    this.tabsBefore = this.tabs
     this.asked = null
     const answer = await this.call('browser_click', clickArgs(this.session.tools, text, ref))
     if (answer.isError) return problemIn(answer.text)
-    // What opens in a tab of its own is what a person would look at next.
-    if (this.tabs > known) await this.call('browser_tabs', { action: 'select', index: this.tabs - 1 })
+    await this.followNewTab()
     return null
+  }
+
+  /** What opens in a tab of its own is what a person would look at next, also when it takes a moment. */
+  private async followNewTab(): Promise<void> {
+    if (this.tabsBefore === null || this.tabs <= this.tabsBefore) return
+    this.tabsBefore = null
+    await this.call('browser_tabs', { action: 'select', index: this.tabs - 1 })
   }
 
   /** For people. */

@@ -114,10 +114,10 @@ test.each([
 })
 
 test('what the production name answers tells where to look', () => {
-  const causes = (status: number | null, error = '') =>
-    releaseCauses({ url: `https://${HOSTNAME}/cart`, status, error } as never, false, HOSTNAME)[0]
+  const causes = (status: number | null, trouble?: string) =>
+    releaseCauses({ url: `https://${HOSTNAME}/cart`, status, trouble } as never, false, HOSTNAME)[0]
   expect(causes(404)).toContain('no page at /cart')
   expect(causes(500)).toContain('fails at /cart in production')
-  expect(causes(null, 'TLS: x')).toContain('still issuing the certificate')
-  expect(causes(null, 'ECONNREFUSED')).toContain('doesn’t reach Vercel yet')
+  expect(causes(null, 'certificate')).toContain('still issuing the certificate')
+  expect(causes(null)).toContain('doesn’t reach Vercel yet')
 })
