@@ -5,7 +5,8 @@ import { join } from 'node:path'
 
 const send = (folder, what, body) =>
   new Promise((resolve, reject) => {
-    const options = { socketPath: join(folder, 'app.sock'), path: `/${what}`, method: 'POST' }
+    // Each has a connection of its own: a kept one may be closed while the test is busy.
+    const options = { socketPath: join(folder, 'app.sock'), path: `/${what}`, method: 'POST', agent: false }
     request(options, resolve).on('error', reject).end(JSON.stringify(body))
   })
 
