@@ -12,7 +12,7 @@ import { drawAccidents, strike } from './accidents'
 import { signIn } from './application'
 import { asElsewhere } from './as-elsewhere'
 import { breakableLine } from './breakable-line'
-import { toWhatWaits, walk } from './road'
+import { walk } from './road'
 import { GREETING, PRODUCT } from './road-product'
 import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
 
@@ -82,7 +82,6 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
       page = application.page
     } else if (page.isClosed()) page = await application.reopened()
     last = ''
-    await toWhatWaits(page).catch(() => {})
   }
   await pen.quit()
   expect(await application.quit()).toBe(0)

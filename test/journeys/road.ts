@@ -128,14 +128,15 @@ async function step(
 /** The stage that isn't done yet, as the pipeline shows it. */
 export async function toWhatWaits(page: Page): Promise<void> {
   if (await page.locator('[role="dialog"]').isVisible()) return
-  await page.getByRole('link', { name: 'Pipeline' }).first().click()
-  const open = page.getByRole('button', { name: /^Open stage \d+$/ }).first()
-  // A browser that died may have forgotten which project it showed.
-  const project = page
-    .getByRole('region', { name: 'Recent projects' })
-    .getByRole('button')
-    .filter({ hasNotText: 'View all' })
-  await open.or(project).first().waitFor()
-  if (await project.first().isVisible()) await project.first().click()
-  await open.click()
+  const pipeline = page.getByRole('link', { name: 'Pipeline' }).first()
+  // After an accident the window may have forgotten which project it showed.
+  if ((await pipeline.getAttribute('aria-disabled')) === 'true') {
+    await page.getByRole('link', { name: 'Projects', exact: true }).click()
+    await page.getByRole('listitem').filter({ hasText: 'Guest Book' }).getByRole('button').first().click()
+  }
+  await pipeline.click()
+  await page
+    .getByRole('button', { name: /^Open stage \d+$/ })
+    .first()
+    .click()
 }
