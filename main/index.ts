@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { version } from '../package.json'
 import { loadConfig, setConfig, testModeProblems } from './core/config'
 import { initDiagnostics } from './core/diagnostics'
+import { takeNpmAway } from './core/process/npm-env'
 import { takeOwnSecrets } from './core/process/own-secrets'
 import { setShell, shell } from './core/shell'
 import { showWindow, type WindowSetup } from './core/window'
@@ -21,6 +22,7 @@ const build = fileURLToPath(new URL('..', import.meta.url))
 /** An installed version stands in a folder of its own name, beside the file that says which one is in use. */
 const installed = existsSync(join(build, '..', 'current'))
 
+takeNpmAway()
 takeOwnSecrets()
 const settings = loadConfig()
 const problems = testModeProblems(settings)

@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadConfig, setConfig } from '../config'
 import { batchCommand, escapeArg } from './batch'
 import { childStarted, liveChildren, trackTransport } from './children'
+import { takeNpmAway } from './npm-env'
 import { ownSecrets, takeOwnSecrets } from './own-secrets'
 import { pathDirs, withPath } from './path'
 import { parseProcesses, processTree } from './processes'
@@ -55,6 +56,33 @@ test('keeps the operator’s own key from every other program', async () => {
   loginShell(`export PLOVIN_MODELS_KEY=${key}`)
   expect(JSON.stringify(await getShellEnv())).not.toContain(key)
   expect(redact(`Refused: ${key}`)).toBe('Refused: [redacted PLOVIN_MODELS_KEY]')
+})
+
+test('hands on nothing that npm has added for the repository that it was started in', async () => {
+  const own = { HOME: folder, PATH: `/own/node_modules/.bin:${process.env.PATH}`, NPM_TOKEN: 'own' }
+  const print = 'node -e "console.log(JSON.stringify(process.env))"'
+  const project = join(folder, 'project')
+  program('project/package.json', JSON.stringify({ scripts: { start: print, twice: 'npm start --silent' } }))
+  program('project/.npmrc', 'engine-strict=true')
+  for (const script of ['start', 'twice']) {
+    const { stdout } = await run('npm', ['run', script, '--silent'], { cwd: project, env: own })
+    const env = JSON.parse(stdout)
+    expect(env).toMatchObject({ npm_config_engine_strict: 'true', INIT_CWD: project })
+    takeNpmAway(env)
+    expect(env).toMatchObject(own)
+    expect(
+      Object.keys(env)
+        .filter(name => !(name in own))
+        .sort(),
+    ).toEqual(['EDITOR', 'PWD'])
+  }
+
+  const windows = {
+    Path: 'C:\\a\\node_modules\\.bin;C:\\npm\\node-gyp-bin;C:\\git',
+    npm_lifecycle_event: 'start',
+  }
+  takeNpmAway(windows, 'windows')
+  expect(windows).toEqual({ Path: 'C:\\git' })
 })
 
 test.each([
