@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ensureCompose, findCompose } from './compose.mjs'
 import { DEPLOY_HOST_PACKAGES, findDeployHost } from './deploy-host.mjs'
+import { findNginx } from './nginx.mjs'
 import { findPostgres } from './postgres.mjs'
 import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackages, root } from './prepare.mjs'
 import { canZip } from './zip.mjs'
@@ -16,6 +17,8 @@ ensureBrowser()
 if (!findPostgres() && !installDebianPackages('postgresql')) {
   console.log('PostgreSQL is not installed: the services are tested on SQLite only.')
 }
+if (!findNginx() && !installDebianPackages('nginx-light'))
+  console.log('nginx is not installed: the services are not tested behind it.')
 if (!findDeployHost()) installDebianPackages(...DEPLOY_HOST_PACKAGES)
 if (findDeployHost()) ensureCompose()
 else

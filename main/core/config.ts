@@ -1,5 +1,6 @@
 // Every setting that the main process takes from its environment, read once into one record.
 
+import { ACCOUNT_PORTAL } from '../../common/account-portal'
 import { type Env, type Family, OS } from './platform'
 
 export interface Config {
@@ -134,7 +135,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     changelogUrl: read('PLOVIN_CHANGELOG_URL'),
     statusUrl: read('PLOVIN_STATUS_URL'),
     supportEmail: plain('PLOVIN_SUPPORT_EMAIL', 'support@plovin.invalid'),
-    accountPageUrl: base('PLOVIN_ACCOUNT_URL', 'https://account.plovin.invalid'),
+    accountPageUrl: base('PLOVIN_ACCOUNT_URL', ACCOUNT_PORTAL),
     userDataDir: read('PLOVIN_USER_DATA_DIR'),
     inheritShellEnv: env.PLOVIN_SHELL_ENV === 'inherit',
     openCommand: plain('PLOVIN_OPEN_COMMAND', '/usr/bin/open'),

@@ -18,6 +18,8 @@ const PASSED_ON = [
 const SENT = ['content-type', 'accept', 'user-agent', 'anthropic-version', 'anthropic-beta', 'openai-beta']
 const ANSWERED = ['content-type', 'retry-after', 'request-id', 'x-request-id']
 
+const UNBUFFERED: [string, string] = ['x-accel-buffering', 'no']
+
 const MESSAGE_LENGTH = 280
 
 export function gatewayApp(house: House): Hono {
@@ -67,8 +69,11 @@ async function ask(c: Context, models: ModelServer, path: string): Promise<Respo
     if (!c.req.raw.signal.aborted) console.error('[services] models', error)
     return refuse(c, 502, 'The server with the AI models didn’t answer.')
   }
-  if (answer.ok)
-    return new Response(answer.body, { status: answer.status, headers: pick(answer.headers, ANSWERED) })
+  if (answer.ok) {
+    // A proxy in front would hold back what a model has said so far.
+    const headers = [...pick(answer.headers, ANSWERED), UNBUFFERED]
+    return new Response(answer.body, { status: answer.status, headers })
+  }
 
   const said = await answer.json().catch(() => null)
   if (answer.status === 401 || answer.status === 403) {

@@ -6,13 +6,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContext, chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { isAllowedAccountOrigin } from '../../../common/account-portal'
 import { findBrowser } from '../../../scripts/browser.mjs'
 import { addPasskeyDevice } from '../../../test/doubles/passkeys'
 import { fakeShell } from '../../core/for-tests/fake-shell'
 import { setShell } from '../../core/shell'
 import { EMAIL, PASSWORD, signInWorld } from '../account/for-tests'
 import { askBrowser } from './loopback'
-import { isAllowedAccountOrigin } from './passkey'
 
 // A browser takes its time on a busy machine.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })

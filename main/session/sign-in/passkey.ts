@@ -1,14 +1,12 @@
 // Signing in with a passkey: the account portal does it in the user's own browser and sends the browser back here.
 
-import { config, loadConfig } from '../../core/config'
+import { isAllowedAccountOrigin } from '../../../common/account-portal'
+import { config } from '../../core/config'
 import { signIn, type Tokens } from '../account/account'
 import { type Body, parseBody, recordOf, textOf } from '../account/exchange'
 import type { SignInChoice, SignInResult } from '../session-types'
 import { askBrowser, type BrowserFlow } from './loopback'
 import { PASSKEY_DONE_HTML, passkeyStartHtml } from './pages'
-
-/** Where the maker's portal is, whatever the settings say. */
-const PORTAL_HOST = new URL(loadConfig({}).accountPageUrl).hostname
 
 class Cancelled extends Error {
   override name = 'NotAllowedError'
@@ -42,15 +40,6 @@ async function runDesktopPasskeyFlow(portal: string, givenUp: AbortSignal): Prom
 function portalAddress(portal: string, callback: string, state: string): string {
   const query = new URLSearchParams({ callback, response_mode: 'form_post', state })
   return `${new URL(portal).origin}/desktop-passkey?${query}`
-}
-
-/** Only the maker's own portal gets to sign people in, or one on this computer. */
-export function isAllowedAccountOrigin(address: string): boolean {
-  if (!URL.canParse(address)) return false
-  const url = new URL(address)
-  if (url.href !== `${url.origin}/`) return false
-  if (url.protocol === 'http:') return ['localhost', '127.0.0.1'].includes(url.hostname)
-  return url.protocol === 'https:' && url.hostname === PORTAL_HOST
 }
 
 function tokensFromPasskeyCallback({ error, firebaseIdToken, firebaseUser }: Body): Tokens {

@@ -53,7 +53,14 @@ const signIn = html`
     <button class="primary">Continue</button>
   </form>`
 
-export const accountPage = () =>
+const ownPasskeys = html`
+  <h2>Passkeys</h2>
+  <p>Sign in with your fingerprint, your face or a security key in place of your password.</p>
+  <ul id="passkeys"></ul>
+  <button class="primary" id="add-passkey">Add a passkey</button>`
+
+/** `passkeys`: whether the application takes any from here. */
+export const accountPage = (passkeys: boolean) =>
   page(
     'Your account',
     html`${signIn}
@@ -65,10 +72,7 @@ export const accountPage = () =>
           ${field('Your name', 'displayName', 'autocomplete="name" maxlength="100"')}
           <button>Save</button>
         </form>
-        <h2>Passkeys</h2>
-        <p>Sign in with your fingerprint, your face or a security key in place of your password.</p>
-        <ul id="passkeys"></ul>
-        <button class="primary" id="add-passkey">Add a passkey</button>
+        ${passkeys ? ownPasskeys : ''}
         <section id="two-factor" hidden>
           <h2>Two-factor codes</h2>
           <p>After your password, a code from your email is asked for.</p>
@@ -88,7 +92,7 @@ export const passkeyPage = () =>
   )
 
 /** `email` null: the very first account, whose owner says the address. */
-export const passwordPage = (email: string | null) =>
+export const passwordPage = (email: string | null, passkeys: boolean) =>
   page(
     'Choose a password',
     html`<form id="choose">
@@ -113,7 +117,7 @@ export const passwordPage = (email: string | null) =>
           Whoever was signed in with the old one is signed out, your passkeys are removed, and other programs have to be
           connected again.
         </p>
-        <p>You can also <a href="/account">add a passkey</a> now.</p>
+        ${passkeys ? html`<p>You can also <a href="/account">add a passkey</a> now.</p>` : ''}
       </section>`,
   )
 

@@ -3,6 +3,7 @@
 
 import font from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?inline'
 import { Hono } from 'hono'
+import { isAllowedAccountOrigin } from '../../../common/account-portal'
 import { type House, portalAddress } from '../../house'
 import { answerFailures } from '../../http/answers'
 import { linkOf, PASSWORD_PAGE } from '../links'
@@ -25,6 +26,7 @@ export function portalApp(house: House): Hono {
   const app = new Hono()
   answerFailures(app)
   const origin = portalAddress(house)
+  const passkeys = isAllowedAccountOrigin(origin)
 
   // The docs use them too, under the server's other name.
   for (const [file, type, content] of FILES) {
@@ -55,7 +57,7 @@ export function portalApp(house: House): Hono {
     )
   })
 
-  app.get('/account', c => c.html(accountPage()))
+  app.get('/account', c => c.html(accountPage(passkeys)))
 
   app.get('/desktop-passkey', async c => {
     const callback = c.req.query('callback') ?? ''
@@ -73,7 +75,7 @@ export function portalApp(house: House): Hono {
 
   app.get(`${PASSWORD_PAGE}/:link`, async c => {
     const link = await linkOf(house, c.req.param('link'))
-    if (link) return c.html(passwordPage(link.email))
+    if (link) return c.html(passwordPage(link.email, passkeys))
     const text =
       'It works once, and only for a while. Ask for a new one with “Forgot password?” in Plovin Arbenza.'
     return c.html(messagePage('This link can’t be used any more', text), 410)

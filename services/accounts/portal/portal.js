@@ -46,7 +46,7 @@ function show(id) {
 async function enter() {
   const person = await ask('GET', '/me')
   find('#who').textContent = person.email
-  if (find('#passkeys')) showAccount(person)
+  if (find('#name')) showAccount(person)
   show('inside')
 }
 
@@ -72,7 +72,7 @@ on(find('#code'), 'submit', async ({ code }) => {
 
 function showAccount(person) {
   find('#name input').value = person.displayName
-  find('#passkeys').replaceChildren(
+  find('#passkeys')?.replaceChildren(
     ...person.passkeys.map(passkey => {
       const row = document.createElement('li')
       const text = document.createElement('span')
