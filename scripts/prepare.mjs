@@ -9,12 +9,12 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { moveSync } from '../common/node/move.mjs'
 import { findBrowser } from './browser.mjs'
 
 export const root = join(import.meta.dirname, '..')
@@ -45,6 +45,11 @@ function stop(message) {
 }
 
 export function ensureDependencies() {
+  if (process.platform === 'win32' && process.arch === 'arm64')
+    stop(
+      'The database that Plovin Arbenza keeps its data in doesn’t run on Node.js for ARM64 under Windows.\n' +
+        'Install Node.js for x64 from https://nodejs.org, which runs on this computer too, and start again.',
+    )
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
@@ -116,7 +121,7 @@ export function ensureBuild() {
   // The command pack is installed into the agents from here.
   cpSync(join(root, 'vask'), join(unfinished, 'vask'), { recursive: true })
   try {
-    renameSync(unfinished, folder)
+    moveSync(unfinished, folder)
   } catch (error) {
     // Another start has built the same sources meanwhile.
     rmSync(unfinished, { recursive: true, force: true })

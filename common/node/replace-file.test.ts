@@ -21,7 +21,7 @@ test('a file that a virus scanner reads for a moment is replaced all the same', 
   replaceFile(file, 'new')
   expect(readFileSync(file, 'utf8')).toBe('new')
 
-  for (let times = 0; times < 5; times++) vi.mocked(renameSync).mockImplementationOnce(held)
+  for (let times = 0; times < 7; times++) vi.mocked(renameSync).mockImplementationOnce(held)
   expect(() => replaceFile(file, 'newest')).toThrow('held')
   expect(readFileSync(file, 'utf8')).toBe('new')
   expect(readdirSync(folder)).toEqual(['list.json'])

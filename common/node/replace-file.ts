@@ -1,8 +1,9 @@
 // Writes files that must outlive whatever ends the application, a power cut too.
 
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { moveSync } from './move.mjs'
 
 /**
  * Gives a small file its new content in one step: whoever reads it sees the old text or the new, never a part. Throws when
@@ -20,26 +21,12 @@ export function replaceFile(
     // In a repository, a link of this name could lead anywhere.
     rmSync(fresh, { force: true })
     writeFileSync(fresh, content, { mode, flag: 'wx', flush })
-    rename(fresh, path)
+    moveSync(fresh, path)
   } catch (error) {
     rmSync(fresh, { force: true })
     throw error
   }
   if (flush) flushFolder(dirname(path))
-}
-
-const HELD = ['EPERM', 'EACCES', 'EBUSY']
-const WAITS_MS = [10, 30, 100, 300]
-
-/** Windows refuses for the moment in which a virus scanner reads either file. */
-function rename(from: string, to: string, [ms, ...later] = WAITS_MS): void {
-  try {
-    renameSync(from, to)
-  } catch (error) {
-    if (!ms || !HELD.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
-    rename(from, to, later)
-  }
 }
 
 /** For the names in it. Windows does that by itself and refuses the request, as some network disks do. */

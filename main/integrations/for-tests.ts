@@ -33,7 +33,7 @@ export function testTools(...names: string[]) {
 /** Playwright finds no browser of its own until one is downloaded, and then drives the one of this machine. */
 export function testBrowser(executable = findBrowser()) {
   const tools = testTools('playwright-mcp')
-  const env = {
+  const env: Record<string, string> = {
     ...tools.env,
     // Without one, Chromium takes four seconds to leave a folder whose name has an accent.
     LANG: 'C.UTF-8',

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest'
 import { browserArguments, windowArguments } from './browser/command'
-import { browserPlaces } from './browser/find'
+import { browserPlaces } from './browser/places.mjs'
 import { kdialog, osascript, windowsForms, zenity } from './dialogs/programs'
 import { defaultUserData } from './folders'
 import { launcherFor } from './launcher'
@@ -30,6 +30,7 @@ test('the browser listens on a port only when it is told one, and keeps its sand
   expect(usual).toMatch(/--user-data-dir=\/data\/browser --window-size=1440,900 --app=data:,x$/)
   expect(browserArguments({ ...command, debugPort: 0 })).toContain('--remote-debugging-port=0')
   expect(windowArguments({ ...command, root: true })).toContain('--no-sandbox')
+  expect(usual).toContain('--do-not-de-elevate')
 })
 
 test.each([
@@ -86,7 +87,11 @@ test.each([
     `C:\\Windows\\System32\\rundll32.exe url.dll,FileProtocolHandler ${url}`,
   ],
   ['macOS', revealCommands('darwin', '/usr/bin/open', file)[0]!, `/usr/bin/open -R ${file}`],
-  ['Windows', revealCommands('win32', '', 'C:\\a b.md')[0]!, 'C:\\Windows\\explorer.exe /select,C:\\a b.md'],
+  [
+    'Windows',
+    revealCommands('win32', '', 'C:\\a b.md')[0]!,
+    'C:\\Windows\\explorer.exe /select,"C:\\a b.md"',
+  ],
   [
     'Linux',
     revealCommands('linux', '', file)[0]!,

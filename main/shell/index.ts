@@ -38,8 +38,9 @@ export function createShell(options: ShellOptions): Shell {
     else console.warn(`[plovin] The window asked for an address that is not opened: ${url.slice(0, 200)}`)
   }
 
+  const findProgram = () => findBrowser(options.browser)
   const browser = createBrowser({
-    findProgram: () => findBrowser(options.browser),
+    findProgram,
     userData,
     headless: options.background,
     debugPort: testMode ? debugPort : null,
@@ -62,7 +63,15 @@ export function createShell(options: ShellOptions): Shell {
     },
   })
   const onReport = (run: Parameters<typeof windows.on>[1]) => void windows.on('report', run as () => void)
-  const system = createSystem({ browser, testMode, openCommand, launchEnv, anyWindow, onReport })
+  const system = createSystem({
+    browser,
+    browserProgram: findProgram,
+    testMode,
+    openCommand,
+    launchEnv,
+    anyWindow,
+    onReport,
+  })
   const { start } = options
   const folder = options.userDataDir ?? launcherFolder(process.platform, userData)
   const launcher = start && launcherFor(process.platform, folder, name, start)

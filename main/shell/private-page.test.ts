@@ -26,6 +26,7 @@ function systemWith(opener: string) {
   writeFileSync(join(home, 'xdg-open'), `#!/bin/sh\n${opener}\n`, { mode: 0o755 })
   const system = createSystem({
     browser: {} as Browser,
+    browserProgram: () => '',
     testMode: true,
     openCommand: join(home, 'xdg-open'),
     launchEnv: { ...process.env, PATH: `${home}:${process.env.PATH}` } as Record<string, string>,

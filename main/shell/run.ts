@@ -7,6 +7,8 @@ export interface Command {
   program: string
   args: string[]
   env?: NodeJS.ProcessEnv
+  /** On Windows: the arguments are quoted already, in the program's own way. */
+  isQuoted?: boolean
 }
 
 /** A script for Windows. It goes in encoded, so that no quote in it is lost on the way; texts come as variables. */
@@ -53,9 +55,15 @@ const TAKEN_MS = 5000
  * Hands something to a program of the user's desktop. Some such programs end at once and some only with the window that
  * they open, so one that runs for a while has taken it. It outlives this application.
  */
-export function handOver({ program, args, env }: Command): Promise<void> {
+export function handOver({ program, args, env, isQuoted }: Command): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { env, stdio: 'ignore', detached: true, windowsHide: true })
+    const child = spawn(program, args, {
+      env,
+      stdio: 'ignore',
+      detached: true,
+      windowsHide: true,
+      windowsVerbatimArguments: isQuoted,
+    })
     const taken = setTimeout(resolve, TAKEN_MS)
     child.unref()
     child.once('error', reject)

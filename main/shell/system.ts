@@ -8,10 +8,13 @@ import type { Browser } from './browser/browser'
 import { privatePage } from './private-page'
 import { type Command, handOver, run } from './run'
 import type { ShellWindow, System } from './types'
+import { usualInstance } from './usual-browser'
 import type { PageReport } from './window/page'
 
 export interface SystemOptions {
   browser: Browser
+  /** The program that draws the windows. */
+  browserProgram(): string
   testMode: boolean
   openCommand: string
   launchEnv: Record<string, string>
@@ -41,7 +44,10 @@ export function openCommandFor(platform: string, openCommand: string, what: stri
 export function revealCommands(platform: string, openCommand: string, path: string): Command[] {
   if (platform === 'darwin') return [{ program: openCommand, args: ['-R', path] }]
   if (platform === 'win32')
-    return [{ program: win32.join(system32('..'), 'explorer.exe'), args: [`/select,${path}`] }]
+    return [
+      // With quotes around the whole argument it shows another folder.
+      { program: win32.join(system32('..'), 'explorer.exe'), args: [`/select,"${path}"`], isQuoted: true },
+    ]
   const file = pathToFileURL(path).href.replaceAll("'", '%27')
   const manager = 'org.freedesktop.FileManager1'
   return [
@@ -59,6 +65,7 @@ export function revealCommands(platform: string, openCommand: string, path: stri
 
 export function createSystem({
   browser,
+  browserProgram,
   testMode,
   openCommand,
   launchEnv,
@@ -78,8 +85,10 @@ export function createSystem({
       const { href } = new URL(url)
       // Windows shows the command lines of a user's programs to nobody else.
       const page = secret && process.platform !== 'win32' ? privatePage(href) : null
+      const what = page?.file ?? href
       try {
-        await start(openCommandFor(process.platform, openCommand, page?.file ?? href))
+        const usual = process.platform === 'darwin' && (await usualInstance(href, browserProgram, what))
+        await start(usual || openCommandFor(process.platform, openCommand, what))
       } catch (error) {
         page?.remove()
         throw error

@@ -1,7 +1,8 @@
 // Keeps the data as it was before a newer version changes its tables, so that the older one can have it back.
 
-import { chmodSync, closeSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
+import { chmodSync, closeSync, fsyncSync, openSync, rmSync } from 'node:fs'
 import { sql } from 'kysely'
+import { moveSync } from '../../common/node/move.mjs'
 import type { Database } from './database'
 
 export const copyOf = (file: string): string => `${file}.before-update`
@@ -21,5 +22,5 @@ export async function copyData(database: Database, copy: string): Promise<void> 
   const written = openSync(unfinished, 'r+')
   fsyncSync(written)
   closeSync(written)
-  renameSync(unfinished, copy)
+  moveSync(unfinished, copy)
 }

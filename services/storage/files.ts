@@ -1,10 +1,11 @@
 // Where the bytes of uploaded files lie: in the installation's folder, or in pieces in the database when that may have
 // several servers, which share nothing else. Whoever writes one gives each of them a name of its own.
 
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import type { ReadableStream as NodeStream } from 'node:stream/web'
+import { move } from '../../common/node/move.mjs'
 import type { House } from '../house'
 import { type Db, engineOf } from './database'
 
@@ -31,7 +32,7 @@ const inFolder: Files = {
       for await (const chunk of bytes) await file.writeFile(chunk)
       await file.sync()
       await file.close()
-      await rename(unfinished, join(folder, id))
+      await move(unfinished, join(folder, id))
     } catch (error) {
       await file.close()
       await rm(unfinished, { force: true })

@@ -1,15 +1,11 @@
 // The command line of a Claude Code turn. What may be secret or long stands in files: other users can read the arguments
-// of a program, and systems limit their length.
+// of a program, systems limit their length, and on Windows everything behind a line break would be lost.
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { OS } from '../../core/platform'
 import { DEFAULT_TOOLS } from '../turn'
 import { permissionHooks } from './permissions'
 import type { ClaudeOptions } from './run'
-
-/** Windows starts the program through its command interpreter, which takes no more than 8191 characters in all. */
-const LONGEST_PROMPT = OS.family === 'windows' ? 4000 : 100_000
 
 const SPOKEN = ['--output-format', 'stream-json', '--verbose', '--permission-mode', 'acceptEdits']
 const LIVE = ['--input-format', 'stream-json', '--replay-user-messages']
@@ -46,7 +42,6 @@ export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: 
     return file
   }
   const hooks = await permissionHooks(options, folder)
-  const isLong = !!prompt && Buffer.byteLength(prompt) > LONGEST_PROMPT
   const rules = (flag: string, list: readonly string[] = []) => (list.length ? [flag, list.join(',')] : [])
   return [
     '-p',
@@ -61,8 +56,7 @@ export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: 
     '--strict-mcp-config',
     ...rules('--allowedTools', options.allowedTools),
     ...rules('--disallowedTools', options.disallowedTools),
-    ...(isLong ? ['--append-system-prompt-file', await write('system-prompt.md', prompt)] : []),
-    ...(prompt && !isLong ? ['--append-system-prompt', prompt] : []),
+    ...(prompt ? ['--append-system-prompt-file', await write('system-prompt.md', prompt)] : []),
     ...(prompt && sessionId && !isOld ? [NEW_INSTRUCTIONS, 'off'] : []),
     ...(sessionId ? ['--resume', sessionId] : []),
     ...(onSay ? LIVE : []),

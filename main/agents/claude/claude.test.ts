@@ -133,13 +133,15 @@ test.each([
 
 test('is told its rules and its part, however long that is', async () => {
   const agents = await testAgents(['claude'])
-  const long = 'Keep to the plan. '.repeat(20_000)
+  const long = 'Keep to the plan.\n'.repeat(20_000)
   const options = { agent: claude, tools: 'Read,Bash', allowedTools: ['Bash(git status:*)', 'Bash(ls:*)'] }
-  for (const appendSystemPrompt of ['Be brief.', long])
+  for (const appendSystemPrompt of ['Be brief.\nAnd calm.', long])
     expect(await runAgentTurn(agents.turn('Go', { ...options, appendSystemPrompt }))).toMatchObject({
       ok: true,
     })
-  expect(agents.turns().map(({ system }) => system)).toEqual(['Be brief.', long])
+  expect(agents.turns().map(({ system }) => system)).toEqual(['Be brief.\nAnd calm.', long])
+  // A batch file of Windows gets nothing that follows one.
+  expect(agents.calls().filter(({ call }) => call.includes('\n'))).toEqual([])
   expect(agents.calls()[0]?.call).toMatch(
     / --setting-sources user .* --tools Read,Bash --strict-mcp-config --allowedTools Bash\(git status:\*\),Bash\(ls:\*\) --append/,
   )

@@ -30,11 +30,11 @@ export async function listProcesses(): Promise<RunningProcess[]> {
 }
 
 /**
- * Each line: its number, its parent's, for how long it has run ([[days-]hours:]minutes:seconds), its command line. Those
- * that have ended, and that nobody has asked for yet, count no more.
+ * Each line: its number, its parent's, for how long it has run ([[days-]hours:]minutes:seconds), its command line, which
+ * Windows shows only of the user's own. Those that have ended, and that nobody has asked for yet, count no more.
  */
 export function parseProcesses(list: string, now: number): RunningProcess[] {
-  return [...list.matchAll(/^\s*(\d+)\s+(\d+)\s+([\d:-]+)\s+(?!.*<defunct>$)(.*)$/gm)].map(
+  return [...list.matchAll(/^[ \t]*(\d+)[ \t]+(\d+)[ \t]+([\d:-]+)(?!.*<defunct>$)[ \t]*(.*)$/gm)].map(
     ([, pid, parent, elapsed = '', command = '']) => ({
       pid: Number(pid),
       parent: Number(parent),

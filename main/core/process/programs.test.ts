@@ -139,6 +139,7 @@ test('arguments reach a batch file unharmed', () => {
     '/c',
     '"C:\\Program^ Files\\npm.cmd ^^^"i^^^""',
   ])
+  expect(() => batchCommand('C:\\bin\\npm.cmd', ['a\nb', '--safe'])).toThrow('npm.cmd can’t be given')
 })
 
 test('a transport’s process is listed from its connection until it closes', () => {
@@ -187,4 +188,12 @@ test('a process tree has the children first, and none that only inherited its pa
     command: '/bin/zsh -l',
   })
   expect(processTree([10, 12, 99], running)).toEqual([12, 11, 13, 10, 99])
+
+  const windows = parseProcesses('4 0 900 \r\n20 10 300 claude.exe -p\r\n21 20 300\r\n22 20 9 node\r\n', now)
+  expect(windows.map(({ pid, command }) => [pid, command])).toEqual([
+    [4, ''],
+    [20, 'claude.exe -p'],
+    [21, ''],
+    [22, 'node'],
+  ])
 })

@@ -1,8 +1,9 @@
 // Keeps unfinished files out of the way while branches are switched. They wait inside the repository's own folder, so
 // that neither a full disk nor a crash can lose them: what a stopped process left there comes back with the next job.
 
-import { cp, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { cp, mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
+import { move as rename } from '../../../common/node/move.mjs'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'

@@ -1,9 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { gitProject } from '../for-tests'
 import { readInside } from './read-inside'
+
+vi.mock('node:fs/promises', async original => {
+  const fs = await original<typeof import('node:fs/promises')>()
+  return { ...fs, lstat: vi.fn(fs.lstat) }
+})
 
 test('reads what is in the checkout, and nothing that its links or paths lead to elsewhere', async () => {
   const own = gitProject()
@@ -45,4 +51,19 @@ test('reads what is in the checkout, and nothing that its links or paths lead to
   // The user may keep their checkouts behind a link.
   symlinkSync(path, join(outside, 'checkout'))
   expect(await readInside(join(outside, 'checkout'), 'docs/plan.md')).toBe('the plan')
+})
+
+test('a disk whose number is told in two lengths, as on Windows, is one disk', async () => {
+  const own = gitProject()
+  own.write('docs/plan.md', 'the plan')
+  const { lstat: real } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises')
+  const tell = (dev: (dev: bigint) => bigint) =>
+    vi.mocked(lstat).mockImplementationOnce(async path => {
+      const found = await real(path, { bigint: true })
+      return Object.assign(found, { dev: dev(found.dev) }) as never
+    })
+  tell(dev => dev + (0x5a3cn << 32n))
+  expect(await readInside(own.path, 'docs/plan.md')).toBe('the plan')
+  tell(dev => dev + 1n)
+  expect(await readInside(own.path, 'docs/plan.md')).toBe(null)
 })

@@ -43,5 +43,9 @@ async function isInside(checkout: string, place: string, file: FileHandle): Prom
   // The user's own keys lie in the checkout as well, and nobody else has them.
   if (isSecret(names.join('/')) && !isSecret(relative(checkout, place).split(sep).join('/'))) return false
   const [opened, found] = await Promise.all([file.stat({ bigint: true }), lstat(real, { bigint: true })])
-  return opened.isFile() && opened.ino === found.ino && opened.dev === found.dev
+  return opened.isFile() && opened.ino === found.ino && sameDisk(opened.dev, found.dev)
 }
+
+/** On Windows some versions of Node.js give an open file the disk's whole number, and a path its lower half alone. */
+const sameDisk = (one: bigint, other: bigint): boolean =>
+  BigInt.asUintN(32, one) === BigInt.asUintN(32, other)

@@ -1,8 +1,9 @@
 // Clones a repository. Its folder appears when everything is in it: half a clone would pass for a checkout whose other
 // files were deleted, and that is what the next commit would say.
 
-import { rename, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { move } from '../../../common/node/move.mjs'
 import type { Env } from '../../core/platform'
 import { redact, run, tildify } from '../../core/process'
 import { open, safeEnv } from '../checkout/open'
@@ -62,7 +63,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
     await discard()
     return result.aborted ? failed(CANCELED) : explain(result, request)
   }
-  await rename(unfinished, folder)
+  await move(unfinished, folder)
   if (branch) await switchBranch(folder, branch, request)
   return null
 }

@@ -2,8 +2,9 @@
 // that breaks off leaves what stood there before.
 
 import { randomUUID } from 'node:crypto'
-import { open, rename, rm, writeFile } from 'node:fs/promises'
+import { open, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { move } from '../../../common/node/move.mjs'
 import { tildify } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
@@ -63,7 +64,7 @@ export async function writeWhole(path: string, fetch: () => Promise<Result<Conte
     if (!content.ok) return content
     await writeFile(file, content.data)
     await file.close()
-    await rename(unfinished, path)
+    await move(unfinished, path)
     return ok(null)
   } finally {
     await file.close()

@@ -34,6 +34,8 @@ const COMMON = [
   // The browser leaves the user's key store alone.
   '--password-store=basic',
   '--use-mock-keychain',
+  // Started by an administrator, the browser on Windows would start itself anew without their rights, and without us.
+  '--do-not-de-elevate',
 ]
 
 export function windowArguments({ profile, page, width, height, root }: BrowserCommand): string[] {

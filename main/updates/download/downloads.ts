@@ -2,8 +2,9 @@
 // used.
 
 import { statSync } from 'node:fs'
-import { readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { move } from '../../../common/node/move.mjs'
 import { allowedUrl, userAgent } from '../config'
 import type { UpdateCore } from '../core'
 import { asFailure, cancelled, UpdateFailure } from '../failures'
@@ -178,7 +179,7 @@ export class Downloads {
       log.info('the release is signed, but no update key is configured: signature not checked')
     }
     const artifactPath = join(folder, fileName)
-    await rename(got.partPath, artifactPath).catch(error => {
+    await move(got.partPath, artifactPath).catch(error => {
       throw new UpdateFailure('storage', `Couldn't keep the installer: ${error.message}`, {
         retryable: false,
       })

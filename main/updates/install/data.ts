@@ -1,7 +1,8 @@
 // The way back for the user's data. Before a new version changes the tables it keeps a copy; if that version never shows
 // a window, the old one puts the copy back, since it can't read the new tables.
 
-import { renameSync, rmSync, statSync } from 'node:fs'
+import { rmSync, statSync } from 'node:fs'
+import { moveSync } from '../../../common/node/move.mjs'
 
 /** What the services of one user work on. */
 export interface OwnData {
@@ -16,5 +17,5 @@ export function putBack({ file, copy }: OwnData, startedAt: string): void {
   if (!kept || kept.mtimeMs < Date.parse(startedAt)) return
   // What was written ahead belongs to the new tables. A kill in between is no harm: the copy is still there.
   for (const beside of [`${file}-wal`, `${file}-shm`]) rmSync(beside, { force: true })
-  renameSync(copy, file)
+  moveSync(copy, file)
 }
