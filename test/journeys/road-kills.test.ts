@@ -1,5 +1,6 @@
-// The road from a premise to production, on which things die at moments that chance has drawn. Again, and more of it:
-// PLOVIN_KILLS_SEED=17 PLOVIN_KILLS=20 npm test -- test/journeys/road-kills.test.ts
+// The road from a premise to production, on which things die at moments that chance has drawn. Always the same ones, since
+// whoever changes something else needs an answer that they can trust. To look for more:
+// PLOVIN_KILLS_SEED=random PLOVIN_KILLS=20 npm test -- test/journeys/road-kills.test.ts
 
 import { execFileSync } from 'node:child_process'
 import { randomInt } from 'node:crypto'
@@ -16,7 +17,8 @@ import { walk } from './road'
 import { GREETING, PRODUCT } from './road-product'
 import { ADDRESSES, connectTools, createProject, prepareRoad, publishLoop } from './road-project'
 
-const seed = Number(process.env.PLOVIN_KILLS_SEED || randomInt(1_000_000))
+const { PLOVIN_KILLS_SEED: asked = '927415' } = process.env
+const seed = asked === 'random' ? randomInt(1_000_000) : Number(asked)
 const kills = Number(process.env.PLOVIN_KILLS || 5)
 
 /** So many a person needs when nothing happens. */

@@ -30,9 +30,10 @@ export const BEGINNINGS: readonly RegExp[] = [
   /^Plan phases$/,
   /^Start (implementation|phase \d+)$/,
   /^Run (checks|the checks again|validation)$/,
+  /^Re-run validation$/,
   /^Deploy to test$/,
   // Troubles
-  /^(Resume|Resume deployment|Continue|Retry|Try again|Retry from failed step)$/,
+  /^(Resume|Resume deployment|Continue|Retry|Try again|Retry from (failed step|step \d+ .*))$/,
   /^Fix with Claude Code$/,
 ]
 
@@ -43,6 +44,7 @@ export const CONTINUE_HERE = /^Continue here$/
 
 /** What is on the screen to click. In this order: what is open lies on top. */
 const OFFERS: readonly RegExp[] = [...DECISIONS, ...BEGINNINGS, ...ONWARDS, CONTINUE_HERE]
+const ANYTHING = /./
 
 async function fillIfThere(scope: Locator, label: string, text: string): Promise<void> {
   const field = scope.getByLabel(label)
@@ -63,6 +65,8 @@ export interface Walk {
 const LOOK_MS = 250
 /** What was there a moment ago may be gone. */
 const GLANCE_MS = 5000
+/** Afterwards a person takes the one button that stands out on a stage's screen, whatever it says. */
+const HESITATION_MS = 5000
 /** Afterwards a person looks at the pipeline for what waits. */
 const IDLE_MS = 8000
 
@@ -72,7 +76,9 @@ export async function walk(page: Page, { addresses, until, offers, takes = () =>
   page.setDefaultTimeout(GLANCE_MS)
   try {
     while (!(await until())) {
-      const name = await step(page, addresses, takes, offers?.()).catch(() => null)
+      const hesitates = Date.now() - moved > HESITATION_MS && page.url().includes('/stage/')
+      const known = offers?.() ?? (hesitates ? [...OFFERS, ANYTHING] : OFFERS)
+      const name = await step(page, addresses, takes, known).catch(() => null)
       if (name) {
         moved = looked = Date.now()
       } else if (Date.now() - moved > WORK_MS) {
@@ -94,7 +100,7 @@ async function step(
   page: Page,
   addresses: Walk['addresses'],
   takes: NonNullable<Walk['takes']>,
-  offers: readonly RegExp[] = OFFERS,
+  offers: readonly RegExp[],
 ): Promise<string | null> {
   const dialog = page.locator('[role="dialog"], [role="alertdialog"]').last()
   const inDialog = await dialog.isVisible()
@@ -114,8 +120,12 @@ async function step(
   }
   // What is only possible is shown quietly: a merged phase can be deployed to test, too.
   const leads = page.locator(':enabled:not([data-variant="ghost"])')
+  const standsOut = page.locator('main :enabled[data-variant="primary"]')
   for (const name of offers) {
-    const button = scope.getByRole('button', { name }).and(leads).first()
+    const button = scope
+      .getByRole('button', { name })
+      .and(name === ANYTHING ? standsOut : leads)
+      .first()
     if (!(await button.isVisible())) continue
     const said = await button.innerText()
     await takes(said)
