@@ -7,6 +7,10 @@ import { LINGER_MS } from '../program/run-agent'
 /** No command may run longer before Claude Code puts it into the background. */
 const BACKGROUND_MS = 10 * 60_000
 
+/** Whatever else it says, of limits or of its own state, is no work. */
+const isWork = ({ type, subtype }: Fields): boolean =>
+  type === 'assistant' || type === 'user' || (type === 'system' && subtype === 'init')
+
 type Finished = (afterMs?: number) => void
 
 export function followBackground(onWait?: (line: string) => void) {
@@ -20,7 +24,7 @@ export function followBackground(onWait?: (line: string) => void) {
   return {
     /** Takes each event: is Claude Code at work? */
     take(event: Fields, finished: Finished): boolean {
-      if (event.type !== 'system' || event.subtype === 'init') {
+      if (isWork(event)) {
         endsBy = null
         return true
       }

@@ -83,10 +83,11 @@ test('gives what runs in the background ten minutes, whatever is told meanwhile'
   background.ended(finished)
   vi.setSystemTime(60_000)
   background.take({ type: 'system', subtype: 'task_progress' }, finished)
+  background.take({ type: 'rate_limit_event' }, finished)
   background.take({ ...changed, tasks: [] }, finished)
-  expect(finished.mock.calls).toEqual([[600_000], [540_000], [30_000]])
+  expect(finished.mock.calls).toEqual([[600_000], [540_000], [540_000], [30_000]])
   background.take({ type: 'system', subtype: 'init' }, finished)
-  expect([finished.mock.calls.length, background.hasEnded()]).toEqual([3, false])
+  expect([finished.mock.calls.length, background.hasEnded()]).toEqual([4, false])
 })
 
 test('goes on with a conversation, and says when it is gone', async () => {
