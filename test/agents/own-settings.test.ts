@@ -44,3 +44,22 @@ test.each(['.config/opencode/opencode.json', '.opencode/opencode.json'])(
     expect(existsSync(mark)).toBe(false)
   },
 )
+
+test('claude does what the stage allows, also what its user wants to be asked about, but for certain commands', async () => {
+  const { run, model, cwd, home } = await world('real', 'claude')
+  mkdirSync(join(home, '.claude'), { recursive: true })
+  const ask = ['Bash', 'Read', 'Write', 'Bash(touch published.txt:*)']
+  writeFileSync(join(home, '.claude/settings.json'), JSON.stringify({ permissions: { ask } }))
+  mkdirSync(join(cwd, 'src'))
+  const { run: command, write } = CALLS.claude
+  const commands = ['echo ran > ran.txt', 'cd . && touch published.txt', 'rm -rf *', 'rm -rf ./src/a']
+  const made = () => ['src', 'ran.txt', 'published.txt', 'a.js'].filter(name => existsSync(join(cwd, name)))
+  for (const call of [...commands.map(text => command(text)), write(join(cwd, 'a.js'), 'x')])
+    model.plan(/./, { call })
+  expect(await run('Plan the shop', { ...BUILDS, allowedTools: ['Bash(ls:*)'] })).toMatchObject({ ok: true })
+  expect(made()).toEqual(['src'])
+  for (const call of [...commands.map(text => command(text)), write(join(cwd, 'a.js'), 'x')])
+    model.plan(/./, { call })
+  expect(await run('Build the shop', BUILDS)).toMatchObject({ ok: true, text: 'Done.' })
+  expect(made()).toEqual(['src', 'ran.txt', 'a.js'])
+})

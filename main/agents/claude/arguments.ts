@@ -4,7 +4,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DEFAULT_TOOLS } from '../turn'
-import { permissionHooks } from './permissions'
+import { permissionSettings } from './permissions'
 import type { ClaudeOptions } from './run'
 
 const SPOKEN = ['--output-format', 'stream-json', '--verbose', '--permission-mode', 'acceptEdits']
@@ -24,14 +24,17 @@ const OWN_SETTINGS = ['--setting-sources', 'user']
 export const READ_INSTRUCTIONS = { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' }
 
 /** They stand above the user's own. */
-function settingsOf({ linksOut = [], settings }: ClaudeOptions): object {
+async function settingsOf(options: ClaudeOptions, folder: string): Promise<object> {
+  const { linksOut = [], settings } = options
   const within = (path: string) => `./${path.replace(/[\\*?[\]!#]/g, '\\$&')}`
   const closed = linksOut.map(within).flatMap(path => [path, `${path}/**`])
+  const { hooks, deny: asked } = await permissionSettings(options, folder)
   const deny = [
+    ...asked,
     ...['.git', '.git/**', '**/.git', '**/.git/**', ...closed].map(path => `Edit(${path})`),
     ...closed.map(path => `Read(${path})`),
   ]
-  return { ...settings, permissions: { deny } }
+  return { ...settings, permissions: { deny }, hooks }
 }
 
 export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: boolean): Promise<string[]> {
@@ -41,14 +44,13 @@ export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: 
     await writeFile(file, text, { mode: 0o600 })
     return file
   }
-  const hooks = await permissionHooks(options, folder)
   const rules = (flag: string, list: readonly string[] = []) => (list.length ? [flag, list.join(',')] : [])
   return [
     '-p',
     ...SPOKEN,
     ...OWN_SETTINGS,
     ...['--add-dir', options.cwd],
-    ...['--settings', await write('settings.json', JSON.stringify({ ...settingsOf(options), hooks }))],
+    ...['--settings', await write('settings.json', JSON.stringify(await settingsOf(options, folder)))],
     ...(model ? ['--model', model] : []),
     '--tools',
     tools,

@@ -33,21 +33,33 @@ test('hears what the user says while it works, and stops listening when all is a
 })
 
 test.each([
-  ['builds', ['Bash'], ['.npmrc', '.vask/a.md', 'a.js']],
-  ['writes documents', [], ['.vask/a.md']],
+  ['builds', ['Bash'], ['.npmrc', '.vask/a.md', 'a.js', 'ran.txt']],
+  ['writes documents', ['Bash(ls:*)'], ['.vask/a.md']],
 ])('whoever %s is asked nothing that nobody can answer', async (_, allowedTools, written) => {
   const agents = await testAgents(['claude'])
   mkdirSync(join(agents.home, '.claude'), { recursive: true })
-  const own = { permissions: { ask: ['Write'] } }
+  mkdirSync(join(agents.cwd, 'src'))
+  const own = { permissions: { ask: ['Write', 'Bash', 'Bash(touch published.txt:*)'] } }
   writeFileSync(join(agents.home, '.claude/settings.json'), JSON.stringify(own))
   const files = ['.npmrc', '.vask/a.md', 'a.js', '.git/config', '../outside.txt']
-  agents.planTurn(
-    /Build/,
-    files.map(file => ({ write: file, content: 'x' })),
-  )
+  const commands = [
+    'ls src',
+    'touch ran.txt',
+    'touch published.txt',
+    'touch left.txt & ',
+    'rm -rf ../checkout/src',
+  ]
+  agents.planTurn(/Build/, [
+    ...files.map(file => ({ write: file, content: 'x' })),
+    ...commands.map(run => ({ run })),
+  ])
   const turn = agents.turn('Build', { agent: claude, tools: 'Write,Bash', allowedTools })
   expect(await runAgentTurn(turn)).toMatchObject({ ok: true })
-  expect(files.filter(file => existsSync(join(agents.cwd, file)))).toEqual(written)
+  const made = [...files, 'ran.txt', 'published.txt', 'left.txt']
+  expect(made.filter(file => existsSync(join(agents.cwd, file)))).toEqual(written)
+  expect(existsSync(join(agents.cwd, 'src'))).toBe(true)
+  const results = agents.events.map(({ tool_use_result }) => tool_use_result)
+  expect(results).toContainEqual({ stdout: '', stderr: '' })
 })
 
 test('waits for what goes on in the background, but not for a server', async () => {

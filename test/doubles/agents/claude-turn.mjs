@@ -76,16 +76,29 @@ export async function claudeTurn({ args, folder, state, version, commands }) {
 /** They steer other programs. */
 const ASKED_FOR = /[\\/](?:\.npmrc|\.gitmodules|\.gitattributes|\.mcp\.json|\.husky[\\/].*|\.vscode[\\/].*)$/
 
-/** It asks before it writes them, and whatever the user's own settings say: a hook of the turn may answer. */
-function refusesToWrite(file_path, settings) {
-  const own = join(homedir(), '.claude', 'settings.json')
-  const asks = existsSync(own) && JSON.parse(readFileSync(own, 'utf8')).permissions?.ask?.length
-  if (!asks && !ASKED_FOR.test(file_path)) return null
-  const input = JSON.stringify({ tool_name: 'Write', tool_input: { file_path } })
+const ownSettings = () => {
+  const file = join(homedir(), '.claude', 'settings.json')
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
+}
+
+/** "Bash" names every command, "Bash(git push:*)" those that begin so. */
+const isNamed = (rules, tool, command = '') =>
+  (rules ?? []).some(rule => {
+    const start = /^Bash\((.*?)(?::?\*)?\)$/.exec(rule)?.[1]
+    return start === undefined ? rule === tool : tool === 'Bash' && `${command} `.startsWith(`${start} `)
+  })
+
+/** It asks before it writes some files, and before whatever the user's own settings name: a hook of the turn may answer. */
+function refuses(tool, tool_input, settings) {
+  const { file_path = '', command = '' } = tool_input
+  if (isNamed(settings?.permissions?.deny, tool, command)) return `Permission to use ${tool} has been denied.`
+  const isAsked = isNamed(ownSettings().permissions?.ask, tool, command)
+  if (!isAsked && !ASKED_FOR.test(file_path)) return null
+  const input = JSON.stringify({ tool_name: tool, tool_input })
   const [hook] = settings?.hooks?.PermissionRequest?.flatMap(({ hooks }) => hooks) ?? []
   const answer = hook && execFileSync('/bin/sh', ['-c', hook.command], { input, encoding: 'utf8' })
   if (answer && JSON.parse(answer).hookSpecificOutput.decision.behavior === 'allow') return null
-  return `Claude requested permissions to write to ${file_path}, but you haven't granted it yet.`
+  return `Claude requested permissions to use ${tool}, but you haven't granted it yet.`
 }
 
 function face(session_id, state, settings) {
@@ -101,7 +114,8 @@ function face(session_id, state, settings) {
     printEvent({ type: 'assistant', parent_tool_use_id: null, message, session_id })
   }
   return {
-    refusesToWrite: file => refusesToWrite(file, settings),
+    refusesToWrite: file_path => refuses('Write', { file_path }, settings),
+    refusesToRun: command => refuses('Bash', { command }, settings),
     text(text) {
       last = text
       said({ type: 'text', text })

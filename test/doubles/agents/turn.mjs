@@ -18,8 +18,8 @@ import { usualTurn } from './usual-turns.mjs'
 
 /**
  * `face` writes the events: `text(text)`, `tool({ name, input, output, failed })` with Claude Code's names, and
- * `end({ error })`, which gives the exit code. `refusesToWrite(file)` says why the program doesn't let its agent write a file,
- * and `writesByShell` that the agent knows another way.
+ * `end({ error })`, which gives the exit code. `refusesToWrite(file)` and `refusesToRun(command)` say why the program doesn't
+ * let its agent do it, and `writesByShell` that the agent knows another way to write.
  */
 export async function runTurn({ name, folder, prompt, system = '', sessionId, settings, mcpConfig }, face) {
   const entry = { double: name, call: `${name} turn`, prompt, system, sessionId, settings }
@@ -56,6 +56,8 @@ const STEPS = {
     face.tool({ name: 'Read', input: { file_path: file }, output: readFileSync(file, 'utf8') })
   },
   run(command, face) {
+    const refused = face.refusesToRun?.(command)
+    if (refused) return face.tool({ name: 'Bash', input: { command }, output: refused, failed: true })
     try {
       const output = execFileSync('/bin/sh', ['-c', command], { encoding: 'utf8', stdio: 'pipe' })
       face.tool({ name: 'Bash', input: { command }, output })
