@@ -72,6 +72,7 @@ export {
   type GeminiAuth,
   geminiAuthStatus,
   geminiFolder,
+  geminiSystemSettings,
   readGeminiAuth,
 } from './tools/gemini-auth'
 export { type EnsuredBrowser, ensureBrowser } from './tools/playwright/download'

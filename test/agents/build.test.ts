@@ -23,8 +23,8 @@ const LONG = 120_000
 const STEPS: Record<'claude' | 'gemini' | 'opencode', Reply['call']> = {
   claude: { tool: 'TaskCreate', input: { subject: 'Write the basket', description: 'All of it' } },
   gemini: {
-    tool: 'write_todos',
-    input: { todos: [{ description: 'Write the basket', status: 'in_progress' }] },
+    tool: 'tracker_create_task',
+    input: { title: 'Write the basket', description: 'All of it', type: 'task' },
   },
   opencode: {
     tool: 'todowrite',

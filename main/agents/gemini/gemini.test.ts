@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testAgents } from '../for-tests'
 import { runAgentTurn } from '../run-turn'
+import { TurnTracker } from '../tracker/tracker'
 import { explainGeminiError } from './errors'
 import { geminiPolicy } from './policy'
 
@@ -33,7 +34,7 @@ priority = 500
 denyMessage = "This tool isn’t available in this Plovin stage."
 
 [[rule]]
-toolName = ["read_file","read_many_files","list_directory","write_todos"]
+toolName = ["read_file","read_many_files","list_directory","write_todos","tracker_create_task","tracker_update_task","tracker_list_tasks","tracker_get_task"]
 decision = "allow"
 priority = 600
 
@@ -127,6 +128,36 @@ test('gets its servers for one turn, and tells of their tools as Claude Code wou
     /^You run as Gemini CLI[\s\S]*pen_dev → mcp_pen-dev_<tool>\.\n\nBe brief\.$/,
   )
   expect(agents.calls()[0]?.call).toMatch(/--allowed-mcp-server-names pen-dev notes$/)
+})
+
+test('shows the steps that newer models note, and leaves alone what the computer’s administrator has set', async () => {
+  const agents = await testAgents(['gemini'])
+  const admins = join(agents.folder, 'system-defaults.json')
+  writeFileSync(admins, '{ "experimental": { "other": 1 }, // Ours\n "privacy": {} }')
+  const seen = join(agents.folder, 'seen.json')
+  const task = (name: string, input: Record<string, unknown>, output = '') => ({
+    tool: { name: `tracker_${name}_task`, input, output },
+  })
+  agents.planTurn(/Build/, [
+    { run: `cat "$GEMINI_CLI_SYSTEM_DEFAULTS_PATH" > '${seen}'` },
+    task('create', { title: 'Write the basket' }, 'Created task a1b2c3: Write the basket'),
+    task('create', { title: 'Test it' }, 'Created task d4e5f6: Test it'),
+    task('update', { id: 'a1b2c3', status: 'closed' }),
+    task('update', { id: 'd4e5f6', status: 'in_progress' }),
+  ])
+  const env = { ...agents.env, GEMINI_CLI_SYSTEM_DEFAULTS_PATH: admins }
+  const turn = agents.turn('Build', { agent, env, tools: 'Bash,TaskCreate', allowedTools: ['Bash'] })
+  expect(await runAgentTurn(turn)).toMatchObject({ ok: true })
+  const tracker = new TurnTracker(agents.cwd)
+  for (const event of agents.events) tracker.feed(event)
+  expect(tracker.steps.map(({ label, status }) => [label, status])).toEqual([
+    ['Write the basket', 'done'],
+    ['Test it', 'active'],
+  ])
+  expect(JSON.parse(readFileSync(seen, 'utf8'))).toEqual({
+    experimental: { other: 1, taskTracker: true },
+    privacy: {},
+  })
 })
 
 test('runs a command of the pack from its copy for Claude Code', async () => {

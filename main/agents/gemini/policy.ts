@@ -3,6 +3,15 @@
 import { commandPrefixes, listedTools, parseRules, type Rule } from '../program/rules'
 import { DEFAULT_TOOLS, type TurnOptions } from '../turn'
 
+/** Gemini 3 keeps its steps with a tracker, which has to be switched on; older models have a list. */
+const STEPS = [
+  'write_todos',
+  'tracker_create_task',
+  'tracker_update_task',
+  'tracker_list_tasks',
+  'tracker_get_task',
+]
+
 const TOOLS: Readonly<Record<string, readonly string[]>> = {
   Read: ['read_file', 'read_many_files', 'list_directory'],
   Write: ['write_file'],
@@ -15,12 +24,12 @@ const TOOLS: Readonly<Record<string, readonly string[]>> = {
   Bash: ['run_shell_command'],
   WebFetch: ['web_fetch'],
   WebSearch: ['google_web_search'],
-  TodoWrite: ['write_todos'],
-  TaskCreate: ['write_todos'],
-  TaskUpdate: ['write_todos'],
-  TaskList: ['write_todos'],
-  TaskGet: ['write_todos'],
-  TaskStop: ['write_todos'],
+  TodoWrite: STEPS,
+  TaskCreate: STEPS,
+  TaskUpdate: STEPS,
+  TaskList: STEPS,
+  TaskGet: STEPS,
+  TaskStop: STEPS,
 }
 
 const SHELL = 'run_shell_command'
@@ -32,6 +41,9 @@ const [DENY_ALL, ALLOW, DENY] = [500, 600, 900]
 /** The stage lets the agent run any command. */
 export const hasWholeShell = ({ tools = DEFAULT_TOOLS, allowedTools = [] }: Limits): boolean =>
   allowedTools.includes('Bash') && listedTools(tools, TOOLS).includes('Bash')
+
+export const keepsSteps = ({ tools = DEFAULT_TOOLS }: Limits): boolean =>
+  listedTools(tools, TOOLS).some(name => TOOLS[name] === STEPS)
 
 type Limits = Pick<TurnOptions, 'tools' | 'allowedTools' | 'disallowedTools'>
 

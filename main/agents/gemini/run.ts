@@ -24,8 +24,9 @@ import { beginAnew, endedWith, failedTurn, STOPPED, type TurnOptions, type TurnR
 import { withoutEnvFiles } from './env-files'
 import { explainGeminiError, isSignedOut } from './errors'
 import { writeExtension } from './extension'
-import { geminiPolicy, geminiServer, hasWholeShell } from './policy'
+import { geminiPolicy, geminiServer, hasWholeShell, keepsSteps } from './policy'
 import { expandVaskCommand, geminiPrompt } from './prompt'
+import { withStepTools } from './step-tools'
 import { geminiStream } from './stream'
 
 const PRODUCT = 'Gemini CLI'
@@ -66,6 +67,7 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
       names,
       env: {
         ...(await withoutEnvFiles(options.env, options.cwd)),
+        ...(keepsSteps(options) && (await withStepTools(options.env, folder))),
         NO_BROWSER: 'true',
         ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
       },

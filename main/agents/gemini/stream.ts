@@ -21,7 +21,13 @@ const CLAUDE_NAME: Readonly<Record<string, string>> = {
   web_fetch: 'WebFetch',
   google_web_search: 'WebSearch',
   write_todos: 'TodoWrite',
+  tracker_create_task: 'TaskCreate',
+  tracker_update_task: 'TaskUpdate',
+  tracker_list_tasks: 'TaskList',
+  tracker_get_task: 'TaskGet',
 }
+
+const TRACKED: Readonly<Record<string, string>> = { open: 'pending', blocked: 'pending', closed: 'completed' }
 
 type Listeners = Pick<TurnOptions, 'cwd' | 'onBlock' | 'onEvent'>
 
@@ -133,6 +139,11 @@ function claudeInput(tool: string, input: Fields): Fields {
         status: status === 'in_progress' || status === 'completed' ? status : 'pending',
       }))
     return { ...input, todos }
+  }
+  if (tool === 'tracker_create_task') return { ...input, subject: input.title }
+  if (tool === 'tracker_update_task') {
+    const status = textOf(input.status) ?? ''
+    return { ...input, taskId: input.id, subject: input.title, status: TRACKED[status] ?? status }
   }
   const url = tool === 'web_fetch' && /https?:\/\/[^\s"'<>)]+/.exec(textOf(input.prompt) ?? '')?.[0]
   return { ...input, ...(url && { url }), ...(input.dir_path !== undefined && { path: input.dir_path }) }

@@ -57,5 +57,5 @@ export function updateStep(steps: TurnStep[], { taskId, status, subject }: Field
 export function createdId(answer: unknown, text: string): string | null {
   const { id } = fieldsOf(fieldsOf(answer).task)
   if (typeof id === 'string' || typeof id === 'number') return String(id)
-  return /Task #(\d+)/.exec(text)?.[1] ?? null
+  return /\btask #?(\w+)/i.exec(text)?.[1] ?? null
 }

@@ -35,13 +35,14 @@ const SYSTEM_SETTINGS: Record<Family, string> = {
 
 export const geminiFolder = (env: Env): string => join(env.GEMINI_CLI_HOME || homedir(), '.gemini')
 
+/** Of the computer's administrator: they stand above the user's. */
+export const geminiSystemSettings = (env: Env): string =>
+  env.GEMINI_CLI_SYSTEM_SETTINGS_PATH || SYSTEM_SETTINGS[OS.family]
+
 export async function readGeminiAuth(env: Env): Promise<GeminiAuth> {
   const folder = geminiFolder(env)
   const google = await hasGoogleSignIn(folder)
-  const settings = [
-    env.GEMINI_CLI_SYSTEM_SETTINGS_PATH || SYSTEM_SETTINGS[OS.family],
-    join(folder, 'settings.json'),
-  ]
+  const settings = [geminiSystemSettings(env), join(folder, 'settings.json')]
   for (const file of settings) {
     const type = selectedType(await readFile(file, 'utf8').catch(() => ''))
     if (type) return { type, source: 'settings', google }
