@@ -178,7 +178,9 @@ export default defineConfig({
                 name: 'agents',
                 include: ['test/agents/**/*.test.ts'],
                 exclude,
-                testTimeout: 180_000,
+                globalSetup: ['test/shared-folder.ts'],
+                setupFiles: ['test/wait-patiently.ts'],
+                ...limits,
               },
             },
           ]

@@ -10,7 +10,7 @@ import { ensureDependencies, root } from './prepare.mjs'
 const AGENTS = {
   '@anthropic-ai/claude-code': '2.1.358',
   '@google/gemini-cli': '0.72.0',
-  '@openai/codex': '0.177.3',
+  '@openai/codex': '0.177.4',
   'opencode-ai': '1.19.5',
 }
 
