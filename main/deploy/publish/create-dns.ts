@@ -21,7 +21,7 @@ export async function createDns(context: StepContext, pace: Pace = {}, tls = ens
       `Set the DNS target in the ${setupName(context)} (Nginx Proxy Manager’s public address).`,
     ])
   }
-  if (!(await cloudflareReady())) return withoutCloudflare(context, target)
+  if (!(await cloudflareReady())) return withoutCloudflare(context, target, pace, tls)
 
   const point = (proxied: boolean) =>
     pointName(context, recordFor(hostname, target, proxied, recordComment(context)), pace)
@@ -47,9 +47,12 @@ export async function createDns(context: StepContext, pace: Pace = {}, tls = ens
 
 /** The user looks after the name. */
 async function withoutCloudflare(
-  { plan, setup, add, savePlan }: StepContext,
+  context: StepContext,
   target: string,
+  pace: Pace,
+  tls: typeof ensureTls,
 ): Promise<StepResult> {
+  const { plan, setup, add, savePlan } = context
   const { hostname } = plan
   const addresses = await resolveName(hostname)
   if (!addresses) {
@@ -66,14 +69,21 @@ async function withoutCloudflare(
   // Behind somebody's Cloudflare it has Cloudflare's addresses.
   const isElsewhere = !isThere && !setup?.proxied
   plan.elsewhere = isElsewhere ? addresses[0] : undefined
+  let note: string | null = null
   if (isThere) {
     // Nothing is before the proxy, whatever the setup would have Cloudflare do.
+    const bare = { ...context, setup: setup && { ...setup, proxied: false } }
+    const record = { type: 'A', content: addresses[0]!, proxied: false } as const
+    note = (await tls(bare, async () => ({ record }), pace)).note
     plan.https = Boolean(plan.tls)
   } else
     add(`${target}, where the record should lead, has another address: something else may answer.`, 'warn')
   await savePlan()
   const [first] = addresses
-  const fact = { kind: 'dns', value: `resolves · ${first}`, tone: isThere ? 'default' : 'warning' } as const
+  const tone = isThere && !note ? 'default' : 'warning'
+  const fact = { kind: 'dns', value: `resolves · ${first}`, tone } as const
   const elsewhere = isElsewhere ? `, not to ${target}: what visitors see may be another server’s` : ''
-  return { skipped: true, detail: `Cloudflare not connected · resolves to ${first}${elsewhere}`, fact }
+  const served = note ?? (isThere && plan.tls ? 'TLS' : null)
+  const detail = `Cloudflare not connected · resolves to ${first}${elsewhere}${served ? ` · ${served}` : ''}`
+  return { skipped: true, detail, fact }
 }

@@ -116,6 +116,21 @@ test('production behind Cloudflare doesn’t lose its HTTPS for a certificate', 
   )
 })
 
+test('whoever looks after the name themselves gets a certificate all the same', async () => {
+  const { proxy, dns, hostname } = await published()
+  clearSealed('cloudflare', 'oauth')
+  dns.names[hostname] = ['203.0.113.10']
+  const setup = testSetup({ proxied: true, dnsTarget: '203.0.113.10' })
+  const step = await version('hello', { environment: 'production', setup })
+  await configureProxy(step)
+  expect(await createDns(step, soon)).toMatchObject({
+    detail: 'Cloudflare not connected · resolves to 203.0.113.10 · TLS',
+    fact: { tone: 'default' },
+  })
+  expect(proxy.hosts).toMatchObject([{ certificate_id: proxy.certificates[0]!.id, ssl_forced: true }])
+  expect(step.saved).toMatchObject({ https: true, tls: true })
+})
+
 test('without a certificate the address works over HTTP, and says so', async () => {
   const { account, proxy, hostname } = await published()
   proxy.issues = false
@@ -156,9 +171,9 @@ test('who can mend a failure is told', async () => {
   clearSealed('cloudflare', 'oauth')
   expect(await createDns(step)).toMatchObject({
     skipped: true,
-    detail: 'Cloudflare not connected · resolves to 127.0.0.1',
+    detail: 'Cloudflare not connected · resolves to 127.0.0.1 · HTTP only (no certificate)',
   })
-  expect(step.lines.at(-1)).toContain('already resolves to 127.0.0.1.')
+  expect(step.lines.join('\n')).toContain('already resolves to 127.0.0.1.')
   const elsewhere = await createDns({ ...step, setup: testSetup({ dnsTarget: '203.0.113.10' }) })
   expect(elsewhere.fact?.tone).toBe('warning')
   expect(step.lines.at(-1)).toContain('something else may answer')
