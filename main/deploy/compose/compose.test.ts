@@ -33,6 +33,7 @@ describe('on a host', () => {
   const target = (over: Partial<HostTarget> = {}): HostTarget => ({
     ...{ service: 'web', project: 'shop', network: 'shop', images: { web: 'acme/shop:1' } },
     ...{ container: 'shop-1', hostPort: 20_000, containerPort: 3000, ports: [], extraHosts: [], paths },
+    declared: [],
     ...{ labels: { version: '1' }, stackLabels: { stack: 'p' } },
     ...over,
   })
@@ -137,6 +138,34 @@ describe('on a host', () => {
     const local = process.platform === 'linux' ? 1 : 0
     expect(notes).toHaveLength(4 + local)
     expect(notes).toContain('web: src → /src isn’t mounted (the image has the code).')
+  })
+
+  test('what the service stores is there for its next version, but not what its image is made of', () => {
+    const web = {
+      build: { context: repo },
+      volumes: [
+        { type: 'volume', target: '/orders' },
+        { type: 'volume', target: '/shop/node_modules' },
+        { type: 'volume', source: 'modules', target: '/shop/vendor' },
+        { type: 'volume', source: 'own', target: '/own' },
+      ],
+    }
+    const made = (container: string) => {
+      const declared = ['/own', '/uploads']
+      const given = { services: { web }, volumes: { own: null, modules: null } }
+      return forHost(given, repo, target({ container, declared }))
+    }
+    const first = made('shop-1')
+    const mounts = first.web.services.web?.volumes as { source: string; target: string }[]
+    expect(mounts.map(mount => mount.target)).toEqual(['/orders', '/own', '/uploads'])
+    const names = Object.values(first.web.volumes ?? {}).map(({ name }) => name)
+    expect(names).toEqual([
+      expect.stringMatching(/^shop_orders-\w+$/),
+      'shop_own',
+      expect.stringMatching(/^shop_uploads-/),
+    ])
+    expect(first.volumes.map(({ name }) => name)).toEqual(names)
+    expect(made('shop-2').web.volumes).toEqual(first.web.volumes)
   })
 
   test('a service alone needs no stack, and has the ports of the setup', () => {

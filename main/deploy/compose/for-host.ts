@@ -4,6 +4,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
+import { isStoredAt, volumeKey } from '../host/stored-paths'
 import type { HostPort } from '../setup'
 import { isKeptForProjects, withinBounds } from './bounds'
 import { mergeExtraHosts } from './extra-hosts'
@@ -53,6 +54,8 @@ export interface HostTarget {
   stackLabels: Record<string, string>
   paths: HostPaths
   extraHosts: readonly string[]
+  /** Folders of the service that its image keeps out of itself. */
+  declared: readonly string[]
 }
 
 export interface ComposeDocument {
@@ -141,15 +144,31 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
   }
 
   const used = { web: new Set<string>(), stack: new Set<string>() }
+  /** Docker would give each version an empty one. */
+  function stored(path: string): ComposeMount {
+    const source = volumeKey(project, path)
+    used.web.add(source)
+    return { type: 'volume', source, target: path }
+  }
   function mounts(name: string, service: ServiceDefinition): ServiceDefinition['volumes'] {
-    const kept = (service.volumes ?? []).flatMap(mount => {
-      if (typeof mount === 'string' || !mount.source) return [mount]
-      if (mount.type === 'volume') used[name === routed ? 'web' : 'stack'].add(mount.source)
-      if (mount.type !== 'bind') return [mount]
+    const all = service.volumes ?? []
+    const targets = all.map(mount => (typeof mount === 'string' ? mount : mount.target))
+    const declared = name === routed ? target.declared.filter(path => !targets.includes(path)) : []
+    const kept = all.flatMap((mount): (string | ComposeMount)[] => {
+      if (typeof mount === 'string') return [mount]
+      const { type, target: to = '' } = mount
+      if (type === 'volume' && service.build && !isStoredAt(to)) {
+        notes.push(`${name}: ${to} isn’t mounted (the image has it).`)
+        return []
+      }
+      if (!mount.source) return [type === 'volume' && name === routed ? stored(to) : mount]
+      if (type === 'volume') used[name === routed ? 'web' : 'stack'].add(mount.source)
+      if (type !== 'bind') return [mount]
       const source = bindSource(name, service, mount)
       return source === null ? [] : [{ ...mount, source }]
     })
-    return kept.length ? kept : undefined
+    const both = [...kept, ...declared.map(stored)]
+    return both.length ? both : undefined
   }
 
   function envFiles(name: string, service: ServiceDefinition): ServiceDefinition['env_file'] {

@@ -25,11 +25,13 @@ export function passedImage(
   { env }: TestEngine,
   step: Pick<StepContext, 'plan' | 'project'>,
   program: string,
+  more: readonly string[] = [],
 ): void {
   const labels = Object.entries(imageLabels(step)).map(([name, value]) => `${name}=${JSON.stringify(value)}`)
   const dockerfile = [
     'FROM node:22-slim',
     `LABEL ${labels.join(' ')}`,
+    ...more,
     `CMD ${JSON.stringify(['node', '-e', program])}`,
   ]
   const { image } = step.plan

@@ -8,6 +8,7 @@ import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
 import { onHost } from './on-host'
 import { imageToRun } from './passed'
+import { storedData } from './stored-data'
 import { dockerProblem } from './transfer-image'
 
 const START_MS = 120_000
@@ -21,6 +22,7 @@ export async function runSingle(context: StepContext, hostPort: number, kept?: K
   const { ports = [], extraHosts = [], env = {} } = setup ?? {}
   const published = ports.length ? ports : [{ host: hostPort, container: plan.containerPort }]
   const { files, args } = kept ? keptVariables(container, kept) : variables(container, env)
+  const stored = await storedData(context)
   const command = [
     ...['docker run -d', `--name ${shellQuoted(container)}`, '--restart unless-stopped'],
     // What was built here is in no registry: whatever has its name there is a stranger's.
@@ -30,13 +32,15 @@ export async function runSingle(context: StepContext, hostPort: number, kept?: K
     ...Object.entries(containerLabels(context, hostPort)).map(
       ([name, value]) => `--label ${shellQuoted(`${name}=${value}`)}`,
     ),
+    ...stored.args,
     ...args,
     shellQuoted(imageToRun(context)),
   ].join(' ')
   if (extraHosts.length) add(`extra_hosts ${extraHosts.join(', ')}.`)
+  if (stored.paths.length) add(`${stored.paths.join(', ')} kept from version to version.`)
   if (host) add(`ssh ${hostLabel(host)} ${command}`, 'cmd')
   // As input: others on the host can read the command lines.
-  const input = `${files}\n${command}\n`
+  const input = `${files}\n${stored.prepare}\n${command}\n`
   const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input, timeoutMs: START_MS })
   const said = `${stdout}\n${stderr}`.replace(/^See 'docker run --help'.*$/m, '')
   throwIfNotWritten(context, { stdout, stderr })

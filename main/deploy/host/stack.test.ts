@@ -5,7 +5,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
-import { testSetup } from '../steps/for-tests'
+import { type TestStep, testSetup } from '../steps/for-tests'
 import { askStack as ask, COMPOSE, describeStack } from './for-tests'
 import { runningVariables } from './running-variables'
 import { HOST_STEPS } from './steps'
@@ -16,6 +16,8 @@ await describeStack('a product with a compose file', kit => {
   test('projects of one name live side by side, and each finds its own data again', async () => {
     const KEY = `it's "100 %" \\of\\ $HOME\nand #more`
     const env = { KEY, GREETING: '$5', DRIVE: 'pa$word' }
+    const dockerfile = readFileSync(join(kit.shop.path, 'Dockerfile'), 'utf8')
+    kit.shop.write('Dockerfile', `${dockerfile}VOLUME /orders\n`)
     const setup = testSetup({ env })
     const first = version(1, { setup })
     const listening = join(kit.shop.folder, 'listening')
@@ -46,6 +48,12 @@ await describeStack('a product with a compose file', kit => {
     expect(await ask(first)).toBe('1: ana')
     expect(await ask(next)).toBe('3: ana')
     expect(await ask(twin)).toBe('2: bruno')
+    const orders = ({ plan }: TestStep) => {
+      const mount = '{{range .Mounts}}{{if eq .Destination "/orders"}}{{.Name}}{{end}}{{end}}'
+      return engine.docker('inspect', '-f', mount, plan.container)
+    }
+    expect(orders(next)).toBe(orders(first))
+    expect(orders(twin)).not.toBe(orders(first))
 
     // Whoever logs in as another user doesn't have their files.
     const another = join(kit.shop.folder, 'ssh')

@@ -207,8 +207,11 @@ async function remove(context: StepContext, other: HostContainer): Promise<void>
 }
 
 /** One that stopped with its host or by hand. What can't be started makes room for a new one. */
-async function startAgain(context: StepContext): Promise<boolean> {
+async function startAgain({ environment, ...context }: StepContext): Promise<boolean> {
   const name = shellQuoted(context.plan.container)
-  const { code } = await onHost(context, `docker start ${name} || { docker rm -f ${name}; exit 1; }`)
+  // Customers may have left something in it.
+  const aside = shellQuoted(`${context.plan.container}-was-${Date.now().toString(36)}`)
+  const makeRoom = environment === 'production' ? `docker rename ${name} ${aside}` : `docker rm -f ${name}`
+  const { code } = await onHost(context, `docker start ${name} || { ${makeRoom}; exit 1; }`)
   return code === 0
 }

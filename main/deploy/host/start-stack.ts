@@ -27,6 +27,7 @@ import { inCommit } from './in-commit'
 import { onHost } from './on-host'
 import { changeStack, stackCommand } from './stack'
 import { startBeside } from './start-container'
+import { declaredBy } from './stored-data'
 import { dockerProblem } from './transfer-image'
 import { failedBeside, waitForStack } from './wait-for-stack'
 
@@ -139,9 +140,11 @@ async function upCompose(
   const paths = hostPaths(home, compose.project, container, version)
   const parts = await inCommit(context, async folder => {
     const model = await composeModel(context, compose, folder)
+    const images = builtImages(model, compose.service, imageName(project), version)
+    const image = images[compose.service] ?? model.services[compose.service]?.image
     const parts = forHost(model, folder, {
       ...{ service: compose.service, project: compose.project, network: compose.project },
-      images: builtImages(model, compose.service, imageName(project), version),
+      ...{ images, declared: image ? await declaredBy(context, image) : [] },
       ...{ container, hostPort, containerPort: plan.containerPort, ports: setup?.ports ?? [] },
       labels: containerLabels(context, hostPort),
       stackLabels: stackLabels(context),

@@ -22,6 +22,6 @@ export async function published({ sshCommand = '/usr/bin/true' } = {}) {
     ...{ testMode: true, testProxyPort: proxy.port, dnsServers: [dns.address], sshCommand },
   })
   /** What a visitor of the address gets: "200 hello" */
-  const visit = () => proxy.visit(hostname)
+  const visit = (path = '') => proxy.visit(`${hostname}${path}`)
   return { account, server, proxy, dns, visit, hostname }
 }

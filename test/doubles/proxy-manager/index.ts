@@ -24,8 +24,8 @@ export interface ProxyManagerDouble extends World {
   calls: string[]
   /** The next such call is answered with this status, or not at all. */
   plan: Admin['plan']
-  /** What a visitor of the site with this name gets: "200 hello" */
-  visit(name: string): Promise<string>
+  /** What a visitor of this name, or of a page there ("shop.example.com/sale"), gets: "200 hello" */
+  visit(address: string): Promise<string>
   close(): Promise<void>
 }
 
@@ -58,9 +58,10 @@ export async function startProxyManager({ port = 0 } = {}): Promise<ProxyManager
     port: sitesAt,
     calls: admin.calls,
     plan: admin.plan,
-    visit: (name: string) =>
+    visit: (address: string) =>
       new Promise<string>((resolve, reject) => {
-        const options = { host: '127.0.0.1', port: sitesAt, headers: { host: name }, agent: false }
+        const { host, pathname: path } = new URL(`http://${address}`)
+        const options = { host: '127.0.0.1', port: sitesAt, path, headers: { host }, agent: false }
         get(options, async answer => resolve(`${answer.statusCode} ${(await text(answer)).trim()}`)).on(
           'error',
           reject,

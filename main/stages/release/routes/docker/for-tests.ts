@@ -17,6 +17,15 @@ import { DOCKER_STEPS } from '.'
 export const server = (version: number | string, status = 200) =>
   `${ENDS}require('http').createServer(({ url }, answer) => answer.writeHead(url === '/missing' ? 404 : ${status}).end('${version} ' + process.env.KEY)).listen(3000)\n`
 
+/** It keeps its orders on disk, in the folders that are given, and answers with all of them: "200 1 a,b" */
+export const shop = (version: number | string, ...folders: string[]) =>
+  `${ENDS}const fs = require('fs'), all = ${JSON.stringify(folders)}
+require('http').createServer(({ url }, answer) => {
+  const order = url.slice(1)
+  for (const folder of all) if (order) fs.mkdirSync(folder, { recursive: true }), fs.writeFileSync(folder + '/' + order, '')
+  answer.end('${version} ' + all.map(folder => fs.existsSync(folder) ? fs.readdirSync(folder) : []).join(' | '))
+}).listen(3000)\n`
+
 export const KEY = 'two\nlines'
 
 /** For the top of what is described: a product, the world around its address, and its versions. */
@@ -32,12 +41,18 @@ export function versionsOn({ engine, login, sshCommand }: DeployHost) {
     given,
     /** What a visitor gets: "200 1 two" */
     visit: () => world.visit(),
+    /** For a product that keeps its orders. */
+    order: (what: string) => world.visit(`/${what}`),
     /** It has passed the test environment. */
-    version(program: string, over: Partial<Parameters<typeof releaseStep>[0]> = {}): TestRelease {
+    version(
+      program: string,
+      over: Partial<Parameters<typeof releaseStep>[0]> = {},
+      dockerfile: readonly string[] = [],
+    ): TestRelease {
       shop.commit('server.js', program)
       const setup = testSetup({ env: { KEY, TOKEN: 'a secret token' } })
       const step = releaseStep({ ...given(), sha: shop.git('rev-parse', 'HEAD'), setup, ...over })
-      passedImage(engine, step, program)
+      passedImage(engine, step, program, dockerfile)
       return step
     },
   }

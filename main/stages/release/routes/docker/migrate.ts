@@ -6,6 +6,7 @@ import { shellQuoted } from '../../../../core/process'
 import { onHost } from '../../../../deploy/host/on-host'
 import { imageToRun } from '../../../../deploy/host/passed'
 import { throwIfNotWritten, variables } from '../../../../deploy/host/run-single'
+import { storedData } from '../../../../deploy/host/stored-data'
 import { StepError } from '../../../../deploy/steps/errors'
 import { shortHash, stackName } from '../../../../deploy/steps/names'
 import type { StepResult } from '../../../../deploy/steps/records'
@@ -80,17 +81,19 @@ async function begin(
 ): Promise<boolean> {
   const { plan, project, setup, add } = context
   const { files, args } = variables(container, { ...setup?.env, [COMMAND]: command })
+  // A database may be a file.
+  const stored = await storedData(context)
   const run = [
     ...[`docker run -d --name ${shellQuoted(container)}`, '--pull=never'],
     // Not those of the versions: what looks for one of them isn't to find it.
     `--label ${shellQuoted(`plovin.migrates=${project.id}`)}`,
     `--label ${shellQuoted(`plovin.migration=${mark}`)}`,
     ...(setup?.extraHosts ?? []).map(entry => `--add-host ${shellQuoted(entry)}`),
-    ...[...args, shellQuoted(imageToRun(context)), 'sh -c', shellQuoted(RUNS_IT)],
+    ...[...stored.args, ...args, shellQuoted(imageToRun(context)), 'sh -c', shellQuoted(RUNS_IT)],
   ].join(' ')
   add(run, 'cmd')
   // The container has them by then.
-  const input = `${files}\n${run}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
+  const input = `${files}\n${stored.prepare}\n${run}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
   const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input, timeoutMs: START_MS })
   throwIfNotWritten(context, { stdout, stderr })
   if (code === 0) return true

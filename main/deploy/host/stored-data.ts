@@ -1,0 +1,103 @@
+// What a product stores on disk outlives its versions: it lies in volumes of the project, which each new version gets.
+
+import { shellQuoted } from '../../core/process'
+import { stackName } from '../steps/names'
+import type { StepContext } from '../steps/records'
+import { onHost } from './on-host'
+import { imageToRun } from './passed'
+import { isStoredAt, volumeKey } from './stored-paths'
+
+/** What the Dockerfile keeps out of the image. */
+const declaredVolumes = (image: string): string =>
+  `docker image inspect --format '{{range $path, $_ := .Config.Volumes}}{{println $path}}{{end}}' ${shellQuoted(image)} 2>/dev/null`
+
+export async function declaredBy(context: StepContext, image: string): Promise<string[]> {
+  const { stdout } = await onHost(context, `${declaredVolumes(image)} || true`, { echo: false })
+  return stdout.split('\n').filter(isStoredAt)
+}
+
+interface Mount {
+  Type: string
+  Name?: string
+  Source: string
+  Destination: string
+  RW: boolean
+}
+
+interface Neighbour {
+  environment: string
+  version: string
+  name: string
+  created: string
+  /** By their paths in the container: what is written there stays. */
+  mounts: Mount[]
+}
+
+const of = (label: string) => `{{index .Config.Labels "plovin.${label}"}}`
+const NEIGHBOUR = `${of('environment')}|${of('version')}|{{slice .Name 1}}|{{.Created}}|{{json .Mounts}}`
+
+function neighbourIn(line: string): Neighbour {
+  const [environment = '', version = '', name = '', created = '', ...mounts] = line.split('|')
+  const isKept = ({ Type, Source, Destination, RW }: Mount) =>
+    RW && isStoredAt(Destination) && (Type === 'volume' || /\/\.plovin\/[^/]+\/shared\/data\//.test(Source))
+  return { environment, version, name, created, mounts: (JSON.parse(mounts.join('|')) ?? []).filter(isKept) }
+}
+
+export interface StoredData {
+  /** Shell commands that come before the container's. */
+  prepare: string
+  args: string[]
+  /** In the container. */
+  paths: string[]
+}
+
+/**
+ * For a single container. Production has no compose file: it keeps what the version's own container on the test environment keeps, and
+ * where that is gone, what the one before has kept.
+ */
+export async function storedData(context: StepContext): Promise<StoredData> {
+  const { project, environment, plan } = context
+  const script = `${declaredVolumes(imageToRun(context))}
+echo '#'
+all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)})
+[ -z "$all" ] || docker inspect --format ${shellQuoted(NEIGHBOUR)} $all`
+  const { stdout } = await onHost(context, script, { echo: false })
+  const at = stdout.indexOf('#\n')
+  const declared = stdout.slice(0, at).split('\n').filter(isStoredAt)
+  const all = stdout
+    .slice(at + 2)
+    .split('\n')
+    .filter(Boolean)
+    .map(neighbourIn)
+  const isPrevious = ({ name }: Neighbour) => Number(name === plan.previous?.container)
+  const own = all
+    .filter(one => one.environment === environment && one.name !== plan.container)
+    .sort((one, other) => isPrevious(other) - isPrevious(one) || other.created.localeCompare(one.created))
+  const tested = all.find(one => one.environment === 'test' && one.version === plan.version)
+  const like = environment === 'test' ? undefined : (tested ?? own[0])
+  const paths = new Set([...declared, ...(like?.mounts ?? []).map(({ Destination }) => Destination)])
+  const volumes = [...paths]
+    // Docker has no way to name them.
+    .filter(path => !path.includes(':'))
+    .map(path => {
+      // Earlier applications have left it to Docker to name them.
+      const known = own
+        .flatMap(({ mounts }) => mounts)
+        .find(({ Type, Destination }) => Type === 'volume' && Destination === path)
+      return {
+        path,
+        name: known?.Name ?? `${stackName(project, environment)}_${volumeKey(project.id, path)}`,
+        isNew: !known,
+      }
+    })
+  const labels = [`plovin.project=${project.id}`, `plovin.environment=${environment}`]
+  const label = labels.map(text => `--label ${shellQuoted(text)}`).join(' ')
+  return {
+    prepare: volumes
+      .filter(({ isNew }) => isNew)
+      .map(({ name }) => `docker volume create ${label} ${shellQuoted(name)} >/dev/null || exit 1`)
+      .join('\n'),
+    args: volumes.map(({ name, path }) => `-v ${shellQuoted(`${name}:${path}`)}`),
+    paths: volumes.map(({ path }) => path),
+  }
+}

@@ -1,0 +1,61 @@
+// What customers have left with a product is there again after each release, on a real host.
+
+import { expect, test } from 'vitest'
+import { describeOnHost } from '../../../../../test/deploy-host'
+import { testSetup } from '../../../../deploy/steps/for-tests'
+import { releaseStep } from '../for-tests'
+import { release, shop, versionsOn, wayBack } from './for-tests'
+
+await describeOnHost('what a product stores on disk', host => {
+  const { engine } = host
+  const { given, version, order } = versionsOn(host)
+
+  test('is there after a release, a redeploy, a way back, and when a container is gone', async () => {
+    const declares = ['VOLUME ["/data", "/var/lib/uploads"]']
+    const program = (name: string) => shop(name, '/data', '/var/lib/uploads')
+    const one = version(program('one'), {}, declares)
+    await release(one)
+    expect(await order('a')).toBe('200 one a | a')
+    const two = version(program('two'), { liveVersion: one.plan.version }, declares)
+    await release(two)
+    expect(await order('b')).toBe('200 two a,b | a,b')
+
+    const again = releaseStep({
+      ...{ ...given(), sha: two.plan.sha, mode: 'redeploy', liveVersion: two.plan.version },
+      setup: testSetup({ env: { KEY: 'other' } }),
+    })
+    await release(again)
+    expect(await order('c')).toBe('200 two a,b,c | a,b,c')
+    const back = wayBack(one, again)
+    await release(back)
+    expect(await order('d')).toBe('200 one a,b,c,d | a,b,c,d')
+    engine.docker('rm', '-f', two.plan.container)
+    await release(wayBack(two, back))
+    expect(await order('')).toBe('200 two a,b,c,d | a,b,c,d')
+  })
+
+  test('production keeps what the compose file of the test environment keeps', async () => {
+    const one = version(shop('one', '/uploads'))
+    const labels = { project: one.project.id, environment: 'test', version: one.plan.version }
+    const asLabels = Object.entries(labels).flatMap(([name, value]) => ['--label', `plovin.${name}=${value}`])
+    engine.docker('create', ...asLabels, '-v', 'of-the-test:/uploads', one.plan.image)
+    await release(one)
+    await order('a')
+    // Its test container has gone by then.
+    const two = version(shop('two', '/uploads'), { liveVersion: one.plan.version })
+    await release(two)
+    expect(await order('b')).toBe('200 two a,b')
+    expect(
+      engine.docker(
+        'run',
+        '--rm',
+        '-v',
+        'of-the-test:/x',
+        two.plan.image,
+        'node',
+        '-p',
+        'fs.readdirSync("/x")',
+      ),
+    ).toBe('[]')
+  })
+})
