@@ -9,7 +9,6 @@ export {
   gitHubRows,
   mirrorTool,
 } from './code-hosts/mirror'
-export { withRemoteSession } from './code-hosts/session'
 export {
   type Connector,
   type ConnectorApp,

@@ -5,10 +5,8 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { defaultBranch } from '../commands/default-branch'
-import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { push, remoteMoved } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
 import { why } from '../commands/why'
@@ -75,17 +73,4 @@ export async function fastForward(handle: CheckoutHandle, branch: string): Promi
   }
   // Unlike a plain move of the branch, this refuses one that is checked out in another work tree.
   await must(handle, ['fetch', '--quiet', '--no-recurse-submodules', '.', `${remote}:${localRef(branch)}`])
-}
-
-/** Publishes what the local base branch has ahead of the remote one. False when there was nothing to publish. */
-export async function pushBase(handle: CheckoutHandle, base: string): Promise<boolean> {
-  const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
-  if (apart?.ahead === 0) return false
-  let reason = await push(handle, base)
-  if (reason && remoteMoved(reason) && !(await fetch(handle))) {
-    await syncBase(handle, base)
-    reason = await push(handle, base)
-  }
-  if (reason) throw new GitError(`Couldn’t push ${base}: ${reason}`)
-  return true
 }

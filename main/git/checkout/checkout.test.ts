@@ -30,6 +30,33 @@ test.each([
     'these files would be overwritten: a, b c, d…',
   ],
   ['husky - failed', 'husky - failed'],
+  [
+    [
+      'remote: error: Trace: 5f1b        ',
+      'remote: error: See https://gh.io/lfs for more information.        ',
+      "remote: error: File a b.bin is 120.00 MB; this exceeds GitHub's file size limit of 100.00 MB        ",
+      'remote: error: GH001: Large files detected.        ',
+      ' ! [remote rejected] main -> main (pre-receive hook declined)',
+    ].join('\n'),
+    'GitHub takes no files over 100 MB: a b.bin. Take it out of the commits, or keep it with Git LFS, then retry.',
+  ],
+  [
+    [
+      'remote: error: GH006: Protected branch update failed for refs/heads/release/2.        ',
+      'remote: ',
+      'remote: - Changes must be made through a pull request.        ',
+      ' ! [remote rejected] release/2 -> release/2 (protected branch hook declined)',
+    ].join('\n'),
+    'release/2 is protected on GitHub: Changes must be made through a pull request.',
+  ],
+  [
+    [
+      "remote: The `acme' organization has enabled or enforced SAML SSO.",
+      'remote: To access this repository, visit https://github.com/orgs/acme/sso and try your request again.',
+      "fatal: unable to access 'https://github.com/acme/shop.git/': The requested URL returned error: 403",
+    ].join('\n'),
+    "The `acme' organization has enabled or enforced SAML SSO. To access this repository, visit https://github.com/orgs/acme/sso and try your request again.",
+  ],
   [`fatal: ${'x'.repeat(400)}`, 'x'.repeat(300)],
   ['\n \n', 'git failed.'],
 ])('%j is told as “%s”', (stderr, reason) =>

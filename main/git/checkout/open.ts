@@ -29,6 +29,9 @@ const QUIET: Env = {
   LANGUAGE: 'en',
 }
 
+/** Nobody is there to be asked about a host that is new: its key counts from the first time on. */
+export const unasked = (ssh: string): string => `${ssh} -o BatchMode=yes -o StrictHostKeyChecking=accept-new`
+
 const SETTINGS = {
   // To sign, git would ask for a passphrase.
   'commit.gpgSign': 'false',
@@ -59,7 +62,7 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
   })
   const ssh = origin && OVER_SSH.test(origin) && !env.GIT_SSH_COMMAND && values.get('core.sshcommand')?.at(-1)
   // The user may have a key of their own for this repository.
-  const reaching = ssh ? { ...env, GIT_SSH_COMMAND: `${ssh} -o BatchMode=yes` } : env
+  const reaching = ssh ? { ...env, GIT_SSH_COMMAND: unasked(ssh) } : env
   const wide = origin ? withSettings(reaching, await stageBranches()) : reaching
   return {
     bin,

@@ -1,16 +1,32 @@
 import { type CheckoutHandle, git } from './git'
 import { localRef } from './refs'
+import { isProtected } from './refusals'
 import { why } from './why'
 
 export const PUSH_TIMEOUT_MS = 180_000
 
-/** Null on success, else the reason. The remote refuses when it has what this side lacks: nothing is ever forced. */
-export async function push(handle: CheckoutHandle, branch: string): Promise<string | null> {
-  const ref = localRef(branch)
-  const args = ['push', '--quiet', '--set-upstream', 'origin', `${ref}:${ref}`]
-  const result = await git(handle, args, { timeoutMs: PUSH_TIMEOUT_MS })
-  return result.code === 0 ? null : why(result)
+export interface RefusedPush {
+  reason: string
+  /** The branch changes by pull requests alone. */
+  isProtected: boolean
 }
+
+/** Null on success. The remote refuses when it has what this side lacks: nothing is ever forced. */
+export async function tryPush(
+  handle: CheckoutHandle,
+  branch: string,
+  /** Its name on the remote, when that is another one. */
+  name?: string,
+): Promise<RefusedPush | null> {
+  const args = ['push', '--quiet', ...(name ? [] : ['--set-upstream'])]
+  const refs = `${localRef(branch)}:${localRef(name ?? branch)}`
+  const result = await git(handle, [...args, 'origin', refs], { timeoutMs: PUSH_TIMEOUT_MS })
+  return result.code === 0 ? null : { reason: why(result), isProtected: isProtected(result.stderr) }
+}
+
+/** The same with the reason alone. */
+export const push = async (handle: CheckoutHandle, branch: string): Promise<string | null> =>
+  (await tryPush(handle, branch))?.reason ?? null
 
 /** The remote has commits that this side lacks. */
 export const remoteMoved = (reason: string): boolean =>

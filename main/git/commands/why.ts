@@ -1,6 +1,7 @@
 // What stood in the way of a git command, in one line for people.
 
 import { type ChildRunResult, redact } from '../../core/process'
+import { refusalIn } from './refusals'
 import { someOf } from './some-of'
 
 const LONGEST = 300
@@ -26,6 +27,8 @@ export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   if (lock)
     return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)
   if (NOT_LET_IN.test(output)) return 'GitHub doesn’t accept the stored token. Connect GitHub again.'
+  const refusal = refusalIn(output)
+  if (refusal) return refusal.slice(0, LONGEST)
   const lines = output.split('\n').filter(line => line.trim())
   const told = [FAILURE, HINT, /./].map(rule => lines.findIndex(line => rule.test(line.trim())))
   const at = told.find(index => index >= 0)

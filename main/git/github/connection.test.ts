@@ -1,17 +1,13 @@
 import { existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { expect, test, vi } from 'vitest'
 import { loadConfig, setConfig } from '../../core/config'
 import { redact } from '../../core/process'
 import { cancelConnect, disconnect, finishConnect, startConnect, status } from './connection'
 import { pollForToken } from './device-flow'
 import { testGitHub } from './for-tests'
-import { ADAPTERS } from './hosted-mcp'
 import { githubApp, setGithubClientId } from './oauth-app'
-import { REMOTE } from './providers'
-import { getToken, hasToken } from './token-store'
+import { getToken, hasToken, setToken } from './token-store'
 
 const MINUTE = 60
 const RENEWAL = 'POST /oauth/access_token'
@@ -30,7 +26,7 @@ test('connects by a code, keeps the token sealed, and uses it again', async () =
       login: 'ana',
       orgs: ['acme'],
       repoCount: 37,
-      scopes: ['repo', 'read:user', 'read:org'],
+      scopes: ['read:org', 'read:user', 'repo', 'workflow'],
     },
   })
   expect(await finishConnect()).toMatchObject({ ok: false, error: { code: 'not_pending' } })
@@ -159,21 +155,27 @@ test('goes on with a new token when GitHub refuses the old one, until it refuses
   expect(github.calls().filter(call => call === RENEWAL)).toHaveLength(renewals)
 })
 
-test('the MCP server tells whose account it works for', async () => {
+test('a connection without the permission for workflow files works on, and is made anew when asked', async () => {
   const github = await testGitHub()
-  const verify = async (token: string | null) => {
-    const client = new Client({ name: 'test', version: '1' })
-    const requestInit = { headers: { authorization: `Bearer ${token}` } }
-    await client.connect(
-      new StreamableHTTPClientTransport(new URL(REMOTE.github?.url ?? ''), { requestInit }),
-    )
-    await ADAPTERS.github
-      ?.verify({ callTool: name => client.callTool({ name }) })
-      .finally(() => client.close())
-  }
-  await verify(await getToken('github'))
-  github.user.login = ''
-  await expect(verify(await getToken('github'))).rejects.toThrow(
-    'Não foi possível identificar sua conta GitHub',
-  )
+  const { access_token: accessToken } = github.issueToken(['repo', 'read:org', 'read:user'])
+  await setToken('github', { accessToken })
+  expect(await status()).toMatchObject({ valid: true, error: expect.stringMatching(/^Connect GitHub again/) })
+  expect(await startConnect()).toMatchObject({ data: { userCode: 'WDJB-MJHT' } })
+  expect(await finishConnect()).toMatchObject({ data: { valid: true, error: null } })
+
+  // A GitHub App has permissions of its own.
+  const headers = { 'x-oauth-scopes': '' }
+  github.plan('GET /user', { body: { login: 'ana' }, headers })
+  expect(await status()).toMatchObject({ valid: true, scopes: [], error: null })
+})
+
+test('GitHub may stumble while the user types the code', async () => {
+  const github = await testGitHub()
+  disconnect()
+  const page = '<html>Unicorn!</html>'
+  github.plan('POST /device/code', { status: 502, body: page })
+  expect(await startConnect()).toMatchObject({ error: { message: 'GitHub answered 502.' } })
+  await startConnect()
+  github.plan(RENEWAL, { status: 502, body: page }, 'break')
+  expect(await finishConnect()).toMatchObject({ ok: true, data: { valid: true } })
 })

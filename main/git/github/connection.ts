@@ -5,7 +5,7 @@ import { shell } from '../../core/shell'
 import { type DeviceAuthorization, pollForToken, requestDeviceCode } from './device-flow'
 import { GitHubError, operation } from './github-error'
 import { manageUrl, REMOTE } from './providers'
-import { explain, gh, lastPage } from './request'
+import { explain, type GitHubAnswer, gh, lastPage } from './request'
 import { clear, type GitHubToken, readToken, setToken } from './token-store'
 
 export interface GitHubStatus {
@@ -20,7 +20,7 @@ export interface GitHubStatus {
   orgs: string[]
   repoCount: number | null
   connectedAt: string | null
-  /** A whole sentence. */
+  /** A whole sentence. Of a valid one: what it doesn't allow, which a new connection would. */
   error: string | null
   manageUrl: string
 }
@@ -68,16 +68,17 @@ async function look(token: GitHubToken | null): Promise<{ status: GitHubStatus; 
       get(`/user/repos?per_page=1&${EVERY_REPOSITORY}`),
     ])
     const { login, name, avatar_url: avatarUrl } = Account.parse(user.body)
-    const scopes = user.headers.get('x-oauth-scopes')?.split(',') ?? []
+    const scopes = scopesIn(user)
     const status = {
       ...unknown,
       valid: true,
       login,
       name,
       avatarUrl,
-      scopes: scopes.map(scope => scope.trim()).filter(Boolean),
+      scopes,
       orgs: organizations.ok ? Organizations.parse(organizations.body).map(({ login }) => login) : [],
       repoCount: repositories.ok ? countOf(repositories) : null,
+      error: lacksWorkflows(scopes) ? NO_WORKFLOWS : null,
     }
     return { status, refused: false }
   } catch (error) {
@@ -86,14 +87,28 @@ async function look(token: GitHubToken | null): Promise<{ status: GitHubStatus; 
   }
 }
 
+const scopesIn = ({ headers }: Pick<GitHubAnswer, 'headers'>): string[] =>
+  (headers.get('x-oauth-scopes') ?? '')
+    .split(',')
+    .map(scope => scope.trim())
+    .filter(Boolean)
+
+const NO_WORKFLOWS =
+  'Connect GitHub again: this connection is older than the permission for workflow files, and GitHub refuses branches that have one.'
+
+/** GitHub names no scopes for a GitHub App, whose permissions are its own. */
+const lacksWorkflows = (scopes: readonly string[]): boolean =>
+  scopes.length > 0 && !scopes.includes('workflow')
+
 /** With one repository on each page, there are as many as pages. */
 const countOf = ({ headers, body }: { headers: Headers; body: unknown }) =>
   headers.has('link') ? lastPage(headers) : Array.isArray(body) ? body.length : 0
 
-/** Opens GitHub's page in the browser, unless the stored token still works. */
+/** Opens GitHub's page in the browser, unless the stored token still works for everything. */
 export const startConnect = operation(async (): Promise<StartedConnection> => {
   const token = await readToken('github')
-  if (token && (await gh(token.accessToken, 'GET', '/user')).ok)
+  const user = token && (await gh(token.accessToken, 'GET', '/user'))
+  if (user?.ok && !lacksWorkflows(scopesIn(user)))
     return { reused: true, userCode: '', verificationUri: '', expiresInSec: 0 }
   const { clientId, scope } = settings()
   const device = await requestDeviceCode(clientId, scope)

@@ -69,6 +69,9 @@ export async function requestDeviceCode(clientId: string, scope: string): Promis
   }
 }
 
+/** How long GitHub may give no answer at all while the user types the code. */
+const SILENCE_MS = 60_000
+
 /** Waits until the user has decided on GitHub. */
 export async function pollForToken(
   clientId: string,
@@ -77,6 +80,7 @@ export async function pollForToken(
 ): Promise<IssuedToken> {
   const until = Date.now() + device.expiresInSec * 1000
   let pause = Math.max(device.intervalSec, 1) * 1000
+  let heard = Date.now()
   while (Date.now() < until) {
     await wait(pause, undefined, { signal }).catch(() => {
       throw new GitHubError('canceled', 'Autorização cancelada.')
@@ -85,7 +89,12 @@ export async function pollForToken(
       client_id: clientId,
       device_code: device.deviceCode,
       grant_type: 'urn:ietf:params:oauth:grant-type:device_code',
+    }).catch(error => {
+      if (Date.now() - heard > SILENCE_MS) throw error
+      return null
     })
+    if (!answer) continue
+    heard = Date.now()
     const token = tokenOf(answer)
     if (token) return token
     if (answer.error === 'slow_down') pause += SLOWER_MS
@@ -108,7 +117,7 @@ export async function refreshAccessToken(clientId: string, refreshToken: string)
   throw answer.error === 'bad_refresh_token' ? new RefreshRejected(refused.message) : refused
 }
 
-/** Whatever the status: GitHub says in the answer itself how it went. Empty when it is no JSON. */
+/** Whatever the status: GitHub says in the answer itself how it went. */
 async function postForm(path: string, form: Record<string, string>, signal?: AbortSignal): Promise<Answer> {
   let response: Response
   try {
@@ -122,7 +131,9 @@ async function postForm(path: string, form: Record<string, string>, signal?: Abo
     throw unreachable()
   }
   const answer: unknown = await response.json().catch(() => null)
-  return answer && typeof answer === 'object' ? (answer as Answer) : {}
+  if (answer && typeof answer === 'object') return answer as Answer
+  // A page of GitHub's, or of a network in between.
+  throw response.ok ? unreachable() : new GitHubError('unavailable', `GitHub answered ${response.status}.`)
 }
 
 function tokenOf(answer: Answer): IssuedToken | null {

@@ -9,8 +9,11 @@ export class GitHubError extends Failed {
     /** What callers decide by: `not_connected`, `network_error`, `unavailable`, `rate_limited`, `not_found` … */
     readonly code: string,
     message: string,
+    /** Of a limit: how long it lasts. */
+    waitMs?: number,
   ) {
-    super(newFailure(code, message, AT_PROVIDERS.includes(code) ? { open: 'repositories' } : null))
+    const failure = newFailure(code, message, AT_PROVIDERS.includes(code) ? { open: 'repositories' } : null)
+    super(waitMs === undefined ? failure : { ...failure, data: { waitMs } })
   }
 }
 

@@ -1,6 +1,5 @@
 // What the rest of the main process may ask of GitHub. Operations answer a `Result`, whose failure is a sentence for the
-// user; the single steps of signing in (`requestDeviceCode`, `pollForToken`, `verify`) throw that sentence. Repositories
-// are named "owner/name".
+// user. Repositories are named "owner/name".
 
 export { type CheckRun, type CheckRunsReport, type CommitStatus, commitCheckRuns } from './checks'
 export { hasCommit, isTip } from './compare'
@@ -14,8 +13,6 @@ export {
   status,
 } from './connection'
 export { deploymentEnvironmentUrl } from './deployments'
-export { type DeviceAuthorization, type IssuedToken, pollForToken, requestDeviceCode } from './device-flow'
-export { ADAPTERS, firstText, resultJson, type ToolSession } from './hosted-mcp'
 export { PROVIDERS, type ProviderId, REMOTE, type RemoteProvider } from './providers'
 export {
   findPullRequest,

@@ -1,6 +1,5 @@
 // The code hosts that repositories can come from, and what signing in to the supported one needs.
 
-import { config } from '../../core/config'
 import { GITHUB_HOST } from '../checkout-types'
 import { githubClientId } from './oauth-app'
 
@@ -13,8 +12,6 @@ export const PROVIDERS = [
 ] as const
 
 export interface RemoteProvider {
-  /** Its MCP server. */
-  readonly url: string
   /** Of the user's OAuth app; null: none is known. */
   readonly clientId: string | null
   readonly scope: string
@@ -22,14 +19,12 @@ export interface RemoteProvider {
 
 export const REMOTE: { readonly [Id in ProviderId]?: RemoteProvider } = {
   github: {
-    get url() {
-      return config().githubMcpUrl
-    },
     get clientId() {
       return githubClientId()
     },
-    // The settings list the organizations, and with offline access tokens expire and can be renewed.
-    scope: 'repo read:user read:org offline_access',
+    // The settings list the organizations, GitHub takes workflow files only with a scope of their own, and with offline
+    // access tokens expire and can be renewed.
+    scope: 'repo workflow read:user read:org offline_access',
   },
 }
 

@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { count, listOf, maybeText, readAs, text } from './fields'
 import { GitHubError, operation } from './github-error'
 import { repoPath } from './repo-path'
-import { explain, must, refusal, request } from './request'
+import { explain, type GitHubAnswer, must, refusal, request } from './request'
 
 export interface PullRequestInfo {
   number: number
@@ -140,7 +140,12 @@ export const markReadyForReview = operation(async (nodeId: string): Promise<void
   if (Failed.safeParse(answer.body).success) throw refusal(answer)
 })
 
-/** Answers the merge commit. With `sha`, GitHub refuses when the branch has moved on from there. */
+/** A repository may allow only some ways to merge. */
+const isMethodRefused = (answer: GitHubAnswer): boolean =>
+  answer.status === 405 &&
+  /(?:merge commits|squash merges|rebase merges) are not allowed/i.test(explain(answer))
+
+/** Answers the commit that it is merged with. With `sha`, GitHub refuses when the branch has moved on from there. */
 export const mergePullRequest = operation(
   async (
     repository: string,
@@ -148,8 +153,13 @@ export const mergePullRequest = operation(
     { title, message, sha }: { title: string; message: string; sha?: string },
   ): Promise<string | null> => {
     const { repo, owner } = repoPath(repository)
-    const body = { merge_method: 'merge', commit_title: title, commit_message: message, sha }
-    const answer = await request('PUT', `${repo}/pulls/${number}/merge`, { body })
+    const merge = (method: string) => {
+      const body = { merge_method: method, commit_title: title, commit_message: message, sha }
+      return request('PUT', `${repo}/pulls/${number}/merge`, { body })
+    }
+    // It keeps all commits as they are.
+    let answer = await merge('merge')
+    for (const method of ['squash', 'rebase']) if (isMethodRefused(answer)) answer = await merge(method)
     const merged = Merged.safeParse(answer.body).data
     if (answer.ok && merged?.merged !== false) return merged?.sha ?? null
     if (answer.status !== 405 && answer.status !== 409) throw refusal(answer, owner)

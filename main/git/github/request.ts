@@ -71,7 +71,7 @@ export async function must(method: string, path: string, options?: GitHubRequest
 }
 
 export const refusal = (answer: GitHubAnswer, owner?: string): GitHubError =>
-  new GitHubError(codeOf(answer), explain(answer, owner))
+  new GitHubError(codeOf(answer), explain(answer, owner), waitOf(answer))
 
 function codeOf({ status, headers }: GitHubAnswer): string {
   if (status === 401) return 'unauthorized'
@@ -79,6 +79,17 @@ function codeOf({ status, headers }: GitHubAnswer): string {
   const isLimited = headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after')
   if (status === 429 || (status === 403 && isLimited)) return 'rate_limited'
   return status >= 500 ? 'unavailable' : 'github_refused'
+}
+
+const SHORTEST_WAIT_MS = 60_000
+
+/** Asking again before that makes a limit last longer. */
+function waitOf(answer: GitHubAnswer): number | undefined {
+  if (codeOf(answer) !== 'rate_limited') return undefined
+  const seconds = Number(answer.headers.get('retry-after'))
+  if (seconds > 0) return seconds * 1000
+  const until = Number(answer.headers.get('x-ratelimit-reset')) * 1000
+  return Math.max(until - Date.now(), SHORTEST_WAIT_MS)
 }
 
 /** GitHub's own reason, unless a better one is known. */

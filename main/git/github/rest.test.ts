@@ -104,7 +104,7 @@ test('reads a long list to its limit, and fails whole when a page is refused', a
   github.plan(/&page=4$/, limit)
   expect(await listRepositories()).toEqual({
     ok: false,
-    error: { code: 'rate_limited', message: 'API rate limit exceeded' },
+    error: { code: 'rate_limited', message: 'API rate limit exceeded', data: { waitMs: 60_000 } },
   })
 })
 

@@ -1,9 +1,10 @@
 // Brings a phase's work onto the base branch: by itself, or after its pull request was merged on the remote.
 
 import type { Env } from '../../core/platform'
-import { goToBase, pushBase, resolveBase } from '../checkout/base-branch'
+import { goToBase, resolveBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
+import { pushBase } from '../checkout/publish-base'
 import { lockedGit } from '../checkout/queue'
 import { repositories } from '../checkout-types'
 import { deleteMerged } from '../commands/delete-merged'
@@ -59,7 +60,8 @@ export const mergePhaseLocally = (
         const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
         await record(runId, { action: 'merge', branch, base, sha: merged })
       }
-      if (await pushBase(handle, base)) await record(runId, { action: 'push', branch: base })
+      const pushed = await pushBase(handle, base)
+      if (pushed) await record(runId, { action: 'push', branch: pushed })
       await tidyUp(handle, branch, base)
       return (await sha(handle, 'HEAD')) ?? ''
     },

@@ -145,10 +145,23 @@ test('reaches the user’s own git server with a key that is offered to nobody e
     ok: true,
     data: { ssh: { lastTest: { ok: true, message: 'Hi git!' } } },
   })
+  sshProgram(folder, 'echo "You have authenticated. Interactive shells are not supported." >&2; exit 255')
+  expect(await ask('sshTest')).toMatchObject({ data: { ssh: { lastTest: { ok: true } } } })
   sshProgram(folder, 'echo "git@x: Permission denied (publickey)." >&2; exit 255')
   expect(await ask('sshTest')).toMatchObject({
     data: { ssh: { lastTest: { ok: false, message: expect.stringContaining('rejected the deploy key') } } },
   })
+  for (const [said, message] of [
+    [
+      'kex_exchange_identification: Connection closed by remote host',
+      /^kex_exchange.* closed by remote host$/,
+    ],
+    ['', 'git.example.com closed the connection.'],
+  ] as const) {
+    sshProgram(folder, `echo "${said}" >&2; exit 255`)
+    const lastTest = { ok: false, message: expect.stringMatching(message) }
+    expect(await ask('sshTest')).toMatchObject({ data: { ssh: { lastTest } } })
+  }
 
   const remote = join(folder, 'remote.git')
   execFileSync('git', ['init', '--quiet', '--bare', remote])
@@ -163,6 +176,7 @@ test('reaches the user’s own git server with a key that is offered to nobody e
     ok: true,
   })
   expect(ssh.args()).not.toContain(key)
+  expect(ssh.args()).toContain('StrictHostKeyChecking=accept-new')
 
   expect(await ask('sshRemove')).toMatchObject({ data: { ssh: { configured: false, publicKey: null } } })
   expect(existsSync(key)).toBe(false)

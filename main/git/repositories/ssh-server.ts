@@ -112,12 +112,21 @@ export async function testSsh(): Promise<Result<null>> {
   const args = [...sshArgs(server), '-T', `${server.user}@${server.host}`]
   const greeting = await run(config().sshCommand ?? program('ssh'), args, { timeoutMs: 20_000 })
   const problem = problemOf(greeting, server)
-  const lastTest = { ok: !problem, at: new Date().toISOString(), message: problem ?? welcomeOf(greeting) }
+  const lastTest = {
+    ok: !problem,
+    at: new Date().toISOString(),
+    message: problem ?? firstWords(greeting) ?? 'Authenticated.',
+  }
   repositoriesFile.change({ ssh: { ...server, lastTest } })
   return ok(null)
 }
 
-/** Git servers greet and then hang up with a failure, so only the output tells. */
+/** What ssh ends with when it has failed itself. */
+const OWN_FAILURE = 255
+/** Said to who was let in, by servers that let ssh fail then. */
+const LET_IN = /authenticated|\bshells? (?:access|request|is|are)\b|PTY allocation/i
+
+/** Git servers greet and then hang up with a failure of their own, so the output tells, too. */
 function problemOf(greeting: ChildRunResult, { host, port }: GitSshServer): string | null {
   const notReached = `Couldn’t connect to ${host}${port ? `:${port}` : ''}.`
   const notTaken =
@@ -135,15 +144,17 @@ function problemOf(greeting: ChildRunResult, { host, port }: GitSshServer): stri
     unknown_name: `Couldn’t resolve ${host}.`,
   }
   const failure = sshFailure(greeting)
-  return failure && words[failure]
+  if (failure) return words[failure]
+  if (greeting.code !== OWN_FAILURE || LET_IN.test(greeting.stderr + greeting.stdout)) return null
+  return firstWords(greeting) ?? `${host} closed the connection.`
 }
 
-function welcomeOf({ stderr, stdout }: ChildRunResult): string {
+function firstWords({ stderr, stdout }: ChildRunResult): string | null {
   const lines = redact(`${stderr}\n${stdout}`)
     .split('\n')
     .map(line => line.trim())
-  const welcome = lines.find(line => line && !/^warning: permanently added/i.test(line))
-  return welcome?.slice(0, LONGEST_GREETING) ?? 'Authenticated.'
+  const words = lines.find(line => line && !/^warning: permanently added/i.test(line))
+  return words?.slice(0, LONGEST_GREETING) ?? null
 }
 
 function sshArgs({ port }: GitSshServer): string[] {

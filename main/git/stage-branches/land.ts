@@ -1,12 +1,13 @@
 // Copies a fix from a stage's branch onto the base branch, for a deployment that is built from there.
 
 import type { Env } from '../../core/platform'
-import { pushBase, resolveBase, syncBase } from '../checkout/base-branch'
+import { resolveBase, syncBase } from '../checkout/base-branch'
 import { beforeMerge } from '../checkout/before-merge'
 import { beside } from '../checkout/beside'
 import { carryChanges } from '../checkout/carry'
 import { orGiveUp } from '../checkout/merge-here'
 import { mustBeIdle } from '../checkout/must-be-idle'
+import { pushBase } from '../checkout/publish-base'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
@@ -23,11 +24,18 @@ import { note } from './notes'
 import type { RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
+interface LandOptions {
+  env?: Env
+  run?: RunRef | null
+  /** Told where the fix waits for others when the remote's base branch changes by pull requests alone. */
+  onWaiting?: (where: string) => void
+}
+
 /** Gives the commit of the base branch that holds the fix. The folder stays as it is, unless it has the base branch. */
 export function landCommitOnBase(
   target: StageTarget,
   commit: string,
-  { env, run }: { env?: Env; run?: RunRef | null } = {},
+  { env, run, onWaiting }: LandOptions = {},
 ): Promise<string> {
   const work = async (handle: CheckoutHandle) => {
     const fix = /^[0-9a-f]+$/.test(commit) ? await sha(handle, commit) : null
@@ -35,7 +43,7 @@ export function landCommitOnBase(
     const base = await resolveBase(handle, target.project.facts.branch)
     note(target, { busy: `Landing the fix on ${base}…` })
     const isFolder = handle.dir === target.checkout.path
-    const land = (place: CheckoutHandle) => landThere(place, fix, base, run)
+    const land = (place: CheckoutHandle) => landThere(place, fix, base, { run, onWaiting })
     const landed =
       isFolder && (await currentBranch(handle)) !== base ? await beside(handle, land) : await land(handle)
     note(target, { busy: null, error: null })
@@ -48,7 +56,7 @@ async function landThere(
   handle: CheckoutHandle,
   fix: string,
   base: string,
-  run: RunRef | null | undefined,
+  { run, onWaiting }: LandOptions,
 ): Promise<string> {
   await mustBeIdle(handle)
   await fetch(handle)
@@ -60,7 +68,10 @@ async function landThere(
     copied = await copyToBase(handle, fix, base)
   }
   // Also what an earlier attempt has copied and couldn't push.
-  if (await pushBase(handle, base)) await record(run?.id, { action: 'push', branch: base })
+  const pushed = await pushBase(handle, base)
+  if (pushed) await record(run?.id, { action: 'push', branch: pushed })
+  if (pushed && pushed !== base)
+    onWaiting?.(`${base} is protected on GitHub: it waits in a pull request until somebody merges that.`)
   if (copied) await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
   return headOfBase()
 }

@@ -1,5 +1,6 @@
-import { pushBase, syncBase } from '../checkout/base-branch'
+import { syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
+import { pushBase } from '../checkout/publish-base'
 import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
 import { deleteMerged } from '../commands/delete-merged'
@@ -41,7 +42,8 @@ export async function mergeInto(
     await record(runId, { action: 'merge', branch, base, sha })
   }
   if (local) return
-  if (await pushBase(handle, base)) await record(runId, { action: 'push', branch: base })
+  const pushed = await pushBase(handle, base)
+  if (pushed) await record(runId, { action: 'push', branch: pushed })
   if (landing !== 'replaced' && (await repositories().getDefaults()).deleteBranchAfterMerge)
     await deleteMerged(handle, branch, base)
 }

@@ -1,7 +1,8 @@
 // Before a stage begins, what earlier stages were approved with is on the base branch, whoever approved them and
 // wherever.
 
-import { pushBase, resolveBase, syncBase } from '../checkout/base-branch'
+import { resolveBase, syncBase } from '../checkout/base-branch'
+import { pushBase } from '../checkout/publish-base'
 import { goTo, switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { changedFiles } from '../commands/changed-files'

@@ -48,11 +48,16 @@ test('connects GitHub with a code, lists what is there, and lets go of it', asyn
   expect(mirror.mirrorDisconnected).toHaveBeenCalledOnce()
 })
 
-test('a token that GitHub’s own server doesn’t take is not kept, and a cancel ends the wait', async () => {
+test('only a token that GitHub refuses is not kept, and a cancel ends the wait', async () => {
   const { ask, disconnect, plan } = await testScreens()
   disconnect()
   await ask('start-connect', 'github')
-  plan('POST /', { status: 401 })
+  plan('GET /user', 'break')
+  expect(await ask('finish-connect', 'github')).toEqual(code('connect_failed'))
+  expect(await ask('start-connect', 'github')).toMatchObject({ data: { reused: true } })
+  disconnect()
+  await ask('start-connect', 'github')
+  plan('GET /user', { status: 401 }, { status: 401 })
   expect(await ask('finish-connect', 'github')).toEqual(code('connect_failed'))
   expect(await ask('list-providers')).toMatchObject({ data: [{ status: 'not_connected' }, {}, {}] })
 

@@ -1,14 +1,9 @@
 // Connecting the code hosts that projects can come from. Only GitHub can be connected yet.
 
 import { fail, ok, type Result } from '../../core/result'
-import { shell } from '../../core/shell'
 import { type GitHubMirror, github } from '../../git'
-import type { DeviceAuthorization, ProviderId } from '../../git/github'
+import type { ProviderId } from '../../git/github'
 import type { CodeHostState, StartedCodeHostConnection } from '../answers'
-import { explainMcpError } from '../mcp-client'
-import { withRemoteSession } from './session'
-
-const pending = new Map<ProviderId, { device: DeviceAuthorization; stop: AbortController }>()
 
 /** Null when no code host has that id. */
 export const codeHost = (id: unknown) => github.PROVIDERS.find(provider => provider.id === id) ?? null
@@ -18,7 +13,7 @@ export const listCodeHosts = (): Promise<CodeHostState[]> =>
 
 export async function stateOf(id: ProviderId): Promise<CodeHostState> {
   const provider = github.PROVIDERS.find(each => each.id === id)!
-  const connected = Boolean(github.REMOTE[id]) && (await github.hasToken(id))
+  const connected = provider.supported && (await github.hasToken(id))
   return { ...provider, status: connected ? 'connected' : 'not_connected' }
 }
 
@@ -28,50 +23,30 @@ export async function startConnect(
 ): Promise<Result<StartedCodeHostConnection>> {
   const settings = settingsOf(id)
   if (!settings.ok) return settings
-  const { clientId, scope } = settings.data
-  if ((await github.getToken(id)) && !(await refusalOf(id))) {
-    await mirror.catchUp()
-    return ok({ reused: true, userCode: '', verificationUri: '', expiresInSec: 0 })
-  }
-  try {
-    const device = await github.requestDeviceCode(clientId, scope)
-    pending.get(id)?.stop.abort()
-    pending.set(id, { device, stop: new AbortController() })
-    const { userCode, verificationUri, expiresInSec } = device
-    shell()
-      .system.openAddress(verificationUri)
-      .catch(() => {})
-    return ok({ userCode, verificationUri, expiresInSec })
-  } catch (error) {
-    return fail('connect_failed', messageOf(error))
-  }
+  const started = await github.startConnect()
+  if (!started.ok) return fail('connect_failed', started.error.message)
+  if (started.data.reused) await mirror.catchUp()
+  return started
 }
 
 /** Waits for the user. */
 export async function finishConnect(id: ProviderId, mirror: GitHubMirror): Promise<Result<CodeHostState>> {
   const settings = settingsOf(id)
   if (!settings.ok) return settings
-  const mine = pending.get(id)
-  if (!mine) return fail('no_pending', 'Nenhuma autorização em andamento. Tente novamente.')
-  try {
-    const issued = await github.pollForToken(settings.data.clientId, mine.device, mine.stop.signal)
-    const saved = await github.setToken(id, issued)
-    if (!saved.ok) return fail('connect_failed', saved.error.message)
-    const refusal = await refusalOf(id)
-    if (refusal) {
-      github.clear(id)
-      return fail('connect_failed', refusal)
-    }
-    await mirror.mirrorConnected(await github.status())
+  const connected = await github.finishConnect()
+  if (connected.ok) {
+    await mirror.mirrorConnected(connected.data)
     return ok(await stateOf(id))
-  } catch (error) {
-    return fail('connect_failed', messageOf(error))
-  } finally {
-    if (pending.get(id) === mine) pending.delete(id)
   }
+  const { code, message } = connected.error
+  return code === 'not_pending'
+    ? fail('no_pending', 'Nenhuma autorização em andamento. Tente novamente.')
+    : fail('connect_failed', message)
 }
 
-export const cancelConnect = (id: ProviderId): void => pending.get(id)?.stop.abort()
+export const cancelConnect = (id: ProviderId): void => {
+  if (id === 'github') github.cancelConnect()
+}
 
 export async function disconnect(id: ProviderId, mirror: GitHubMirror): Promise<CodeHostState> {
   github.clear(id)
@@ -79,23 +54,11 @@ export async function disconnect(id: ProviderId, mirror: GitHubMirror): Promise<
   return stateOf(id)
 }
 
-function settingsOf(id: ProviderId): Result<{ clientId: string; scope: string }> {
-  const { label } = github.PROVIDERS.find(each => each.id === id)!
-  const remote = github.REMOTE[id]
-  if (!remote || !github.ADAPTERS[id]) return fail('not_supported', `${label} ainda não é suportado.`)
-  const { clientId, scope } = remote
-  if (clientId) return ok({ clientId, scope })
+function settingsOf(id: ProviderId): Result<null> {
+  const { label, supported } = github.PROVIDERS.find(each => each.id === id)!
+  if (!supported) return fail('not_supported', `${label} ainda não é suportado.`)
+  if (github.REMOTE[id]?.clientId) return ok(null)
   return fail('config_missing', `O client_id do OAuth App do ${label} não está configurado.`)
-}
-
-/** Why the stored token can't be used; null when it can. */
-async function refusalOf(id: ProviderId): Promise<string | null> {
-  try {
-    await withRemoteSession(id, session => github.ADAPTERS[id]!.verify(session))
-    return null
-  } catch (error) {
-    return explainMcpError(error)
-  }
 }
 
 export const messageOf = (error: unknown): string =>

@@ -71,7 +71,8 @@ export function describeGitHub(
       repoCount === null
         ? 'its repositories'
         : `${repoCount} ${repoCount === 1 ? 'repository' : 'repositories'}`
-    return `${isActions ? 'GitHub Actions can use the token' : 'GitHub accepted the token'} · ${reach}`
+    const accepted = isActions ? 'GitHub Actions can use the token' : 'GitHub accepted the token'
+    return `${accepted} · ${reach}${error ? `. ${error}` : ''}`
   }
   if (connected) return error ?? 'GitHub didn’t accept the stored token.'
   const where = isActions

@@ -18,6 +18,7 @@ export function GithubRow({ status, repos }: GithubProps) {
   const look = lookOf(status)
   const actions = status.valid ? (
     <>
+      {status.error && <ConnectGithub status={status} repos={repos} />}
       <Button
         size="sm"
         icon={Settings2}
@@ -114,15 +115,18 @@ function lookOf(status: GitHubStatus): Pick<RowProps, 'pill' | 'line' | 'meta' |
   const { valid, connected, login, name, repoCount, orgs, connectedAt, error } = status
   if (valid) {
     return {
-      pill: <Badge variant="connected" />,
+      ...(error ? { pill: 'attention' } : { pill: <Badge variant="connected" /> }),
       line: `Signed in as @${login}${name ? ` (${name})` : ''} · OAuth App`,
-      meta: [
-        repoCount !== null && counted(repoCount, 'repository', 'repositories'),
-        orgs.length > 0 ? `orgs: ${orgs.join(', ')}` : 'no organizations visible',
-        connectedAt && `connected ${relativeTime(connectedAt)}`,
-      ]
-        .filter(Boolean)
-        .join(' · '),
+      ...(error && { metaTone: 'warning' }),
+      meta:
+        error ??
+        [
+          repoCount !== null && counted(repoCount, 'repository', 'repositories'),
+          orgs.length > 0 ? `orgs: ${orgs.join(', ')}` : 'no organizations visible',
+          connectedAt && `connected ${relativeTime(connectedAt)}`,
+        ]
+          .filter(Boolean)
+          .join(' · '),
     }
   }
   if (connected) {

@@ -89,6 +89,13 @@ test('what GitHub no longer accepts says so, and a failed disconnect leaves it a
   await expect.element(provider('GitHub').getByText('GitHub rejected the token.')).toBeVisible()
   await expect.element(provider('GitHub').getByRole('button', { name: 'Reconnect' })).toBeEnabled()
 
+  const error = 'Connect GitHub again: a permission is missing.'
+  answer({ 'repos:status': () => ok(reposOf({ github: githubOf({ error }) })) })
+  await reopen()
+  await expect.element(provider('GitHub').getByText(error)).toBeVisible()
+  await expect.element(provider('GitHub').getByRole('button', { name: 'Reconnect' })).toBeEnabled()
+  await expect.element(button('Manage')).toBeEnabled()
+
   answer({
     'repos:status': () => ok(reposOf({ github: githubOf({ orgs: [], repoCount: null }) })),
     'repos:github-disconnect': () => refused('The keyring is locked.'),

@@ -34,7 +34,7 @@ export function addApi(app: Hono<{ Variables: Variables }>, state: GitHubState):
     const token = /^Bearer (.+)$/i.exec(c.req.header('authorization') ?? '')?.[1]
     if (!state.accepts(token)) return c.json({ message: 'Bad credentials' }, 401)
     await next()
-    c.header('x-oauth-scopes', 'repo, read:user, read:org')
+    c.header('x-oauth-scopes', state.scopesOf(token).join(', '))
   })
 
   app.use('/repos/:owner/:name/*', async (c, next) => {
@@ -163,8 +163,8 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     return c.json(await describePullRequest(c.var.repository, pull))
   })
   app.put(`${repo}/pulls/:number/merge`, async c => {
-    const { commit_title: title, commit_message: message, sha } = await c.req.json()
-    const merged = await mergePullRequest(c.var.repository, pullOf(c), { title, message, sha })
+    const { merge_method: method, commit_title: title, commit_message: message, sha } = await c.req.json()
+    const merged = await mergePullRequest(c.var.repository, pullOf(c), { method, title, message, sha })
     return c.json({ merged: true, sha: merged, message: 'Pull Request successfully merged' })
   })
   app.get(`${repo}/pulls/:number/reviews`, c => page(c, pullOf(c).reviews))

@@ -8,8 +8,10 @@ import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
 import { makeCertificate } from '../certificate'
 import { recordCall } from '../log'
+import { refusePush } from './push-rules'
 import { GIT_ENV } from './repository'
 import type { GitHubState } from './state'
 
@@ -23,7 +25,9 @@ export interface GitHost {
 
 export async function startGitHost(state: GitHubState): Promise<GitHost> {
   const certificate = makeCertificate(HOST)
-  const host = createSecureServer(certificate, (request, response) => answer(state, request, response))
+  const host = createSecureServer(certificate, (request, response) => {
+    answer(state, request, response).catch(error => response.destroy(error))
+  })
   const sockets = new Set<Duplex>()
   const proxy = createServer((_, response) => response.writeHead(403).end())
   proxy.on('connect', (request, socket) => {
@@ -53,7 +57,7 @@ export async function startGitHost(state: GitHubState): Promise<GitHost> {
   }
 }
 
-function answer(state: GitHubState, request: IncomingMessage, response: ServerResponse): void {
+async function answer(state: GitHubState, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const { method = '', url = '', headers } = request
   const token = tokenOf(headers.authorization)
   const call = `${method} ${url}`
@@ -71,7 +75,10 @@ function answer(state: GitHubState, request: IncomingMessage, response: ServerRe
   if (!state.accepts(token) && (token || !repository || repository.private)) {
     response.writeHead(401, { 'www-authenticate': 'Basic realm="GitHub"' }).end()
   } else if (repository) {
-    serve(repository.path, rest, request, response, planned === 'break')
+    const pushed = rest === '/git-receive-pack' ? await buffer(request) : null
+    const refused = pushed && (await refusePush(repository, state.scopesOf(token), pushed))
+    if (refused) response.setHeader('content-type', 'application/x-git-receive-pack-result').end(refused)
+    else serve(repository.path, rest, request, pushed, response, planned === 'break')
   } else if (moved) {
     response.writeHead(301, { location: `https://${HOST}/${moved.fullName}.git${rest}` }).end()
   } else {
@@ -89,6 +96,8 @@ function serve(
   path: string,
   rest: string,
   request: IncomingMessage,
+  /** What was read of the request already. */
+  body: Buffer | null,
   response: ServerResponse,
   breaks: boolean,
 ): void {
@@ -111,7 +120,8 @@ function serve(
     stdio: ['pipe', 'pipe', 'ignore'],
   })
   git.stdin.on('error', () => {})
-  request.pipe(git.stdin)
+  if (body) git.stdin.end(body)
+  else request.pipe(git.stdin)
   response.on('close', () => git.kill())
 
   let head = Buffer.alloc(0)

@@ -3,8 +3,6 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readCalls } from '../log'
 import { type GitHubDouble, startGitHub } from '.'
@@ -161,12 +159,8 @@ test('git hears what it would hear from GitHub', async () => {
   )
 })
 
-test('signs in by a code, renews a token once, and tells whose it is', async () => {
-  const {
-    PLOVIN_GITHUB_LOGIN_URL: login,
-    PLOVIN_GITHUB_CLIENT_ID: client,
-    PLOVIN_GITHUB_MCP_URL: mcp,
-  } = github.env
+test('signs in by a code for what was asked, and renews a token once', async () => {
+  const { PLOVIN_GITHUB_LOGIN_URL: login, PLOVIN_GITHUB_CLIENT_ID: client } = github.env
   const post = async (path: string, sent: Record<string, string>) => {
     const body = new URLSearchParams({ client_id: String(client), ...sent })
     return (await fetch(login + path, { method: 'POST', body })).json()
@@ -180,12 +174,8 @@ test('signs in by a code, renews a token once, and tells whose it is', async () 
   const { access_token } = await post('/oauth/access_token', renewal)
   expect(await post('/oauth/access_token', renewal)).toMatchObject({ error: 'bad_refresh_token' })
 
-  const session = new Client({ name: 'test', version: '1' })
-  const requestInit = { headers: { authorization: `Bearer ${access_token}` } }
-  await session.connect(new StreamableHTTPClientTransport(new URL(String(mcp)), { requestInit }))
-  const { content } = await session.callTool({ name: 'get_me' })
-  expect(content).toEqual([{ type: 'text', text: '{"login":"ana"}' }])
-  await session.close()
+  const user = await ask('GET', '/user', undefined, { authorization: `Bearer ${access_token}` })
+  expect(user.headers.get('x-oauth-scopes')).toBe('repo')
 })
 
 test('what it doesn’t know stands out in the log', async () => {

@@ -1,4 +1,4 @@
-// GitHub for tests: signing in, the REST interface and its MCP server, and git over real repositories on this computer.
+// GitHub for tests: signing in, the REST interface, and git over real repositories on this computer.
 // The application and its git run unchanged against it, with `env` in their environment.
 
 import { mkdirSync } from 'node:fs'
@@ -9,7 +9,6 @@ import { makePlans, type Plans } from '../plans'
 import { startWebDoubles } from '../web'
 import { addApi } from './api'
 import { startGitHost } from './git-host'
-import { addMcp } from './mcp'
 import type { Files, Repository } from './repository'
 import { addSignIn } from './sign-in'
 import { CLIENT_ID, GitHubState, type IssuedToken, type PlannedAnswer } from './state'
@@ -32,7 +31,7 @@ export interface GitHubDouble {
   /** GitHub goes on answering to the old name. */
   moveRepository(fullName: string, newName: string): void
   /** A token for tests that begin signed in. */
-  issueToken(): IssuedToken
+  issueToken(scopes?: readonly string[]): IssuedToken
   /** Refused from now on, but still renewed. */
   expireTokens(): void
   revokeTokens(): void
@@ -56,13 +55,13 @@ export async function startGitHub({ folder, log }: { folder: string; log: string
   const web = await startWebDoubles(log, {
     'github-api': listen(state, app => addApi(app, state)),
     'github-login': listen(state, app => addSignIn(app, state)),
-    'github-mcp': listen(state, app => addMcp(app, state)),
   })
   return {
     env: {
       PLOVIN_GITHUB_API_URL: web.address('github-api'),
       PLOVIN_GITHUB_LOGIN_URL: web.address('github-login'),
-      PLOVIN_GITHUB_MCP_URL: `${web.address('github-mcp')}/`,
+      // Nothing asks it.
+      PLOVIN_GITHUB_MCP_URL: web.address('github-mcp'),
       PLOVIN_GITHUB_CLIENT_ID: CLIENT_ID,
       ...gitHost.env,
     },
@@ -80,7 +79,7 @@ export async function startGitHub({ folder, log }: { folder: string; log: string
       const [owner = '', name = ''] = newName.split('/')
       Object.assign(repository, { owner, name })
     },
-    issueToken: () => state.issueToken(),
+    issueToken: scopes => state.issueToken(scopes),
     expireTokens() {
       for (const known of state.tokens) known.expired = true
     },

@@ -115,11 +115,26 @@ export async function describePullRequest(repository: Repository, pull: PullRequ
   }
 }
 
-/** Answers the id of the merge commit. */
+export type MergeMethod = 'merge' | 'squash' | 'rebase'
+
+const NOT_ALLOWED: Record<MergeMethod, string> = {
+  merge: 'Merge commits are not allowed on this repository.',
+  squash: 'Squash merges are not allowed on this repository.',
+  rebase: 'Rebase merges are not allowed on this repository.',
+}
+
+interface Merging {
+  method?: MergeMethod
+  title: string
+  message: string
+  sha?: string
+}
+
+/** Answers the id of the commit that the base branch ends with then. */
 export async function mergePullRequest(
   repository: Repository,
   pull: PullRequest,
-  { title, message, sha }: { title: string; message: string; sha?: string },
+  { method = 'merge', title, message, sha }: Merging,
 ): Promise<string> {
   const { mergeable_state: state, merge_commit_sha: tree } = await describePullRequest(repository, pull)
   if (pull.state === 'closed' || !tree) throw new Refused(405, 'Pull Request is not mergeable')
@@ -127,8 +142,10 @@ export async function mergePullRequest(
   if (state === 'behind') throw new Refused(405, 'Head branch is out of date')
   if (sha && sha !== pull.headSha)
     throw new Refused(409, 'Head branch was modified. Review and try the merge again.')
+  if (!repository.mergeMethods.includes(method)) throw new Refused(405, NOT_ALLOWED[method])
   const base = `refs/heads/${pull.base}`
-  const parents = ['-p', base, '-p', pull.headSha]
+  // Rebased commits are others too, and one stands for all of them here.
+  const parents = method === 'merge' ? ['-p', base, '-p', pull.headSha] : ['-p', base]
   const commit = await repository.git('commit-tree', tree, ...parents, '-m', title, '-m', message)
   await repository.git('update-ref', base, commit)
   close(pull, commit)

@@ -6,7 +6,7 @@ import { mkdirSync } from 'node:fs'
 import { devNull } from 'node:os'
 import { text } from 'node:stream/consumers'
 import { promisify } from 'node:util'
-import type { PullRequest } from './pull-requests'
+import type { MergeMethod, PullRequest } from './pull-requests'
 import type { Deployment, PlannedCheck, PlannedRun, WorkflowRun } from './workflow-runs'
 
 let lastId = 1000
@@ -40,6 +40,12 @@ export class Repository {
   pushedAt = this.createdAt
   /** A branch must hold all of its base before it can be merged. */
   strict = false
+  /** How its pull requests may be merged. */
+  mergeMethods: MergeMethod[] = ['merge', 'squash', 'rebase']
+  /** They change by pull requests alone. */
+  readonly protectedBranches = new Set<string>()
+  /** In bytes. */
+  largestFile = 100 * 2 ** 20
   readonly pullRequests: PullRequest[] = []
   readonly runs: WorkflowRun[] = []
   /** By commit: whether its checks have begun. */

@@ -3,17 +3,22 @@
 
 import { randomBytes } from 'node:crypto'
 import type { Hono } from 'hono'
-import { CLIENT_ID, type GitHubState } from './state'
+import { CLIENT_ID, type GitHubState, SCOPES } from './state'
 
 export function addSignIn(app: Hono, state: GitHubState): void {
-  const codes = new Set<string>()
+  /** With what each is for. */
+  const codes = new Map<string, readonly string[]>()
 
   app.post('/device/code', async c => {
     const { client_id, scope } = await c.req.parseBody()
     if (client_id !== CLIENT_ID) return c.json({ error: 'Not Found' }, 404)
     if (!scope) return c.json({ error: 'invalid_scope', error_description: 'No scope.' })
     const code = randomBytes(20).toString('hex')
-    codes.add(code)
+    const wanted = String(scope).split(/[ ,]+/)
+    codes.set(
+      code,
+      SCOPES.filter(known => wanted.includes(known)),
+    )
     return c.json({
       device_code: code,
       user_code: 'WDJB-MJHT',
@@ -31,11 +36,13 @@ export function addSignIn(app: Hono, state: GitHubState): void {
       if (!used)
         return c.json({ error: 'bad_refresh_token', error_description: 'The refresh token is incorrect.' })
       state.tokens = state.tokens.filter(known => known !== used)
-      return c.json(state.issueToken())
+      return c.json(state.issueToken(used.scopes))
     }
     if (sent.grant_type !== 'urn:ietf:params:oauth:grant-type:device_code')
       return c.json({ error: 'unsupported_grant_type' })
-    if (!codes.delete(String(sent.device_code))) return c.json({ error: 'incorrect_device_code' })
-    return c.json(state.issueToken())
+    const code = String(sent.device_code)
+    const scopes = codes.get(code)
+    if (!codes.delete(code)) return c.json({ error: 'incorrect_device_code' })
+    return c.json(state.issueToken(scopes))
   })
 }

@@ -23,6 +23,9 @@ export interface IssuedToken {
 
 export const CLIENT_ID = 'Iv1.0123456789abcdef'
 
+/** What a token may be allowed, as far as this application needs it. GitHub passes over words that it doesn't know. */
+export const SCOPES: readonly string[] = ['read:org', 'read:user', 'repo', 'workflow']
+
 export class GitHubState {
   readonly user = { login: 'ana', name: 'Ana Souza' }
   readonly organizations = ['acme']
@@ -30,7 +33,7 @@ export class GitHubState {
   /** Where a renamed or moved repository was before, in lower case. */
   readonly moved = new Map<string, Repository>()
   /** An expired token can still be renewed. */
-  tokens: { token: string; refresh: string; expired: boolean }[] = []
+  tokens: { token: string; refresh: string; expired: boolean; scopes: readonly string[] }[] = []
 
   constructor(
     readonly folder: string,
@@ -38,14 +41,14 @@ export class GitHubState {
     readonly plans: Plans<PlannedAnswer>,
   ) {}
 
-  issueToken(): IssuedToken {
+  issueToken(scopes: readonly string[] = SCOPES): IssuedToken {
     const token = `gho_${randomBytes(18).toString('hex')}`
     const refresh = `ghr_${randomBytes(18).toString('hex')}`
-    this.tokens.push({ token, refresh, expired: false })
+    this.tokens.push({ token, refresh, expired: false, scopes })
     return {
       access_token: token,
       token_type: 'bearer',
-      scope: 'repo,read:user,read:org',
+      scope: scopes.join(','),
       refresh_token: refresh,
       expires_in: 28_800,
       refresh_token_expires_in: 15_811_200,
@@ -54,6 +57,10 @@ export class GitHubState {
 
   accepts(token: string | undefined): boolean {
     return this.tokens.some(known => known.token === token && !known.expired)
+  }
+
+  scopesOf(token: string | undefined): readonly string[] {
+    return this.tokens.find(known => known.token === token)?.scopes ?? []
   }
 
   find(owner: string, name: string): Repository | undefined {

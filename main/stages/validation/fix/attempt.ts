@@ -238,7 +238,9 @@ async function land(r: Stage09Memory, { env, run, say }: Drive, sha: string): Pr
   say('Landing the fix on the project branch…')
   r.gitError = null
   try {
-    return await landCommitOnBase(targetOf(r), sha, { env, run })
+    const onWaiting = (detail: string) =>
+      note(r, { source: 'plovin', title: 'The fix is in a pull request', detail, outcome: 'applied' })
+    return await landCommitOnBase(targetOf(r), sha, { env, run, onWaiting })
   } catch (error) {
     r.gitError = messageOf(error)
     tell(r, 'Couldn’t put the fix on the project branch', r.gitError)

@@ -1,5 +1,5 @@
 /** A stage’s way to the base branch in a few words. */
-import { Check, GitMerge, LoaderCircle, Lock, TriangleAlert, Upload } from 'lucide-react'
+import { Check, GitMerge, GitPullRequest, LoaderCircle, Lock, TriangleAlert, Upload } from 'lucide-react'
 import type { StageGitState } from '../../../../main/git'
 import { counted, OS } from '../../../ui/format'
 import type { KitIcon } from '../../../ui/kit'
@@ -11,6 +11,8 @@ export interface BranchStatus {
   /** What the remote still lacks of work that is merged. */
   warning?: string
   title?: string
+  /** A page with more about it. */
+  to?: string
   spin?: boolean
   canRetry?: boolean
 }
@@ -18,11 +20,20 @@ export interface BranchStatus {
 const notPushed = (commits: number) => `${counted(commits, 'commit')} not pushed`
 
 export function branchStatus(
-  { busy, error, merged, base, unpushed, commits, held }: StageGitState,
+  { busy, error, merged, base, unpushed, commits, held, waitsAt }: StageGitState,
   retrying: boolean,
 ): BranchStatus {
   if (busy || retrying) return { icon: LoaderCircle, tone: 'accent', text: busy ?? 'Retrying…', spin: true }
   if (error) return { icon: TriangleAlert, tone: 'danger', text: error, title: error, canRetry: true }
+  if (waitsAt) {
+    return {
+      icon: GitPullRequest,
+      tone: 'warning',
+      text: `Waits in a pull request to ${base}`,
+      title: `${base} is protected: somebody has to merge the pull request on GitHub.`,
+      to: waitsAt,
+    }
+  }
   if (merged) {
     const warning = unpushed ? notPushed(unpushed) : undefined
     return { icon: GitMerge, tone: 'success', text: `Merged into ${base}`, warning }

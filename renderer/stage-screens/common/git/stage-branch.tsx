@@ -19,7 +19,7 @@ export function StageBranch({ projectId, stageNumber, onlyEnd = false }: StageBr
   if (!state?.checkout) return null
   const { branch, base, checkout, exists, merged, head, branchUrl, commitUrl, error, busy } = state
   if (!merged && !error && (onlyEnd || (!exists && !busy))) return null
-  const { icon, tone, text, title, warning, spin, canRetry } = branchStatus(state, retrying)
+  const { icon, tone, text, title, to, warning, spin, canRetry } = branchStatus(state, retrying)
   return (
     <div className={styles.line}>
       {!onlyEnd && (
@@ -43,7 +43,13 @@ export function StageBranch({ projectId, stageNumber, onlyEnd = false }: StageBr
       )}
       <span data-tone={tone} title={title} className={styles.status}>
         <Icon icon={icon} size={13} className={spin ? styles.spin : styles.statusIcon} />
-        <span className={styles.text}>{text}</span>
+        {to ? (
+          <Address to={to} title={title ?? text}>
+            {text}
+          </Address>
+        ) : (
+          <span className={styles.text}>{text}</span>
+        )}
         {warning && (
           <span data-tone="warning" className={styles.warning}>
             · {warning}

@@ -1,0 +1,143 @@
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { ensureCheckout } from '..'
+import { workTree } from '../for-tests'
+import { testGitHub } from '../github/for-tests'
+import { mergePullRequest } from '../github/pull-requests'
+import { setToken } from '../github/token-store'
+import { registerReposHandlers } from '../repositories/handlers'
+import { setCloneRoot } from '../repositories/settings'
+import { commitStage } from '../stage-branches/commit'
+import { enterStage } from '../stage-branches/enter'
+import { landCommitOnBase } from '../stage-branches/land'
+import { mergeStage } from '../stage-branches/merge'
+import { noteOf } from '../stage-branches/notes'
+import type { GitStage } from '../stage-branches/records'
+import { describe } from '../stage-branches/state'
+
+const SPEC = '.vask/specs/SPEC.md'
+const FEATURES = '.vask/specs/features.json'
+
+/** A project on GitHub, with clones of it on several computers. */
+async function shop() {
+  const github = await testGitHub()
+  const doNothing = async () => {}
+  registerReposHandlers({ catchUp: doNothing, mirrorConnected: doNothing, mirrorDisconnected: doNothing })
+  const repository = await github.addRepository('acme/shop')
+  const env = { ...process.env, ...github.env }
+  const stages = (['premise', 'features', 'validation'] as const).map(
+    (kind, at): GitStage => ({
+      ...{ number: at + 1, name: kind, kind, artifactName: '' },
+      ...{ status: 'running', gate: { approvedAt: null } },
+    }),
+  )
+  const project = { id: 'p1', facts: { branch: 'main' }, stages }
+
+  /** Each has its own project id in the list of checkouts: there is one such list in a test. */
+  async function computer(name: string) {
+    await setCloneRoot(join(github.folder, name))
+    const cloned = await ensureCheckout(name, 'acme/shop', env)
+    if (!cloned.ok) throw new Error(cloned.message)
+    const { checkout } = cloned
+    const own = workTree(checkout.path)
+    own.git('config', 'user.name', name)
+    own.git('config', 'user.email', `${name}@example.com`)
+    const target = (number: number) => ({ project, stage: stages[number - 1]!, checkout })
+    const write = async (number: number, path: string, text: string) => {
+      await enterStage(target(number), { env })
+      own.write(path, text)
+      await commitStage(target(number), { subject: `docs: ${text}` }, { env })
+    }
+    const approve = async (number: number) => {
+      Object.assign(stages[number - 1]!, { status: 'done', gate: { approvedAt: '2026-03-04T10:00:00.000Z' } })
+      return mergeStage(target(number), { env })
+    }
+    return { ...own, target, write, approve }
+  }
+  return { github, repository, env, project, stages, computer }
+}
+
+test('what is approved waits in one pull request where the base branch is protected', async () => {
+  const { repository, computer, project, stages, env } = await shop()
+  repository.protectedBranches.add('main')
+  const ana = await computer('p1')
+  await ana.write(1, SPEC, 'A spec')
+  expect(await ana.approve(1)).toBeNull()
+  expect(noteOf('p1', 1).error).toBeNull()
+  const [pull] = repository.pullRequests
+  expect(pull).toMatchObject({ base: 'main', draft: false, title: 'Merge stage 01 · premise into main' })
+  const standing = () => describe(project, stages[0]!)
+  expect(await standing()).toMatchObject({
+    merged: true,
+    unpushed: 0,
+    waitsAt: `https://github.com/acme/shop/pulls?q=is%3Apr+head%3A${encodeURIComponent(pull!.head)}`,
+  })
+
+  // A colleague, who has the approval from the stage's branch, adds the next one.
+  const bruno = await computer('p2')
+  await bruno.write(2, FEATURES, '[]')
+  expect(await bruno.approve(2)).toBeNull()
+  const fix = async () => {
+    await enterStage(ana.target(3), { env })
+    ana.commit('page.html', 'Mended')
+    const onWaiting = vi.fn()
+    const commit = await landCommitOnBase(ana.target(3), ana.git('rev-parse', 'HEAD'), { env, onWaiting })
+    expect(onWaiting).toHaveBeenCalledWith(expect.stringContaining('waits in a pull request'))
+    return commit
+  }
+  const landed = await fix()
+  expect(repository.pullRequests).toHaveLength(1)
+  expect(pull?.body).toContain('- Change page.html')
+  const waiting = (path: string) => repository.git('show', `${pull?.head}:${path}`)
+  expect(await Promise.all([SPEC, FEATURES, 'page.html'].map(waiting))).toEqual(['A spec', '[]', 'Mended'])
+  expect(await repository.git('branch', '--contains', landed)).toContain(pull?.head)
+  await expect(repository.git('show', `main:${SPEC}`)).rejects.toThrow()
+})
+
+test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wait for', async method => {
+  const { github, repository, computer, project, stages } = await shop()
+  repository.protectedBranches.add('main')
+  repository.mergeMethods = [method]
+  const ana = await computer('p1')
+  await ana.write(1, SPEC, 'A spec')
+  await ana.approve(1)
+  const merge = () =>
+    mergePullRequest('acme/shop', repository.pullRequests.length, { title: 'Merge', message: '' })
+  expect(await merge()).toMatchObject({ ok: true })
+  expect(await repository.git('show', `main:${SPEC}`)).toBe('A spec')
+  await ana.write(2, FEATURES, '[]')
+  expect(await describe(project, stages[0]!)).toMatchObject({ merged: true, unpushed: 0, waitsAt: null })
+  expect(repository.pullRequests).toHaveLength(1)
+
+  await ana.approve(2)
+  expect(repository.pullRequests).toHaveLength(2)
+  expect(await merge()).toMatchObject({ ok: true })
+  expect(await repository.git('show', `main:${FEATURES}`)).toBe('[]')
+  expect(github.log().filter(({ unknown }) => unknown)).toEqual([])
+})
+
+test('what GitHub doesn’t take is told with what helps', async () => {
+  const { github, repository, computer, env } = await shop()
+  const ana = await computer('p1')
+  await enterStage(ana.target(3), { env })
+  const refusal = async (path: string, text: string) => {
+    ana.commit(path, text)
+    await commitStage(ana.target(3), { subject: 'feat: more' }, { env })
+    ana.git('reset', '--quiet', '--hard', 'HEAD~1')
+    return noteOf('p1', 3).error
+  }
+  repository.private = false
+  repository.largestFile = 2 ** 20
+  expect(await refusal('big.txt', 'x'.repeat(3 * 2 ** 20))).toContain('takes no files over 1 MB: big.txt.')
+  expect(await refusal('key.txt', `ghp_${'a1'.repeat(18)}`)).toContain('found a secret in key.txt:1.')
+
+  const connect = (...scopes: string[]) =>
+    setToken('github', { accessToken: github.issueToken(scopes).access_token })
+  const workflow = ['.github/workflows/deploy.yml', 'on: workflow_dispatch\n'] as const
+  await connect('repo')
+  expect(await refusal(...workflow)).toContain(
+    'GitHub doesn’t take .github/workflows/deploy.yml over this connection. Connect GitHub again',
+  )
+  await connect('repo', 'workflow')
+  expect(await refusal(...workflow)).toBeNull()
+})

@@ -1,0 +1,107 @@
+// How the base branch gets to the remote: by a push, and where that takes changes by pull requests alone, by one that all
+// waits in until somebody merges it.
+
+import { redact } from '../../core/process'
+import { aheadBehind } from '../commands/ahead-behind'
+import { fetch } from '../commands/fetch'
+import { type CheckoutHandle, must } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { isAncestor } from '../commands/is-ancestor'
+import { remoteMoved, tryPush } from '../commands/push'
+import { localRef, remoteRef } from '../commands/refs'
+import { sha } from '../commands/sha'
+import { someOf } from '../commands/some-of'
+import { findPullRequest, openPullRequest, updatePullRequest } from '../github/pull-requests'
+import { syncBase } from './base-branch'
+import { mergeHere } from './merge-here'
+import { goTo } from './switch-to'
+
+/**
+ * Publishes what the local base branch has ahead of the remote one. Gives the branch on the remote that has it now; null when there
+ * was nothing to publish.
+ */
+export async function pushBase(handle: CheckoutHandle, base: string): Promise<string | null> {
+  const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
+  if (apart?.ahead === 0) return null
+  const mayWait = await sha(handle, remoteRef(proposalOf(base)))
+  if (mayWait && (await standingOf(handle, base)).waitsOn) return null
+  let refused = await tryPush(handle, base)
+  if (refused && remoteMoved(refused.reason) && !(await fetch(handle))) {
+    await syncBase(handle, base)
+    refused = await tryPush(handle, base)
+  }
+  if (!refused) return base
+  if (refused.isProtected && handle.github) return propose(handle, base, handle.github)
+  throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
+}
+
+/** Whether the remote has all that the local base branch holds, under whatever commits. */
+export interface Standing {
+  /** On its own base branch. */
+  isThere: boolean
+  /** On a branch with a pull request. */
+  waitsOn: string | null
+}
+
+const proposalOf = (base: string, number = 1): string => `plovin/for-${base}${number > 1 ? `-${number}` : ''}`
+
+export async function standingOf(handle: CheckoutHandle, base: string): Promise<Standing> {
+  const [ours, theirs] = [localRef(base), remoteRef(base)]
+  const proposals = remoteRef(proposalOf(base))
+  const args = ['for-each-ref', '--format=%(tree) %(refname)', ours, theirs, proposals, `${proposals}-*`]
+  const refs = (await must(handle, args)).split('\n').map(line => line.split(' '))
+  const tree = refs.find(([, ref]) => ref === ours)?.[0]
+  const same = refs.flatMap(([its, ref = '']) => (tree && its === tree && ref !== ours ? ref : []))
+  const isThere = same.includes(theirs)
+  const waiting = isThere ? undefined : same[0]
+  return { isThere, waitsOn: waiting?.slice(remoteRef('').length) ?? null }
+}
+
+async function propose(handle: CheckoutHandle, base: string, repository: string): Promise<string | null> {
+  // Merged there in another form.
+  if ((await standingOf(handle, base)).isThere) return null
+  const branch = await placeFor(handle, base, repository)
+  const refused = await tryPush(handle, base, branch)
+  if (refused) throw new GitError(`Couldn’t push ${branch}: ${refused.reason}`)
+  const text = await wordingOf(handle, base)
+  const opened = await openPullRequest(repository, { ...text, head: branch, base, draft: false })
+  if (!opened.ok)
+    throw new GitError(
+      `${base} changes by pull requests alone, and none could be opened for ${branch}: ${opened.error.message}`,
+    )
+  // One that was open already tells of what has come since.
+  await updatePullRequest(repository, opened.data.number, text)
+  return branch
+}
+
+/** A branch whose pull request is open has what colleagues have approved: that comes along. Others are left alone. */
+async function placeFor(handle: CheckoutHandle, base: string, repository: string): Promise<string> {
+  for (let number = 1; ; number++) {
+    const branch = proposalOf(base, number)
+    const theirs = remoteRef(branch)
+    if (!(await sha(handle, theirs)) || (await isAncestor(handle, theirs, localRef(base)))) return branch
+    const pull = await findPullRequest(repository, branch, base)
+    if (!pull.ok) throw new GitError(`Couldn’t look for the pull request of ${branch}: ${pull.error.message}`)
+    if (pull.data?.state !== 'open') continue
+    await goTo(handle, base)
+    const subject = `Merge remote-tracking branch 'origin/${branch}'`
+    const { code, conflicts } = await mergeHere(handle, theirs, `origin/${branch}`, [subject])
+    if (code === 0) return branch
+    throw new GitError(
+      `What waits in pull request #${pull.data.number} conflicts with ${base} here${conflicts.length ? ` in ${someOf(conflicts)}` : ''}. Merge the pull request on GitHub, then retry.`,
+      conflicts.length > 0,
+    )
+  }
+}
+
+const JOINING = /^Merge (?:remote-tracking )?branch /
+
+async function wordingOf(handle: CheckoutHandle, base: string): Promise<{ title: string; body: string }> {
+  const log = ['log', '--first-parent', '--reverse', '--format=%s', `${remoteRef(base)}..${localRef(base)}`]
+  const subjects = (await must(handle, log)).split('\n').filter(line => line && !JOINING.test(line))
+  const [only, ...others] = subjects
+  const title = only && !others.length ? only : 'What was approved in Plovin Arbenza'
+  const list = subjects.map(subject => `- ${subject}`).join('\n')
+  const body = `${base} changes by pull requests alone, so this waits here until somebody merges it.\n\n${list}`
+  return { title: redact(title), body: redact(body.trim()) }
+}

@@ -1,0 +1,48 @@
+// Why GitHub refuses a push, out of the many lines that it says around the one that helps.
+
+import { someOf } from './some-of'
+
+const all = (pattern: RegExp, text: string): string[] => [
+  ...new Set([...text.matchAll(pattern)].map(([, first = '']) => first.trim())),
+]
+
+/** What the server says, without git's mark before each line, and without the lines that only frame it. */
+const linesOf = (output: string): string[] => all(/^remote:[ \t]*(?:error: )?(.*\w.*)$/gm, output)
+
+/** A rule of the repository is in the way, which a pull request may satisfy. */
+export const isProtected = (output: string): boolean => /\bGH0(?:06|13): /.test(output) && !hasSecrets(output)
+
+const hasSecrets = (output: string): boolean => output.includes('Push cannot contain secrets')
+
+const SIZE = /File (.+?) is [\d.]+ .B; this exceeds GitHub's file size limit/g
+const WORKFLOW = /refusing to allow an? (.+?) to create or update workflow [`'](.+?)[`'] without/
+
+/** A sentence; null when it is none of these. */
+export function refusalIn(output: string): string | null {
+  const [, who, workflow] = WORKFLOW.exec(output) ?? []
+  if (workflow) {
+    const way =
+      who === 'OAuth App'
+        ? 'Connect GitHub again in Settings → Repository providers'
+        : 'Give the app or token that you use the permission for workflows on GitHub'
+    return `GitHub doesn’t take ${workflow} over this connection. ${way}, then retry.`
+  }
+  const files = all(SIZE, output)
+  if (files.length) {
+    const [, limit] = /file size limit of (.+ .B)/.exec(output) ?? []
+    return `GitHub takes no files over ${limit?.replace('.00', '')}: ${someOf(files)}. Take it out of the commits, or keep it with Git LFS, then retry.`
+  }
+  if (hasSecrets(output)) {
+    const places = all(/^remote:\s+path: (.+)$/gm, output)
+    const [allow] = all(/(https:\/\/\S+\/unblock-secret\/\S+)/g, output)
+    return `GitHub found a secret in ${someOf(places)}. Take it out of the commits${allow ? `, or allow it at ${allow}` : ''}, then retry.`
+  }
+  const [, branch] = /\bGH0(?:06|13): .* for refs\/heads\/(\S+?)\.\s*$/m.exec(output) ?? []
+  if (branch) {
+    const rules = linesOf(output).filter(line => !/^GH0|^Review all|^https?:/.test(line))
+    return `${branch} is protected on GitHub${rules.length ? `: ${rules.join(' ').replace(/^- /, '')}` : '.'}`
+  }
+  // The company's sign-in, an archived repository, a missing right: git itself only names the number.
+  const said = /The requested URL returned error: 403/.test(output) ? linesOf(output) : []
+  return said.join(' ') || null
+}
