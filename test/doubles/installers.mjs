@@ -2,7 +2,7 @@
 // is another stand-in.
 
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { addProgram } from './launcher.mjs'
@@ -15,6 +15,9 @@ const PACKAGES = {
   '@playwright/mcp': ['playwright-mcp', '0.0.86'],
   semgrep: ['semgrep', '1.140.0'],
 }
+
+/** Only a script that runs at the end of the installation brings the program itself. */
+const MADE_BY_SCRIPT = ['@anthropic-ai/claude-code', 'opencode-ai']
 
 const CASKS = { 'claude-code': 'claude', codex: 'codex' }
 
@@ -49,8 +52,14 @@ function npm({ args, folder, state }) {
   if (!pkg) return realOne('npm', args, folder)
   if (!PACKAGES[pkg]) return 1
   const [program] = PACKAGES[pkg]
-  addProgram(folder, program, `lib/node_modules/${pkg}/bin/${program}`, prefix)
+  const place = `lib/node_modules/${pkg}/bin/${program}`
+  addProgram(folder, program, place, prefix)
   console.log('added 1 package in 1s')
+  if (!MADE_BY_SCRIPT.includes(pkg) || args.includes(`--allow-scripts=${pkg}`)) return
+  writeFileSync(join(prefix, place), '#!/bin/sh\necho "native binary not installed" >&2\nexit 1\n')
+  console.error(
+    'npm warn install-scripts 1 package had install scripts blocked because they are not covered by allowScripts:',
+  )
 }
 
 /** Our own package, as a checkout that is linked. */

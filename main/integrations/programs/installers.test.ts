@@ -30,7 +30,7 @@ test('a cask that is there is installed anew', () => {
 test.each([
   ['claude_code', 'script', 'curl', 'standalone', 'curl -fsSL https://claude.ai/install.sh | bash'],
   ['chatgpt', 'script', 'curl', 'standalone', 'curl -fsSL https://chatgpt.com/codex/install.sh | sh'],
-  ['opencode', 'npm', 'npm', 'npm', 'npm install -g opencode-ai@latest'],
+  ['opencode', 'npm', 'npm', 'npm', 'npm install -g --allow-scripts=opencode-ai opencode-ai@latest'],
   ['semgrep', 'uv', 'uv', 'uv', 'uv tool install --upgrade semgrep'],
   ['semgrep', 'pipx', 'pipx', 'pipx', 'pipx install --force semgrep'],
 ] as const)('installs %s with %s', async (toolId, method, program, source, command) => {

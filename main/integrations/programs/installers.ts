@@ -58,12 +58,9 @@ export function installerArgs(
   if (method === 'pipx') return ['install', '--force', pipx?.pkg ?? '']
   if (method === 'npm') {
     const place = npm?.prefix ? ['--prefix', npm.prefix] : []
-    return [
-      'install',
-      '-g',
-      ...place,
-      ...(npm?.folder ? ['--install-links', npm.folder] : [`${npm?.pkg}@latest`]),
-    ]
+    // Without it a newer npm leaves out the script that brings the program, and ends well.
+    const published = [`--allow-scripts=${npm?.pkg}`, `${npm?.pkg}@latest`]
+    return ['install', '-g', ...place, ...(npm?.folder ? ['--install-links', npm.folder] : published)]
   }
   if (brew && 'formula' in brew) return ['install', brew.formula]
   // "install" leaves a cask that is there as it is.

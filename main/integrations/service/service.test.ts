@@ -93,7 +93,7 @@ test('installs a tool, signs in and connects it; who lacks it here stops nobody 
     toolId: 'chatgpt',
     op: 'install',
     type: 'command',
-    command: 'npm install -g @openai/codex@latest',
+    command: 'npm install -g --allow-scripts=@openai/codex @openai/codex@latest',
   })
 
   expect(await ask('test-connection', 'chatgpt')).toMatchObject({
