@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Result } from '../../core/result'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
@@ -10,24 +11,40 @@ export interface Pace {
 
 const toolId = 'github_actions'
 
-/** What GitHub doesn't do ends the step, with GitHub's reason. */
-export async function must<T>(answer: Promise<Result<T>>, causes: readonly string[] = []): Promise<T> {
-  const started = performance.now()
-  const result = await answer
-  if (result.ok) return result.data
-  const { code, message } = result.error
-  const unreachable = code === 'network_error' || code === 'unavailable'
-  const latencyMs = Math.round(performance.now() - started)
-  throw new StepError(message, unreachable ? [] : causes, { toolId, unreachable, latencyMs })
+/** GitHub counts the questions of an hour. */
+const LONGEST_LIMIT_S = 3600
+
+/**
+ * What GitHub doesn't do ends the step, with GitHub's reason. A limit doesn't: what GitHub refuses for one it hasn't done, and does
+ * later.
+ */
+export async function must<T>(
+  context: StepContext,
+  request: () => Promise<Result<T>>,
+  { secondMs = 1000 }: Pace,
+  causes: readonly string[] = [],
+): Promise<T> {
+  let waitedS = 0
+  for (;;) {
+    throwIfCanceled(context.signal)
+    const started = performance.now()
+    const result = await request()
+    if (result.ok) return result.data
+    const { code, message, data } = result.error
+    const seconds = Math.ceil(Number(data?.waitMs ?? 0) / 1000)
+    waitedS += seconds
+    if (!seconds || waitedS > LONGEST_LIMIT_S) {
+      const unreachable = code === 'network_error' || code === 'unavailable'
+      const latencyMs = Math.round(performance.now() - started)
+      throw new StepError(message, unreachable ? [] : causes, { toolId, unreachable, latencyMs })
+    }
+    context.add(`GitHub takes no more questions for ${seconds} s: waiting.`, 'retry')
+    await wait(seconds * secondMs, undefined, { signal: context.signal }).catch(() => {})
+  }
 }
 
 /** For questions: they may be asked again. */
-export async function ask<T>(
-  context: StepContext,
-  question: () => Promise<Result<T>>,
-  pace: Pace,
-): Promise<T> {
-  throwIfCanceled(context.signal)
+export function ask<T>(context: StepContext, question: () => Promise<Result<T>>, pace: Pace): Promise<T> {
   const transient = (error: unknown) => error instanceof StepError && Boolean(error.failure.unreachable)
-  return withRetry(context, () => must(question()), { transient, ...pace })
+  return withRetry(context, () => must(context, question, pace), { transient, ...pace })
 }

@@ -90,7 +90,10 @@ test('a run that fails is told with its log’s address, and the next try starts
     message: 'Deploy #1 failure.',
     causes: [expect.stringMatching(/^Open https:.*\/actions\/runs\/\d+ for the job log\.$/)],
   })
-  github.plan(/^GET .*\/actions\/runs\/\d+$/, 'break')
+  const tooMany = { message: 'You have exceeded a secondary rate limit.' }
+  const limited = { status: 403, body: tooMany, headers: { 'retry-after': '90' } }
+  github.plan(/^GET .*\/actions\/runs\/\d+$/, 'break', limited)
+  github.plan(/\/dispatches$/, limited)
   github.plan(/\/dispatches$/, 'lose')
   const { result } = await deploy(sha)
   expect(result.detail).toContain('deploy.yml #2')

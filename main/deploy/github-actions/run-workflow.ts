@@ -104,10 +104,11 @@ async function dispatch(context: StepContext, request: Request, pace: Pace): Pro
   const ref = await refFor(context, request, pace)
   throwIfCanceled(signal)
   await expectRun(context, known)
-  const lost = await must(github.dispatchWorkflow(repository, file, ref), DISPATCH_CAUSES).then(
+  const start = () => github.dispatchWorkflow(repository, file, ref)
+  const lost = await must(context, start, pace, DISPATCH_CAUSES).then(
     () => null,
-    async (error: StepError) => {
-      if (error.failure.unreachable) return error
+    async (error: unknown) => {
+      if (error instanceof StepError && error.failure.unreachable) return error
       await expectRun(context, undefined)
       throw error
     },
@@ -160,9 +161,8 @@ async function refFor(context: StepContext, { repository, sha }: Request, pace: 
     return branch
   }
   const version = sha.slice(0, 7)
-  const tag = await must(github.ensureTag(repository, `plovin-deploy-${version}`, sha), [
-    'GitHub doesn’t have the commit yet: push it, then retry.',
-  ])
+  const makeTag = () => github.ensureTag(repository, `plovin-deploy-${version}`, sha)
+  const tag = await must(context, makeTag, pace, ['GitHub doesn’t have the commit yet: push it, then retry.'])
   // One that was there before may stand anywhere.
   if (!(await ask(context, () => github.isTip(repository, tag, sha), pace))) {
     throw new StepError(`The tag ${tag} stands at another commit.`, [

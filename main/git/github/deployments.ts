@@ -1,10 +1,11 @@
 // Where a commit was deployed to, as its workflow has told GitHub.
 
 import { z } from 'zod'
+import { mayPass } from '../../core/may-pass'
 import { listOf, maybeText, text } from './fields'
 import { operation } from './github-error'
 import { repoPath } from './repo-path'
-import { must, request } from './request'
+import { must, refusal, request } from './request'
 
 /** What the environments of each kind are called. */
 const NAMES: Record<string, RegExp> = {
@@ -34,6 +35,7 @@ export const deploymentEnvironmentUrl = operation(
     )
     for (const { id } of new Set([...wanted, ...others])) {
       const answer = await request('GET', `${repo}/deployments/${id}/statuses?per_page=10`)
+      if (!answer.ok && mayPass(refusal(answer))) throw refusal(answer, owner)
       const urls = listOf(Status, answer.body).map(
         status => status.environment_url || status.target_url || '',
       )
