@@ -10,6 +10,8 @@ import {
   findDeployment,
   followBuild,
   getDeployment,
+  hasEnded,
+  type SentFile,
   uploadFiles,
   type VercelDeployment,
 } from './deployments'
@@ -46,7 +48,7 @@ export async function buildOnVercel(context: StepContext, pace: Pace = {}): Prom
     ? await look(context, connection => findDeployment(connection, { ...commit, since }), pace)
     : null
   if (made?.state === 'READY') return ready(context, vercel, made, 'already built')
-  const goesOn = made && !['ERROR', 'CANCELED'].includes(made.state)
+  const goesOn = made && !hasEnded(made)
   if (goesOn) add(`Following ${made.id}: Vercel is already building this commit.`)
   const deployment = goesOn ? made : await create(context, commit, vercel.project, made?.id, pace)
   await keep(context, vercel, deployment)
@@ -125,7 +127,7 @@ async function create(
   const size = files.reduce((sum, file) => sum + file.size, 0) / 2 ** 20
   add(`${files.length} files · ${size.toFixed(1)} MB at ${sha.slice(0, 7)}.`)
 
-  const digests = new Map<string, string>()
+  const sent = new Map<string, SentFile>()
   let askedAt: number | null = null
   const find = async (vercel: Vercel) => {
     const found = askedAt && (await findDeployment(vercel, { ...commit, since: askedAt - MINUTE_MS }))
@@ -137,15 +139,15 @@ async function create(
       // The answer to the try before may be all that got lost.
       const made = await find(vercel)
       if (made) return made
-      await uploadFiles(vercel, files, digests, (done, total) =>
+      await uploadFiles(vercel, files, sent, (done, total) =>
         activity(`Uploading to Vercel (${done}/${total})…`),
       )
-      add(`Uploaded ${digests.size} distinct file${digests.size === 1 ? '' : 's'}.`, 'ok')
+      add(`Uploaded ${sent.size} distinct file${sent.size === 1 ? '' : 's'}.`, 'ok')
       activity('Creating the deployment…')
       askedAt = Date.now()
       const request = {
         ...{ project: { id: projectId, name }, target },
-        files: files.map(file => ({ file: file.path, sha: digests.get(file.id) ?? '', size: file.size })),
+        files: files.map(({ path, id }) => ({ file: path, ...sent.get(id)! })),
         ...{ product: project, deployment },
         git: { sha, ref: project.facts.branch || 'main', message: subject, remoteUrl },
       }
@@ -187,6 +189,11 @@ async function follow(
     throw new StepError('The build was canceled on Vercel.', [cause], blameless)
   }
   const link = built.inspectorUrl ?? vercel.inspectorUrl
+  if (built.state === 'BLOCKED') {
+    const cause = `Vercel builds only for members of the team and within its limits: what to do is told there${link ? `: ${link}` : '.'}`
+    const reason = built.error ? `: ${built.error.replace(/\.$/, '')}` : ''
+    throw new StepError(`Vercel has blocked the deployment${reason}.`, [cause], blameless)
+  }
   throw new StepError(
     `The build on Vercel failed${built.error ? `: ${built.error}` : ''}.`,
     [...errors.slice(-2), `The whole build log is on Vercel${link ? `: ${link}` : ''}.`],

@@ -19,7 +19,7 @@ export interface VercelDeployment {
   id: string
   /** Without a scheme. */
   url: string
-  /** "READY", "ERROR", "CANCELED", or on its way there. */
+  /** "READY", "ERROR", "CANCELED", "BLOCKED" …, or on its way there. */
   state: string
   inspectorUrl: string | null
   error: string | null
@@ -33,7 +33,7 @@ const DeploymentAnswer = z
   .object({
     ...{ id: optional, uid: optional, url: optional, inspectorUrl: optional },
     ...{ readyState: optional, state: optional, status: optional },
-    ...{ errorMessage: optional, errorCode: optional },
+    ...{ errorMessage: optional, errorCode: optional, readyStateReason: optional },
     meta: z.object({ plovinDeployment: optional, plovinSince: optional }).optional().catch(undefined),
   })
   .transform((answer): VercelDeployment | null => {
@@ -44,35 +44,45 @@ const DeploymentAnswer = z
       url: answer.url?.replace(/^https?:\/\//, '') ?? '',
       state: answer.readyState ?? answer.state ?? answer.status ?? 'QUEUED',
       inspectorUrl: answer.inspectorUrl ?? null,
-      error: answer.errorMessage ?? answer.errorCode ?? null,
+      error: answer.errorMessage ?? answer.readyStateReason ?? answer.errorCode ?? null,
       madeFor: answer.meta?.plovinDeployment ?? null,
       since: answer.meta?.plovinSince ?? null,
     }
   })
 
+const FINAL = ['READY', 'ERROR', 'CANCELED', 'BLOCKED', 'DELETED']
+
+export const hasEnded = ({ state }: Pick<VercelDeployment, 'state'>): boolean => FINAL.includes(state)
+
 const deploymentIn = (answer: unknown): VercelDeployment | null =>
   DeploymentAnswer.safeParse(answer).data ??
   (isObject(answer) ? (DeploymentAnswer.safeParse(answer.deployment).data ?? null) : null)
 
+/** As Vercel knows it. */
+export interface SentFile {
+  sha: string
+  size: number
+}
+
 /**
- * Sends each content once. `digests` has those that Vercel knows already, by git's name of the content, and gets the
+ * Sends each content once. `sent` has those that Vercel knows already, by git's name of the content, and gets the
  * others: a second try goes on where the first one has ended.
  */
 export async function uploadFiles(
   vercel: Vercel,
   files: readonly SourceFile[],
-  digests: Map<string, string>,
+  sent: Map<string, SentFile>,
   onProgress: (done: number, total: number) => void,
 ): Promise<void> {
   const contents = new Map(files.map(file => [file.id, file]))
-  const left = [...contents.values()].filter(({ id }) => !digests.has(id))
+  const left = [...contents.values()].filter(({ id }) => !sent.has(id))
   const work = async () => {
     for (let file = left.shift(); file; file = left.shift()) {
       const { data, sha1 } = await file.read()
       const args = { requestBody: data.toString('base64'), contentLength: data.length, xVercelDigest: sha1 }
       await vercel.call('upload_file', args, LONG_CALL_MS)
-      digests.set(file.id, sha1)
-      onProgress(digests.size, contents.size)
+      sent.set(file.id, { sha: sha1, size: data.length })
+      onProgress(sent.size, contents.size)
     }
   }
   try {
@@ -85,7 +95,7 @@ export async function uploadFiles(
 export interface NewVercelDeployment {
   project: { id: string; name: string }
   target: Target
-  files: { file: string; sha: string; size: number }[]
+  files: ({ file: string } & SentFile)[]
   product: StepContext['project']
   deployment: StepContext['deployment']
   git: { sha: string; ref: string; message: string | null; remoteUrl: string | null }
@@ -223,7 +233,7 @@ export async function followBuild(
         () => false,
       )
     }
-    if (['READY', 'ERROR', 'CANCELED'].includes(state)) return deployment
+    if (hasEnded(deployment)) return deployment
     if (performance.now() > end) {
       throw new VercelError(`The build on Vercel didn’t finish in ${BUILD_MINUTES} minutes.`, {
         causes: ['Vercel’s build queue is busy, or the build hangs (open it on Vercel).'],

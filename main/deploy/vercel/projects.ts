@@ -76,9 +76,33 @@ export async function setVariables(
     ...{ key, value, type: 'encrypted' },
     target: [target],
   }))
-  if (requestBody.length)
-    await vercel.call('create_project_env', { idOrName: projectId, upsert: 'true', requestBody })
+  if (!requestBody.length) return
+  const args = { idOrName: projectId, upsert: 'true', requestBody }
+  const { data } = EnvAnswer.safeParse(await vercel.call('create_project_env', args))
+  const [first, ...others] = data?.failed ?? []
+  if (!first) return
+  // A build without them, or with the values of before, is another product than the one that was asked for.
+  const names = new Intl.ListFormat('en-GB').format([first, ...others].map(({ name }) => name))
+  throw new VercelError(`Vercel didn’t take ${names}: ${first.message}`, {
+    causes: ['Remove it from the project’s environment variables on Vercel, or from the setup, then retry.'],
+  })
 }
+
+/** It answers well also when it has taken none. */
+const EnvAnswer = z.object({
+  failed: z
+    .array(
+      z.object({
+        error: z
+          .object({ message: optional, code: optional, envVarKey: optional, key: optional })
+          .transform(({ message, code, envVarKey, key }) => ({
+            name: envVarKey ?? key ?? 'a variable',
+            message: message ?? code ?? 'no reason was given.',
+          })),
+      }),
+    )
+    .transform(failed => failed.map(({ error }) => error)),
+})
 
 /** A production build doesn't get the production name before it was looked at. Answers whether that had to be changed. */
 export async function keepNameOffBuilds(vercel: Vercel, projectId: string): Promise<boolean> {

@@ -2,7 +2,10 @@
 
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { OS } from '../../core/platform'
 import { type Checkout, lockedGit, plumbing } from '../../git'
 import { StepError } from '../steps/errors'
 
@@ -28,11 +31,16 @@ export interface Source {
   remoteUrl: string | null
 }
 
+/** What git has in place of a file that it keeps with git-lfs. */
+const LARGE = /^version https:\/\/git-lfs\.github\.com\/spec\/v1\n(?:.*\n)*?oid sha256:([0-9a-f]{64})\n/
+const LONGEST_POINTER = 1024
+
 export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST_BYTES): Promise<Source> {
-  const { bin, env, tree, subject, origin } = await lockedGit(checkout, async handle => {
+  const { bin, env, commonDir, tree, subject, origin } = await lockedGit(checkout, async handle => {
+    await plumbing.bringLargeFiles(handle, sha)
     const ask = (...args: string[]) => plumbing.must(handle, args)
     return {
-      ...{ bin: handle.bin, env: handle.env },
+      ...{ bin: handle.bin, env: handle.env, commonDir: handle.commonDir },
       tree: await ask('ls-tree', '-r', '-z', '-l', '--full-tree', sha),
       subject: await ask('log', '-1', '--format=%s', sha, '--'),
       origin: (await plumbing.git(handle, ['remote', 'get-url', 'origin'])).stdout,
@@ -47,9 +55,11 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
       timeout: READ_MS,
       windowsHide: true,
     } as const
-    const { stdout: data } = await promisify(execFile)(bin, args, options).catch(() => {
+    const { stdout } = await promisify(execFile)(bin, args, options).catch(() => {
       throw new StepError(`Couldn’t read ${path} from git.`, [], { toolId: null })
     })
+    const [, large] = (stdout.length < LONGEST_POINTER && LARGE.exec(stdout.toString())) || []
+    const data = large ? await readLarge(commonDir, path, large) : stdout
     return { data, sha1: createHash('sha1').update(data).digest('hex') }
   }
   const files: SourceFile[] = []
@@ -70,6 +80,17 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
     )
   }
   return { files, skipped, subject: subject.trim() || null, remoteUrl: webAddress(origin.trim()) }
+}
+
+async function readLarge(commonDir: string, path: string, id: string): Promise<Buffer> {
+  const place = join(commonDir, 'lfs', 'objects', id.slice(0, 2), id.slice(2, 4), id)
+  return readFile(place).catch(() => {
+    throw new StepError(
+      `${path} is kept with Git LFS, and its content isn’t on ${OS.thisDevice}.`,
+      ['Install git-lfs, run “git lfs install” and “git lfs pull” in the checkout, then retry.'],
+      { toolId: null },
+    )
+  })
 }
 
 /** Without the login that some people keep in it. */

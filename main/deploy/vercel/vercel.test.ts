@@ -114,6 +114,33 @@ test('a build is never started twice: not after a crash, and not when Vercel’s
   expect(account.deployments).toHaveLength(3)
 })
 
+test('what Vercel doesn’t do although it answers well ends the step', async () => {
+  const { account, shop, step } = await vercel()
+  account.kept = ['DATABASE_URL']
+  const given = step({ setup: testSetup({ env: { DATABASE_URL: 'postgres://db', KEY: 'value' } }) })
+  await expect(prepareProject(given, soon)).rejects.toThrow(
+    'Vercel didn’t take DATABASE_URL: This variable was set by an integration.',
+  )
+  account.kept = []
+  await prepareProject(given, soon)
+  account.builds.push(['BLOCKED'])
+  await expect(buildOnVercel(given, soon)).rejects.toThrow('Vercel has blocked the deployment.')
+
+  // What git has of a file that it keeps with git-lfs, and the file itself.
+  const id = 'ab'.repeat(32)
+  shop.commit('film.mp4', `version https://git-lfs.github.com/spec/v1\noid sha256:${id}\nsize 6\n`)
+  const large = step()
+  await prepareProject(large, soon)
+  await expect(buildOnVercel(large, soon)).rejects.toThrow(
+    /^film\.mp4 is kept with Git LFS, and its content isn’t on /,
+  )
+  shop.write(`.git/lfs/objects/ab/ab/${id}`, 'A film')
+  await buildOnVercel(large, soon)
+  const film = account.deployments[0]?.files.find(({ file }) => file === 'film.mp4')
+  expect(film?.size).toBe(6)
+  expect(account.files.get(film?.sha ?? '')).toBe('A film')
+})
+
 test('what only the user can decide or allow is asked of them', async () => {
   const { account, server, step } = await vercel('acme', 'other')
   await expect(prepareProject(step(), soon)).rejects.toThrow('Your Vercel account has 2 teams')

@@ -48,6 +48,8 @@ export function vercelAccount(...teams: string[]) {
     withoutCertificate: 0,
     /** "create_deployment" does its work and doesn't tell of it. */
     silent: false,
+    /** Variables that it doesn't take: an integration has set them, for one. It answers well all the same. */
+    kept: [] as string[],
     calls: [] as string[],
     tools: {} as Tools,
   }
@@ -69,7 +71,16 @@ export function vercelAccount(...teams: string[]) {
     update_project: ({ idOrName, requestBody }: { idOrName: string; requestBody: Partial<Project> }) =>
       Object.assign(projectOf(idOrName), requestBody),
     create_project_env(args: { idOrName: string; requestBody: { key: string; value: string }[] }) {
-      for (const { key, value } of args.requestBody) projectOf(args.idOrName).variables[key] = value
+      const taken = args.requestBody.filter(({ key }) => !account.kept.includes(key))
+      for (const { key, value } of taken) projectOf(args.idOrName).variables[key] = value
+      const failed = account.kept.map(envVarKey => ({
+        error: {
+          code: 'ENV_CONFLICT',
+          message: 'This variable was set by an integration.',
+          envVarKey,
+        },
+      }))
+      return { created: taken.map(({ key }) => ({ key })), failed }
     },
     update_project_protection_bypass({ idOrName }: { idOrName: string }) {
       const project = projectOf(idOrName)
