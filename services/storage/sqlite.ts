@@ -24,8 +24,8 @@ function fromStored(row: Record<string, unknown>): Record<string, unknown> {
 
 export function openSqlite(file: string) {
   const database = new Sqlite(file, { timeout: LOCK_WAIT_MS })
-  // Written ahead, a commit survives the end of the process without a wait for the disk at each one.
-  database.exec('pragma journal_mode = wal; pragma synchronous = normal; pragma foreign_keys = on')
+  // Each commit waits for the disk, for a millisecond or so: a power cut must not take back what was confirmed.
+  database.exec('pragma journal_mode = wal; pragma synchronous = full; pragma foreign_keys = on')
 
   const prepared = new Map<string, ReturnType<typeof wrap>>()
   const wrap = (sql: string) => {
