@@ -8,7 +8,7 @@ import type { RunCheck } from '../../main/session/records'
 import type { FindingRecord, Resolution } from '../../main/stages/common/records'
 import { type House, newId } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
-import { queryCursor, queryNumber, readBody } from '../http/body'
+import { Amount, queryCursor, queryNumber, readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { asDriver, inProject, runFor } from '../pipeline/store'
@@ -17,7 +17,7 @@ import { fixTasksFor, taskRecord } from './fix-tasks'
 import type { DeliveryTables } from './tables'
 
 const Text = z.string().nullish()
-const Duration = z.number().min(0).transform(Math.round).nullish()
+const Duration = Amount.nullish()
 const NewCheck = z.object({
   toolId: z.string().min(1),
   name: z.string().min(1),
@@ -35,7 +35,7 @@ const NewFindings = z.object({
       severity: z.enum(SEVERITIES),
       title: z.string().min(1),
       file: Text,
-      line: z.int().min(1).nullish(),
+      line: Whole.min(1).nullish(),
       rule: Text,
       snippet: Text,
       fixHint: Text,

@@ -5,7 +5,7 @@ import { z } from 'zod'
 import type { RequirementCheck, ScenarioRecord } from '../../main/stages/common/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
-import { readBody } from '../http/body'
+import { Amount, readBody } from '../http/body'
 import { type App, allowed } from '../http/caller'
 import { asDriver, runFor } from '../pipeline/store'
 import type { Db } from '../storage/database'
@@ -19,7 +19,7 @@ const Scenarios = z.object({
       name: z.string(),
       status: z.enum(['passed', 'flaky', 'failed']),
       passedOnRetry: z.boolean().default(false),
-      durationMs: z.number().min(0).transform(Math.round).nullish(),
+      durationMs: Amount.nullish(),
       error: z.string().nullish(),
     }),
   ),

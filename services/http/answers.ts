@@ -1,6 +1,7 @@
 // The form of every answer: {data, meta?} for a success, {error} for a refusal.
 
 import type { Env, Hono } from 'hono'
+import { isTooLarge } from '../storage/database'
 import type { Request } from './caller'
 import { Refusal } from './refusal'
 
@@ -43,8 +44,10 @@ export function answerFailures<E extends Env>(app: Hono<E>): void {
     const refusal =
       error instanceof Refusal
         ? error
-        : new Refusal('internal_error', 'Something went wrong on the server. Try again.')
-    if (refusal !== error) console.error(`[services] ${c.req.method} ${c.req.path}`, error)
+        : isTooLarge(error)
+          ? new Refusal('validation_failed', 'A number or a text in this request is too large.')
+          : new Refusal('internal_error', 'Something went wrong on the server. Try again.')
+    if (refusal.code === 'internal_error') console.error(`[services] ${c.req.method} ${c.req.path}`, error)
     const { code, message, data } = refusal
     if (data?.retryAfter) c.header('retry-after', String(data.retryAfter))
     return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)

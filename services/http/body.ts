@@ -7,6 +7,13 @@ import { Refusal } from './refusal'
 /** A time in any ISO 8601 form, kept in the one form that sorts. */
 export const Time = z.iso.datetime({ offset: true }).transform(text => new Date(text).toISOString())
 
+const LARGEST = 2 ** 31 - 1
+/** A whole number that both databases keep. */
+export const Whole = z.int().min(-LARGEST).max(LARGEST)
+
+/** How long something took, or how many there were: some clients send halves. */
+export const Amount = z.number().min(0).max(Number.MAX_SAFE_INTEGER).transform(Math.round)
+
 const withoutNul = (_key: string, value: unknown) =>
   typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '') : value
 

@@ -6,7 +6,7 @@ import { z } from 'zod'
 import type { Artifact } from '../../main/session/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
-import { queryNumber, readBody } from '../http/body'
+import { queryNumber, readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { offerUpload, readContent, storeText, takeOverContent } from '../storage/contents'
@@ -33,14 +33,14 @@ const Content = z.object({
   blobId: z.string().nullish(),
 })
 const NewArtifact = Content.extend({
-  stageNumber: z.int(),
+  stageNumber: Whole,
   fileName: z.string().trim().min(1).max(300),
   contentType: ContentType,
 })
 const NewVersion = Content.extend({
   note: z.string().max(2000).nullish(),
   /** The version that its author has seen and means to replace. */
-  replaces: z.int().nullish(),
+  replaces: Whole.nullish(),
 })
 const Upload = z.object({
   fileName: z.string(),

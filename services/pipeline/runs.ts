@@ -7,7 +7,7 @@ import type { FeatureChoice, RunError } from '../../main/session/records'
 import { evidenceOf } from '../delivery/evidence'
 import type { House } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
-import { queryCursor, queryNumber, readBody, Time } from '../http/body'
+import { Amount, queryCursor, queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal, refused } from '../http/refusal'
 import type { Tx } from '../storage/database'
@@ -36,7 +36,7 @@ const Start = z.object({
 const Change = z.object({
   status: z.enum(RUN_STATUSES).optional(),
   finishedAt: Time.nullish(),
-  durationMs: z.number().min(0).transform(Math.round).nullish(),
+  durationMs: Amount.nullish(),
   error: z
     .object({
       code: z.string().nullish(),

@@ -12,15 +12,18 @@ export type Tx = Transaction<Tables>
 /** What a query can run on: the database itself or a transaction that is under way. */
 export type Db = Database | Tx
 
+const PATIENCE_MS = 30_000
+
 /** A file with its tables as they are. */
 export const connect = (file: string): Database =>
   new Kysely<Tables>({ dialect: new SqliteDialect({ database: openSqlite(file) }) })
 
 /** A file's path, ":memory:", or the address of a PostgreSQL database. Its tables are brought up to date. */
 export async function openDatabase(place: string, steps?: readonly Migration[]): Promise<Database> {
+  const patience = { ms: 0 }
   const onServer = /^postgres(ql)?:/.test(place)
   const database = onServer
-    ? new Kysely<Tables>({ dialect: new PostgresDialect({ pool: await openPostgres(place) }) })
+    ? new Kysely<Tables>({ dialect: new PostgresDialect({ pool: await openPostgres(place, patience) }) })
     : connect(place)
   try {
     if (!onServer && place !== ':memory:' && (await isOutOfDate(database, steps))) {
@@ -31,6 +34,8 @@ export async function openDatabase(place: string, steps?: readonly Migration[]):
     await database.destroy()
     throw error
   }
+  // Bringing much data up to date may take long. Nothing else does.
+  patience.ms = PATIENCE_MS
   return database
 }
 
@@ -63,10 +68,15 @@ export async function takeTurns(tx: Tx): Promise<void> {
   if (engineOf(tx) === 'postgres') await sql`select pg_advisory_xact_lock(${TURNS_LOCK})`.execute(tx)
 }
 
+const codeOf = (error: unknown) => (error as { code?: unknown } | null)?.code
+
 /** A broken unique rule, whichever database says so. */
 export function isDuplicate(error: unknown): boolean {
-  const code = (error as { code?: unknown } | null)?.code
+  const code = codeOf(error)
   return (
     code === '23505' || (typeof code === 'string' && /^SQLITE_CONSTRAINT_(UNIQUE|PRIMARYKEY)$/.test(code))
   )
 }
+
+/** PostgreSQL compares a column with no number beyond its range, and keeps no long text in an index. */
+export const isTooLarge = (error: unknown): boolean => ['22003', '54000'].includes(String(codeOf(error)))

@@ -7,7 +7,7 @@ import { WAITS_FOR } from '../../common/waits-for'
 import type { Assignment } from '../../main/team/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
-import { readBody } from '../http/body'
+import { readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { projectFor } from '../pipeline/store'
@@ -19,7 +19,7 @@ const Status = z.enum(['queued', 'working', 'waiting_on_human', 'done'])
 const New = z.object({
   teammateId: z.string(),
   projectId: z.string(),
-  stageNumber: z.int(),
+  stageNumber: Whole,
   title: z.string().trim().max(LONGEST.assignment).nullish(),
   status: Status.default('queued'),
   trigger: z.enum(['user', 'auto']).default('user'),

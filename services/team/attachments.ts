@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
 import type { MessageAttachment, TeamMessage } from '../../main/team/records'
+import { Whole } from '../http/body'
 import { Refusal } from '../http/refusal'
 import { takeOverContent } from '../storage/contents'
 import type { Db, Tx } from '../storage/database'
@@ -13,10 +14,10 @@ export const SentAttachment = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('artifact'),
     artifactId: Id,
-    version: z.int().min(1).nullish(),
+    version: Whole.min(1).nullish(),
     note: Note,
   }),
-  z.object({ kind: z.literal('stage'), projectId: Id, stageNumber: z.int().min(1), note: Note }),
+  z.object({ kind: z.literal('stage'), projectId: Id, stageNumber: Whole.min(1), note: Note }),
   z.object({ kind: z.literal('file'), fileId: Id, name: z.string().min(1).max(LONGEST.fileName) }),
 ])
 type Sent<Kind> = Extract<z.infer<typeof SentAttachment>, { kind: Kind }>

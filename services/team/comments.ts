@@ -6,7 +6,7 @@ import { LONGEST } from '../../common/limits'
 import type { Comment } from '../../main/pipeline/records'
 import { type House, newId } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
-import { queryCursor, queryNumber, readBody } from '../http/body'
+import { queryCursor, queryNumber, readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller, mustBeAllowed } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { artifactFor } from '../pipeline/artifact-store'
@@ -20,12 +20,12 @@ const NewComment = z.object({
   anchor: z
     .object({
       section: z.string().max(LONGEST.section).nullish(),
-      line: z.int().nullish(),
+      line: Whole.nullish(),
       quote: z.string().max(LONGEST.quote).nullish(),
     })
     .nullish(),
   parentId: z.string().nullish(),
-  version: z.int().min(1).nullish(),
+  version: Whole.min(1).nullish(),
 })
 const Change = z.union([
   z.object({ resolved: z.boolean() }),

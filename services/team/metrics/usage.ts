@@ -3,34 +3,33 @@
 import { z } from 'zod'
 import type { House } from '../../house'
 import { answer } from '../../http/answers'
-import { readBody, Time } from '../../http/body'
+import { Amount, readBody, Time, Whole } from '../../http/body'
 import { type App, allowed } from '../../http/caller'
 import { notFound } from '../../http/refusal'
 import { projectFor, runFor } from '../../pipeline/store'
 
-const Count = z.number().min(0).transform(Math.round)
 const Turn = z.object({
   agent: z.string().min(1).max(80),
   model: z.string().max(200).nullish(),
   taskId: z.string().max(200).nullish(),
   finishedAt: Time,
-  durationMs: Count,
+  durationMs: Amount,
   status: z.enum(['succeeded', 'failed', 'canceled']),
   error: z.string().nullish(),
-  inputTokens: Count.nullish(),
-  outputTokens: Count.nullish(),
+  inputTokens: Amount.nullish(),
+  outputTokens: Amount.nullish(),
   costUsd: z.number().min(0).nullish(),
 })
 const Intervention = z.object({
-  stageNumber: z.int().min(1),
+  stageNumber: Whole.min(1),
   runId: z.string().nullish(),
   kind: z.enum(['retry', 'override', 'answer', 'change_request', 'message']),
   note: z.string().max(200).nullish(),
   at: Time,
 })
 const Estimates = z.object({
-  source: z.object({ stageNumber: z.int().min(1) }),
-  stages: z.array(z.object({ stageNumber: z.int().min(1), hours: z.number().min(0) })),
+  source: z.object({ stageNumber: Whole.min(1) }),
+  stages: z.array(z.object({ stageNumber: Whole.min(1), hours: z.number().min(0) })),
 })
 const Activity = z.object({
   activeSeconds: z
