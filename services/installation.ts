@@ -13,7 +13,9 @@ import { bringData } from './bring-data'
 import { front } from './front'
 import { modelServer } from './gateway/models'
 import type { House } from './house'
+import { proxiesAt } from './http/source'
 import type { ServicesOptions } from './index'
+import { removeDeleted } from './pipeline/deleted'
 import { openDatabase } from './storage/database'
 import { bringFiles } from './storage/files'
 import { privateFile } from './storage/folder'
@@ -63,10 +65,12 @@ export async function openInstallation(
       background.add(done)
     },
     models: options.models === undefined ? modelServer(process.env) : options.models,
+    proxies: team?.proxies ? proxiesAt(team.proxies) : null,
     support: team ? openedSupport : null,
   }
   const closing = new AbortController()
   house.inBackground(bringFiles(house, closing.signal))
+  removeDeleted(house, closing.signal)
   return {
     handle: getRequestListener(front(house, known.identityPath).fetch, { overrideGlobalObjects: false }),
     firstLink: team && !(await anyAccount(db)) ? await makeLink(house, null, FIRST_LINK_LASTS_MS) : null,

@@ -1,0 +1,58 @@
+// What a deleted project leaves: its logs and files are most of an installation's data, and nobody can open them any more.
+
+import { setImmediate as others } from 'node:timers/promises'
+import type { House } from '../house'
+
+/** Somebody may have deleted it by mistake: until then, all of it is still in the database. */
+const KEPT_MS = 30 * 24 * 60 * 60_000
+/** After the start, when there is more to do. */
+const FIRST_MS = 60_000
+const AGAIN_MS = 24 * 60 * 60_000
+/** Few enough that nobody waits for them. */
+const LINES_AT_ONCE = 2000
+
+/** Once a day, until the server ends. */
+export function removeDeleted(house: House, end: AbortSignal): void {
+  const remove = () => house.inBackground(removeOld(house, end))
+  const timers = [setTimeout(remove, FIRST_MS), setInterval(remove, AGAIN_MS)]
+  for (const timer of timers) timer.unref()
+  end.addEventListener('abort', () => timers.forEach(clearTimeout))
+}
+
+export async function removeOld({ db, now }: House, end: AbortSignal): Promise<void> {
+  const old = db
+    .selectFrom('projects')
+    .select('id')
+    .where('deleted_at', '<', new Date(now().getTime() - KEPT_MS).toISOString())
+  // Files go with the next look for those that nobody has taken over.
+  await db
+    .updateTable('contents')
+    .set({ expires_at: now().toISOString() })
+    .where('expires_at', 'is', null)
+    .where('id', 'in', versions =>
+      versions
+        .selectFrom('artifact_versions')
+        .innerJoin('artifacts', 'artifacts.id', 'artifact_versions.artifact_id')
+        .select('content_id')
+        .where('artifacts.project_id', 'in', old),
+    )
+    .execute()
+  const runs = await db
+    .selectFrom('runs')
+    .select(['id', 'log_lines'])
+    .where('log_lines', '>', 0)
+    .where('project_id', 'in', old)
+    .execute()
+  for (const run of runs) {
+    for (let seq = 0; seq < run.log_lines && !end.aborted; seq += LINES_AT_ONCE) {
+      await db
+        .deleteFrom('run_logs')
+        .where('run_id', '=', run.id)
+        .where('seq', '<=', seq + LINES_AT_ONCE)
+        .execute()
+      await others()
+    }
+    if (end.aborted) return
+    await db.updateTable('runs').set({ log_lines: 0 }).where('id', '=', run.id).execute()
+  }
+}
