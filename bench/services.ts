@@ -4,10 +4,11 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { sql } from 'kysely'
 import type { Project } from '../main/session/records'
 import { findPostgres } from '../scripts/postgres.mjs'
 import { firstPerson, serverProcess } from '../services/for-tests/process'
-import { openDatabase } from '../services/storage/database'
+import { engineOf, openDatabase } from '../services/storage/database'
 import startPostgres from '../test/postgres-server'
 
 const PROJECTS = 200
@@ -117,6 +118,8 @@ async function fill(send: Send, database: string): Promise<{ project: string; ru
     )
     await db.insertInto('runs').values(runs).execute()
   }
+  // By itself, the server looks at new data only after a minute.
+  if (engineOf(db) === 'postgres') await sql`analyze`.execute(db)
   await db.destroy()
 
   for (let seq = 0; seq < LOG_LINES; seq += LINES_AT_ONCE) {

@@ -25,6 +25,8 @@ export async function bringData(database: Database, folder: string): Promise<voi
       await takeTurns(tx)
       if (!(await anyAccount(tx))) await copyTables(from, tx)
     })
+    // Else the database would look for things the long way until it gets to it by itself.
+    await sql`analyze`.execute(database)
   } finally {
     await from.destroy()
   }

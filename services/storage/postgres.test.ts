@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import pg from 'pg'
@@ -6,6 +8,7 @@ import { expect, inject, onTestFinished, test } from 'vitest'
 import { emptyPostgres } from '../for-tests/postgres'
 import { firstPerson, serverProcess } from '../for-tests/process'
 import { NEW_PROJECT } from '../pipeline/for-tests'
+import { openPostgres } from './postgres'
 
 const postgres = inject('postgres')
 
@@ -50,4 +53,33 @@ test.runIf(postgres)('a server outlives every connection that its database ends'
   await expect.poll(health).toBe(503)
   await operator.query(`alter database ${name} allow_connections true`)
   await expect.poll(health).toBe(200)
+})
+
+test.runIf(postgres)('a database that falls silent is given up, and found again', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'postgres-'))
+  const server = new URL(postgres ?? '')
+  const socket = '.s.PGSQL.5432'
+  let isDeaf = false
+  // The way to it, on which nothing tells that the other end is gone.
+  const line = createServer(here => {
+    const there = connect(join(server.searchParams.get('host') ?? '', socket))
+    here.on('data', bytes => isDeaf || there.write(bytes)).on('close', () => there.destroy())
+    there.on('data', bytes => isDeaf || here.write(bytes)).on('close', () => here.destroy())
+    for (const end of [here, there]) end.on('error', () => {})
+  }).listen(join(folder, socket))
+  await once(line, 'listening')
+  server.searchParams.set('host', folder)
+  const pool = await openPostgres(server.href, { ms: 500 })
+  onTestFinished(async () => {
+    await pool.end()
+    line.close()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  const ask = async () => (await pool.query('select 1 as one')).rows
+  expect(await ask()).toEqual([{ one: 1 }])
+  isDeaf = true
+  await expect(ask()).rejects.toThrow('terminated')
+  isDeaf = false
+  expect(await ask()).toEqual([{ one: 1 }])
 })

@@ -1,16 +1,22 @@
 // PostgreSQL for a team's server. Counts and sums come back as numbers, as they do from SQLite.
 
+import type { Socket } from 'node:net'
+
 const INT8 = 20
 const NUMERIC = 1700
 /** PostgreSQL usually takes 100 in all, and a team may run several of these servers. */
 const CONNECTIONS = 10
+/** How long a request waits for a connection. */
+const CONNECT_MS = 15_000
 
-export async function openPostgres(url: string) {
+/** `patience`: after how much silence a query is given up, and the connection with it; 0 is never. */
+export async function openPostgres(url: string, patience: { ms: number }) {
   const { default: pg } = await import('pg')
   const numbers = new Set<number>([INT8, NUMERIC])
   const pool = new pg.Pool({
     connectionString: url,
     max: CONNECTIONS,
+    connectionTimeoutMillis: CONNECT_MS,
     types: {
       getTypeParser: ((type: number, format?: 'text' | 'binary') =>
         numbers.has(type)
@@ -27,6 +33,12 @@ export async function openPostgres(url: string) {
     connection.on('error', () => {})
     // Our queries are short. Compiling one takes longer than most of them run.
     connection.query('set jit = off').catch(() => {})
+  })
+  // Nobody says so when the way to a database is gone, and the system itself notices after a quarter of an hour.
+  pool.on('acquire', connection => {
+    const { stream } = (connection as unknown as { connection: { stream: Socket } }).connection
+    stream.removeAllListeners('timeout')
+    stream.setTimeout(patience.ms, () => stream.destroy())
   })
   return pool
 }
