@@ -17,16 +17,18 @@ export const notAMember = () =>
 
 /** The person whose session a request's token belongs to, whatever that session may still lack. */
 export async function holderOf(house: House, authorization: string | undefined, kind: SessionKind) {
-  const holder = await sessionOf(house, authorization, kind)?.executeTakeFirst()
+  const { rows } = (await sessionOf(house, authorization, kind)) ?? {}
+  const holder = await rows?.executeTakeFirst()
   if (!holder) throw signedOut()
   return holder
 }
 
-function sessionOf(house: House, authorization: string | undefined, kind: SessionKind) {
+/** In a record, since a promise of a query would be taken for one of its answer. */
+async function sessionOf(house: House, authorization: string | undefined, kind: SessionKind) {
   const token = /^Bearer (\S+)$/i.exec(authorization ?? '')?.[1]
-  const claim = token && readToken(house, token)
+  const claim = token && (await readToken(house, token))
   if (!claim) return null
-  return house.db
+  const rows = house.db
     .selectFrom('sessions')
     .innerJoin('users', 'users.id', 'sessions.user_id')
     .selectAll('users')
@@ -34,6 +36,7 @@ function sessionOf(house: House, authorization: string | undefined, kind: Sessio
     .where('sessions.id', '=', claim.sessionId)
     .where('sessions.kind', '=', kind)
     .where('users.id', '=', claim.userId)
+  return { rows }
 }
 
 export type Holder = Awaited<ReturnType<typeof holderOf>>
@@ -47,7 +50,8 @@ export function signedIn(house: House): MiddlewareHandler<Vars> {
   return async (c, next) => {
     const asked = c.req.header('x-workspace-id')
     // Every request comes by here, so who asks and where they belong are one question.
-    const holder = await sessionOf(house, c.req.header('authorization'), 'app')
+    const { rows } = (await sessionOf(house, c.req.header('authorization'), 'app')) ?? {}
+    const holder = await rows
       ?.leftJoin('members', join =>
         join
           .onRef('members.user_id', '=', 'users.id')

@@ -63,7 +63,7 @@ export async function openSession(
       .execute()
     return true
   })
-  return opened ? { idToken: signToken(house, person, id), refreshToken } : null
+  return opened ? { idToken: await signToken(house, person, id), refreshToken } : null
 }
 
 /** A new ID token, or null when the session has ended or its owner is deactivated. */
@@ -89,7 +89,7 @@ export async function renewSession(
       .where('id', '=', session.sessionId)
       .execute()
   }
-  return { idToken: signToken(house, session, session.sessionId), userId: session.id }
+  return { idToken: await signToken(house, session, session.sessionId), userId: session.id }
 }
 
 function expiry(house: House, kind: SessionKind): string | null {

@@ -1,3 +1,4 @@
+import { createHmac } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { testHouse } from '../for-tests'
 import { newId } from '../house'
@@ -13,7 +14,7 @@ test('a token counts for its own installation, its own session and one hour, and
   await member(home, 'admin')
   const session = await house.db.selectFrom('sessions').selectAll().executeTakeFirstOrThrow()
   const person = { id: session.user_id, email: 'a@example.com', displayName: 'A' }
-  const good = signToken(house, person, session.id)
+  const good = await signToken(house, person, session.id)
   const [header, payload, signature] = good.split('.')
   const claims = decode(payload)
 
@@ -22,13 +23,17 @@ test('a token counts for its own installation, its own session and one hour, and
     return answer.status
   }
   expect(await ask(good)).toBe(200)
+  // Made without a library, as earlier versions did: nobody is signed out by an update.
+  const earlier = `${encode({ alg: 'HS256', typ: 'JWT' })}.${payload}`
+  const sealed = createHmac('sha256', house.keys.signing).update(earlier).digest('base64url')
+  expect(await ask(`${earlier}.${sealed}`)).toBe(200)
   const refused = {
     unsigned: `${encode({ alg: 'none', typ: 'JWT' })}.${payload}.`,
     'signed for something else': `${encode({ alg: 'none', typ: 'JWT' })}.${payload}.${signature}`,
     'with a longer life': `${header}.${encode({ ...claims, exp: claims.exp + 9999 })}.${signature}`,
-    'of another installation': signToken(other.house, person, session.id),
-    'of a session that is over': signToken(house, person, newId('ses')),
-    'of somebody else’s session': signToken(house, { ...person, id: newId('usr') }, session.id),
+    'of another installation': await signToken(other.house, person, session.id),
+    'of a session that is over': await signToken(house, person, newId('ses')),
+    'of somebody else’s session': await signToken(house, { ...person, id: newId('usr') }, session.id),
     damaged: good.slice(0, -4),
     'with more behind it': `${good}.x`,
   }

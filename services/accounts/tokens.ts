@@ -1,25 +1,24 @@
 // The short-lived token that goes with every request: a JWT that only this installation can sign.
 
-import { createHmac, timingSafeEqual } from 'node:crypto'
+import { jwtVerify, SignJWT } from 'jose'
 import { z } from 'zod'
 import type { House } from '../house'
 
 export const TOKEN_SECONDS = 3600
 
-const HEADER = Buffer.from(JSON.stringify({ alg: 'HS256', typ: 'JWT' })).toString('base64url')
+const ALGORITHM = 'HS256'
 
 const Payload = z.object({ user_id: z.string(), session_id: z.string(), exp: z.number() })
 
-const signatureOf = (house: Pick<House, 'keys'>, text: string) =>
-  createHmac('sha256', house.keys.signing).update(text).digest()
+const keyOf = ({ keys }: Pick<House, 'keys'>) => Buffer.from(keys.signing)
 
 export function signToken(
   house: Pick<House, 'keys' | 'now'>,
   person: { id: string; email: string; displayName: string },
   sessionId: string,
-): string {
+): Promise<string> {
   const now = Math.floor(house.now().getTime() / 1000)
-  const payload = {
+  return new SignJWT({
     sub: person.id,
     user_id: person.id,
     session_id: sessionId,
@@ -27,19 +26,18 @@ export function signToken(
     name: person.displayName,
     iat: now,
     exp: now + TOKEN_SECONDS,
-  }
-  const text = `${HEADER}.${Buffer.from(JSON.stringify(payload)).toString('base64url')}`
-  return `${text}.${signatureOf(house, text).toString('base64url')}`
+  })
+    .setProtectedHeader({ alg: ALGORITHM, typ: 'JWT' })
+    .sign(keyOf(house))
 }
 
-/** Who the token speaks for, or null when it is forged, damaged or expired. The header's own words count for nothing. */
-export function readToken(house: House, token: string): { userId: string; sessionId: string } | null {
-  const [header, payload, signature, more] = token.split('.')
-  if (header !== HEADER || !payload || !signature || more !== undefined) return null
-  const given = Buffer.from(signature, 'base64url')
-  const expected = signatureOf(house, `${header}.${payload}`)
-  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
-  const read = Payload.safeParse(JSON.parse(Buffer.from(payload, 'base64url').toString('utf8')))
-  if (!read.success || read.data.exp * 1000 <= house.now().getTime()) return null
-  return { userId: read.data.user_id, sessionId: read.data.session_id }
+/** Who the token speaks for, or null when it is forged, damaged or expired. */
+export async function readToken(
+  house: Pick<House, 'keys' | 'now'>,
+  token: string,
+): Promise<{ userId: string; sessionId: string } | null> {
+  const options = { algorithms: [ALGORITHM], currentDate: house.now() }
+  const verified = await jwtVerify(token, keyOf(house), options).catch(() => null)
+  const read = Payload.safeParse(verified?.payload)
+  return read.success ? { userId: read.data.user_id, sessionId: read.data.session_id } : null
 }

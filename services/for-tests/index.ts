@@ -126,7 +126,7 @@ export async function testHouse({ embedded = true } = {}) {
       const response = await app.request(path, {
         method,
         headers: {
-          authorization: `Bearer ${signToken(house, person, sessionId)}`,
+          authorization: `Bearer ${await signToken(house, person, sessionId)}`,
           'x-workspace-id': workspaceId,
           'content-type': 'application/json',
           ...headers,

@@ -129,15 +129,11 @@ export function connections(house: House): Connections {
 
   app.post('/oauth/revoke', async c => {
     const token = new URLSearchParams(await c.req.text()).get('token') ?? ''
+    const claim = await readToken(house, token)
     await house.db
       .deleteFrom('sessions')
       .where('kind', '=', 'mcp')
-      .where(of =>
-        of.or([
-          of('refresh_hash', '=', hashOf(token)),
-          of('id', '=', readToken(house, token)?.sessionId ?? ''),
-        ]),
-      )
+      .where(of => of.or([of('refresh_hash', '=', hashOf(token)), of('id', '=', claim?.sessionId ?? '')]))
       .execute()
     return c.body(null, 200)
   })
