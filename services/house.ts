@@ -1,6 +1,7 @@
 // What all services of one installation share.
 
 import { createHash, randomBytes } from 'node:crypto'
+import type { BlockList } from 'node:net'
 import type { GatewaySecret, Keys } from './accounts/keys'
 import type { Letters } from './accounts/letters'
 import type { ModelServer } from './gateway/models'
@@ -26,6 +27,8 @@ export interface House {
   inBackground(work: Promise<unknown>): void
   /** Where the gateway passes requests for models on to, if anywhere. */
   models: ModelServer | null
+  /** Whose word on where a request comes from counts. Null: any in a private network, and of several only the last. */
+  proxies: BlockList | null
   /** Lets colleagues look on at each other's application. Null when embedded in one: nobody else can reach it. */
   support: (() => Promise<Support>) | null
 }

@@ -37,6 +37,8 @@ export interface TeamServer {
   /** How others reach it, without a "/" at the end. Needed where something stands in between. */
   address?: string
   mail?: { program: string; from: string }
+  /** Addresses and networks of the proxies in front of it. */
+  proxies?: string[]
 }
 
 export type Addresses = ReturnType<typeof addressesAt>

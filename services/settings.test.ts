@@ -10,6 +10,7 @@ test.each([
   ['PLOVIN_SERVICES_ADDRESS', 'https://example.com/plovin', 'The services need an address without a path.'],
   ['PLOVIN_SERVICES_DATABASE', 'mysql://db/plovin', 'Use the address of a PostgreSQL database.'],
   ['PLOVIN_SERVICES_DATABASE', 'postgresql://me:a#b@db/plovin', 'This address can’t be read.'],
+  ['PLOVIN_SERVICES_PROXIES', '10.0.0.0/8, proxy', 'Use addresses or networks, such as 203.0.113.7'],
   ['PLOVIN_SERVICES_LISTEN', ':8790', 'Use the form host:port.'],
   ['PLOVIN_SERVICES_LISTEN', '127.0.0.1:99999', 'Ports end at 65535.'],
   ['PLOVIN_SERVICES_LISTEN', '0.0.0.0:8790', 'PLOVIN_SERVICES_ADDRESS: Say how others reach this server.'],

@@ -1,6 +1,7 @@
 // What the operator of a team's server sets in the environment. README.md says it in words.
 
 import { z } from 'zod'
+import { proxiesAt } from './http/source'
 import type { ServicesOptions } from './index'
 
 const text = z.string().trim()
@@ -23,9 +24,22 @@ const TeamSettings = z.object({
     .refine(address => new URL(address).pathname === '/', 'The services need an address without a path.')
     .transform(address => new URL(address).origin)
     .optional(),
+  PLOVIN_SERVICES_PROXIES: text
+    .transform(places => places.split(/[\s,]+/))
+    .refine(isReadable, 'Use addresses or networks, such as 203.0.113.7 or 10.0.0.0/8, with commas between.')
+    .optional(),
   PLOVIN_SERVICES_MAIL_PROGRAM: text.optional(),
   PLOVIN_SERVICES_MAIL_FROM: z.email().optional(),
 })
+
+function isReadable(places: string[]): boolean {
+  try {
+    proxiesAt(places)
+    return true
+  } catch {
+    return false
+  }
+}
 
 /** A setting that can't be used stops the server, with a sentence that says why. */
 export function teamServer(environment: Record<string, string | undefined>): ServicesOptions {
@@ -49,6 +63,7 @@ export function teamServer(environment: Record<string, string | undefined>): Ser
       host,
       port: Number(port),
       address: settings.PLOVIN_SERVICES_ADDRESS,
+      proxies: settings.PLOVIN_SERVICES_PROXIES,
       mail: program && from ? { program, from } : undefined,
     },
   }

@@ -5,6 +5,7 @@ import type { Selectable } from 'kysely'
 import type { House } from '../house'
 import { networkOf, note } from '../http/source'
 import { type Db, takeTurns } from '../storage/database'
+import { forget, keep, keptIn } from '../storage/passing'
 import { forgive, mayTry, succeeded } from './attempts'
 import { Email } from './email'
 import { addAccount } from './links'
@@ -31,6 +32,9 @@ interface Asker {
 /** Whoever guesses for one address, or for many, is stopped where they are: colleagues elsewhere still get in. */
 const MOST_FROM_ONE_PLACE = 50
 const MOST_FROM_ANYWHERE = 100
+/** Where somebody has signed in lately, they get in whoever guesses elsewhere. */
+const KNOWN_MS = 90 * 24 * 60 * 60_000
+const placesOf = (email: string) => `places of ${email}`
 
 export async function signInWithPassword(
   house: House,
@@ -55,11 +59,15 @@ async function signIn(
   const { password } = given
   if (typeof password !== 'string' || !password || password.length > PASSWORD_LENGTH.max)
     return 'MISSING_PASSWORD'
-  const tries = triesOf(email, asker)
+  const tries = await triesOf(house, email, asker)
   for (const each of tries) {
     if (!(await mayTry(house, ...each))) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
   }
-  const isIn = () => Promise.all(tries.map(([what, from]) => succeeded(house, what, from)))
+  const isIn = async () => {
+    await Promise.all(tries.map(([what, from]) => succeeded(house, what, from)))
+    if (asker.isApplication || asker.isShared) return
+    await keep(house, placesOf(email), networkOf(asker.source), true, KNOWN_MS)
+  }
 
   const known = await accountOf(house.db, email)
   const first = asker.isApplication && !(await anyWorkspace(house.db))
@@ -83,22 +91,27 @@ async function signIn(
   return toAccount(account)
 }
 
-function triesOf(
+type Tries = [what: string, from: string, free?: number][]
+
+async function triesOf(
+  house: House,
   email: string,
   { isApplication, source, isShared }: Asker,
-): [what: string, from: string, free?: number][] {
+): Promise<Tries> {
   // Kept apart: what others on this computer guess on the account pages must not lock its user out of the application.
   if (isApplication) return [[email, 'application']]
   const network = networkOf(source)
-  return [
-    [email, network],
-    ...(isShared ? [] : [['anybody', network, MOST_FROM_ONE_PLACE] as [string, string, number]]),
-    [email, 'anywhere', MOST_FROM_ANYWHERE],
-  ]
+  const tries: Tries = [[email, network]]
+  if (!isShared) tries.push(['anybody', network, MOST_FROM_ONE_PLACE])
+  const known = await keptIn(house, placesOf(email))
+  if (isShared || !known.some(({ name }) => name === network))
+    tries.push([email, 'anywhere', MOST_FROM_ANYWHERE])
+  return tries
 }
 
-/** Whoever has a new password needn't wait for their tries with the old one. */
-export const forgiveMisses = (house: House, email: string): Promise<unknown> => forgive(house, email)
+/** Whoever has a new password needn't wait for their tries with the old one, and may have lost that one to others. */
+export const forgiveMisses = (house: House, email: string): Promise<unknown> =>
+  Promise.all([forgive(house, email), forget(house, placesOf(email))])
 
 export const accountOf = (db: Db, email: string) =>
   db.selectFrom('users').selectAll().where('email', '=', email).executeTakeFirst()

@@ -56,6 +56,7 @@ export async function openHouse(folder: string, { database, letters, embedded }:
     },
     passwordCost: 2,
     models: null,
+    proxies: null,
     support: null,
   }
   return {

@@ -18,16 +18,32 @@ for (const [network, bits] of [
 NEAR.addAddress('::1', 'ipv6')
 NEAR.addSubnet('fc00::', 7, 'ipv6')
 
-type Asked = [house: Pick<House, 'embedded'>, c: Pick<Context, 'env' | 'req'>]
+/** From addresses and networks such as 10.0.0.0/8. Throws at one that can't be read. */
+export function proxiesAt(places: string[]): BlockList {
+  const proxies = new BlockList()
+  for (const place of places) {
+    const [address = '', bits = isIPv4(place) ? '32' : '128'] = place.split('/')
+    if (!/^\d+$/.test(bits)) throw new Error(`“${place}” is no network.`)
+    proxies.addSubnet(address, Number(bits), familyOf(address))
+  }
+  return proxies
+}
+
+const familyOf = (address: string) => (isIPv4(address) ? 'ipv4' : 'ipv6')
+const isIn = (places: BlockList, address: string) => places.check(address, familyOf(address))
+
+type Asked = [house: Pick<House, 'embedded' | 'proxies'>, c: Pick<Context, 'env' | 'req'>]
 
 /** `isShared`: a proxy asks, and doesn't say for whom. */
 export function placeOf(...[house, c]: Asked): { source: string; isShared: boolean } {
   const { incoming } = (c.env ?? {}) as Partial<HttpBindings>
   const caller = incoming?.socket.remoteAddress?.replace(/^::ffff:/, '') ?? ''
-  if (house.embedded || !isIP(caller) || !NEAR.check(caller, isIPv4(caller) ? 'ipv4' : 'ipv6'))
+  if (house.embedded || !isIP(caller) || !isIn(house.proxies ?? NEAR, caller))
     return { source: caller, isShared: false }
-  // Each proxy adds whom it was asked by, so only the last one is the word of ours.
-  const told = c.req.header('x-forwarded-for')?.split(',').at(-1)?.trim() ?? ''
+  // Each proxy adds whom it was asked by, so only the last one is the word of ours. It may have been asked by another.
+  const all = (c.req.header('x-forwarded-for') ?? '').split(',').map(address => address.trim())
+  const told =
+    all.findLast(address => !house.proxies || !isIP(address) || !isIn(house.proxies, address)) ?? ''
   return isIP(told) ? { source: told, isShared: false } : { source: caller, isShared: true }
 }
 

@@ -141,6 +141,28 @@ test('who guesses on a team’s server is stopped where they are, and its log te
   ])
 })
 
+test('guesses from everywhere keep nobody out of where they have signed in before', async () => {
+  const logged = vi.spyOn(console, 'log').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  // Two proxies, one after the other.
+  const proxies = ['127.0.0.1', '198.51.100.0/24']
+  const server = await testServices({ team: { host: '127.0.0.1', port: 0, proxies } })
+  const email = 'ines@example.com'
+  const link = server.services.firstLink?.split('/').pop()
+  const page = { origin: server.at.portal }
+  await send('POST', `${server.at.portal}/account/api/password`, { link, email, password: PASSWORD }, page)
+  const path = `${server.services.addresses.PLOVIN_FIREBASE_IDENTITY_URL}/accounts:signInWithPassword?key=k`
+  const signIn = async (source: string, password = PASSWORD) => {
+    const from = { 'x-forwarded-for': `192.0.2.1, ${source}, 198.51.100.7` }
+    return (await send('POST', path, { email, password }, from)).error?.message ?? 'in'
+  }
+  expect(await signIn('203.0.113.7')).toBe('in')
+  for (let network = 0; network < 20; network++)
+    for (let tries = 0; tries < 5; tries++) await signIn(`2001:db8:0:${network}::1`, 'a guess')
+  expect(await signIn('203.0.113.8')).toBe('TOO_MANY_ATTEMPTS_TRY_LATER')
+  expect(await signIn('203.0.113.7')).toBe('in')
+})
+
 test('nobody is stopped for what others have guessed, where a proxy doesn’t say for whom it asks', async () => {
   const logged = vi.spyOn(console, 'log').mockImplementation(() => {})
   onTestFinished(() => logged.mockRestore())
