@@ -21,6 +21,8 @@ const OWN_PORTS = { from: 20_000, to: 32_000 }
 const TRIES = 20
 /** A client that takes up a connection in the moment in which it is closed loses its request: so that is rare. */
 const IDLE_MS = 75_000
+/** Large files come over slow lines. */
+const REQUEST_MS = 60 * 60_000
 
 /** Listens on the port of the last start; one that is taken meanwhile is given up for another. */
 export async function listenAsBefore(folder: string, handle: RequestListener): Promise<Listener> {
@@ -54,7 +56,7 @@ export async function listen(
   handle: RequestListener,
   upgrade?: Upgrade,
 ): Promise<Listener> {
-  const server = createServer({ keepAliveTimeout: IDLE_MS }, handle)
+  const server = createServer({ keepAliveTimeout: IDLE_MS, requestTimeout: REQUEST_MS }, handle)
   if (upgrade) server.on('upgrade', upgrade)
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
