@@ -26,7 +26,7 @@ const PASSWORD_COST = 2
 export type TestServices = Awaited<ReturnType<typeof testServices>>
 
 /** Ines is signed in and has created the workspace. Everything is gone when the test ends. */
-export async function testServices(options: Pick<ServicesOptions, 'models' | 'keyStore'> = {}) {
+export async function testServices(options: Pick<ServicesOptions, 'models' | 'keyStore' | 'team'> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'session-'))
   const data = join(folder, 'services')
   const userData = join(folder, 'user')
@@ -62,6 +62,11 @@ export async function testServices(options: Pick<ServicesOptions, 'models' | 'ke
     sessionChanged()
   }
 
+  /** Somebody who can sign in, though no member of any workspace yet. */
+  const addPerson = async (email: string) =>
+    addAccount(db, email, await hashPassword(PASSWORD, PASSWORD_COST), new Date())
+
+  if (options.team) await addPerson('ines@example.com')
   await signIn('ines@example.com')
   must(await call('POST', '/workspace', { name: 'Home' }))
 
@@ -73,9 +78,7 @@ export async function testServices(options: Pick<ServicesOptions, 'models' | 'ke
     db,
     signIn,
     signOut,
-    /** Somebody who can sign in, though no member of any workspace yet. */
-    addPerson: async (email: string) =>
-      addAccount(db, email, await hashPassword(PASSWORD, PASSWORD_COST), new Date()),
+    addPerson,
     /** Where the application finds other services. */
     settings(env: Record<string, string>) {
       more = env

@@ -17,12 +17,15 @@ export const keysOf = async (house: House, person: Person) => ({
   gatewayToken: await keyOf(house, person.id, person.password_number),
 })
 
-async function keyOf(house: House, userId: string, passwordNumber: number): Promise<string> {
+async function keyOf(house: House, owner: string, passwordNumber: number): Promise<string> {
   const proof = createHmac('sha256', await house.gatewaySecret.read())
-    .update(passwordNumber ? `${userId} ${passwordNumber}` : userId)
+    .update(passwordNumber ? `${owner} ${passwordNumber}` : owner)
     .digest('base64url')
-  return `plv-${userId}-${proof}`
+  return `plv-${owner}-${proof}`
 }
+
+/** What a workspace's secrets are sealed under, so that the stages get them on whichever computer they run. */
+export const workspaceKey = (house: House, workspaceId: string) => keyOf(house, workspaceId, 0)
 
 /** Who holds this key; null when nobody with an active account does. Somebody who was removed from the workspace has theirs still. */
 export async function holderOfKey(house: House, key: string): Promise<{ isMember: boolean } | null> {

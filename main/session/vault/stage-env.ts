@@ -6,7 +6,7 @@ import { fail, ok, type Result } from '../../core/result'
 import type { SecretRecord } from '../account-records'
 import { open } from './envelope'
 import { hide } from './hide'
-import { listSecrets, type UserKey, userKey } from './secrets'
+import { keyOf, listSecrets, type UserKey, userKeys } from './secrets'
 
 export interface StageSecrets {
   env: Record<string, string>
@@ -41,11 +41,11 @@ export async function secretsFor(projectId: string, stage: number): Promise<Resu
   const read = listed.data.filter(secret => secret.stages.includes(stage))
   const secrets: StageSecrets = { env: {}, unavailable: [] }
   if (!read.length) return ok(secrets)
-  const key = await userKey()
+  const keys = await userKeys()
   // A project's own secret comes last, in place of one of the workspace with the same name: also when it can't be
   // opened, since the other is not meant for this project.
   for (const secret of read.sort((one, other) => rank(one) - rank(other))) {
-    const value = key.ok ? openedBy(secret, key.data) : null
+    const value = keys.ok ? openedBy(secret, keys.data) : null
     delete secrets.env[secret.name]
     if (value === null) {
       secrets.unavailable.push(secret.name)
@@ -59,20 +59,21 @@ export async function secretsFor(projectId: string, stage: number): Promise<Resu
 
 /** Lets nothing of the vault be shown or sent, also what no stage has read yet: somebody else is about to look on. */
 export async function hideVault(): Promise<void> {
-  const [listed, key] = await Promise.all([listSecrets(), userKey()])
-  if (!listed.ok || !key.ok) return
+  const [listed, keys] = await Promise.all([listSecrets(), userKeys()])
+  if (!listed.ok || !keys.ok) return
   for (const secret of listed.data) {
-    const value = openedBy(secret, key.data)
+    const value = openedBy(secret, keys.data)
     if (value !== null) hide(secret.name, value)
   }
 }
 
 const rank = ({ scope }: SecretRecord) => (scope === 'project' ? 1 : 0)
 
-function openedBy(secret: SecretRecord, { key, keyId }: UserKey): string | null {
-  if (secret.envelope.keyId !== keyId) return null
+function openedBy(secret: SecretRecord, keys: UserKey[]): string | null {
+  const known = keyOf(secret, keys)
+  if (!known) return null
   try {
-    return open(secret.envelope, key, secret)
+    return open(secret.envelope, known.key, secret)
   } catch {
     return null
   }

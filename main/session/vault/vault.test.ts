@@ -14,7 +14,7 @@ import { resolve } from '../workspace/access'
 import { invite } from '../workspace/members'
 import { keyIdOf, open, seal } from './envelope'
 import { readNewSecret, readNewValue } from './input'
-import { userKey } from './secrets'
+import { userKeys } from './secrets'
 import { hideVault, secretsFor, stageEnv } from './stage-env'
 import { beginAnew, create, remove, rotate, rotateMasterKey, state } from './vault'
 
@@ -79,7 +79,7 @@ test('a stage reads its secrets, and nothing that it prints, logs or sends tells
 
 test('all of it can be hidden before any stage has read it', async () => {
   await testServices()
-  const { key } = must(await userKey())
+  const [{ key } = { key: '' }] = must(await userKeys())
   const identity = { name: 'OLD_TOKEN', scope: 'workspace', projectId: null } as const
   // As an earlier start of the application has left it.
   const envelope = seal('kept since last week', key, identity)
@@ -124,6 +124,35 @@ test('a teammate’s secret is listed but stays closed, and the stage starts wit
   expect(await stageEnv(shop.id, 3)).toMatchObject({ PATH: process.env.PATH })
   expect(warned).toHaveBeenCalledTimes(2)
   await services.start()
+})
+
+test('in a team, what one admin has typed is there for everybody’s stages', async () => {
+  const logged = vi.spyOn(console, 'log').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  const services = await testServices({ team: { host: '127.0.0.1', port: 0 } })
+  const shop = await project()
+  // From before the team had a key: it stays with whom it was given to.
+  const identity = { name: 'OLD_TOKEN', scope: 'workspace', projectId: null } as const
+  const own = must(await userKeys()).at(-1)!
+  const envelope = seal('typed last year', own.key, identity)
+  must(await call('POST', '/secrets', { ...identity, stages: [3], envelope }))
+  must(await create(workspaceSecret('DB_URL', 'of the workspace')))
+  const everything = { DB_URL: 'of the workspace', OLD_TOKEN: 'typed last year' }
+  expect(must(await rotateMasterKey()).rotated).toBe(2)
+  expect(must(await secretsFor(shop.id, 3)).env).toEqual(everything)
+
+  await withBen(services)
+  expect(must(await secretsFor(shop.id, 3))).toEqual({
+    env: { DB_URL: 'of the workspace' },
+    unavailable: ['OLD_TOKEN'],
+  })
+  await services.signIn('ines@example.com')
+  must(await resolve())
+  const old = must(await state()).secrets.find(({ name }) => name === 'OLD_TOKEN')!
+  must(await rotate(old.id, { value: 'typed for all' }))
+  await services.signIn('ben@example.com')
+  must(await resolve())
+  expect(must(await secretsFor(shop.id, 3)).env).toEqual({ ...everything, OLD_TOKEN: 'typed for all' })
 })
 
 test('a value changes, and everything is sealed anew: when asked, and by itself after 90 days', async () => {

@@ -10,7 +10,7 @@ import { call, path } from '../service/client'
 import { type Identity, open, seal } from './envelope'
 import { hide } from './hide'
 import { type NewSecret, type NewValue, readNewSecret, readNewValue } from './input'
-import { listSecrets, type UserKey, userKey } from './secrets'
+import { keyOf, listSecrets, type UserKey, userKeys } from './secrets'
 
 export interface SecretView extends Omit<SecretRecord, 'envelope'> {
   /** Whether this user can open it; null while their key can't be read. */
@@ -45,29 +45,29 @@ export function registerVaultHandlers(): void {
 }
 
 export async function state(): Promise<Result<VaultState>> {
-  const [listed, key, me] = await Promise.all([listSecrets(), userKey(), call<MeRecord>('GET', '/me')])
+  const [listed, keys, me] = await Promise.all([listSecrets(), userKeys(), call<MeRecord>('GET', '/me')])
   if (!listed.ok) return listed
   const canManage = me.ok && me.data?.permissions?.canManageSecrets === true
-  const secrets = key.ok && canManage ? await freshlySealed(listed.data, key.data) : listed.data
+  const secrets = keys.ok && canManage ? await freshlySealed(listed.data, keys.data) : listed.data
   return ok({
-    secrets: secrets.map(({ envelope, ...secret }) => ({
-      ...secret,
-      usable: key.ok ? envelope.keyId === key.data.keyId : null,
-    })),
+    secrets: secrets.map(secret => {
+      const { envelope: _, ...shown } = secret
+      return { ...shown, usable: keys.ok ? !!keyOf(secret, keys.data) : null }
+    }),
     rotationDays: ROTATION_DAYS,
     keyRotationDays: KEY_ROTATION_DAYS,
-    keyError: key.ok ? null : key.error.message,
-    ...(!key.ok && key.error.code === KEY_LOST && { keyLost: true }),
+    keyError: keys.ok ? null : keys.error.message,
+    ...(!keys.ok && keys.error.code === KEY_LOST && { keyLost: true }),
     canManage,
   })
 }
 
 /** Seals the user's own secrets anew when it was long ago. It can wait: trouble with it keeps nobody from the list. */
-async function freshlySealed(secrets: SecretRecord[], key: UserKey): Promise<SecretRecord[]> {
-  const own = ownOf(secrets, key)
+async function freshlySealed(secrets: SecretRecord[], keys: UserKey[]): Promise<SecretRecord[]> {
+  const own = ownOf(secrets, keys)
   const oldest = Math.min(...own.map(secret => Date.parse(secret.keyRotatedAt)))
   if (!own.length || !(Date.now() - oldest > KEY_ROTATION_DAYS * DAY_MS)) return secrets
-  const rewrapped = await rewrap(own, key)
+  const rewrapped = await rewrap(own, keys)
   const listed = rewrapped.ok ? await listSecrets() : rewrapped
   return listed.ok ? listed.data : secrets
 }
@@ -95,9 +95,9 @@ async function store(
   identity: Identity,
   send: (envelope: SecretEnvelope) => Promise<Result<unknown>>,
 ): Promise<Result<VaultState>> {
-  const key = await userKey()
-  if (!key.ok) return key
-  const stored = await send(seal(value, key.data.key, identity))
+  const keys = await userKeys()
+  if (!keys.ok) return keys
+  const stored = await send(seal(value, keys.data[0]!.key, identity))
   if (!stored.ok) return stored
   hide(identity.name, value)
   return state()
@@ -109,11 +109,11 @@ export async function remove(id: string): Promise<Result<VaultState>> {
 }
 
 export async function rotateMasterKey(): Promise<Result<VaultState>> {
-  const key = await userKey()
-  if (!key.ok) return key
+  const keys = await userKeys()
+  if (!keys.ok) return keys
   const listed = await listSecrets()
   if (!listed.ok) return listed
-  const rewrapped = await rewrap(ownOf(listed.data, key.data), key.data)
+  const rewrapped = await rewrap(ownOf(listed.data, keys.data), keys.data)
   if (!rewrapped.ok) return rewrapped
   const now = await state()
   return now.ok ? ok({ ...now.data, rotated: rewrapped.data }) : now
@@ -125,15 +125,15 @@ export async function beginAnew(): Promise<Result<VaultState>> {
   return key.ok ? state() : key
 }
 
-const ownOf = (secrets: SecretRecord[], { keyId }: UserKey) =>
-  secrets.filter(({ envelope }) => envelope.keyId === keyId)
+const ownOf = (secrets: SecretRecord[], keys: UserKey[]) => secrets.filter(secret => keyOf(secret, keys))
 
-/** All of them or none: gives how many. */
-async function rewrap(secrets: SecretRecord[], { key }: UserKey): Promise<Result<number>> {
+/** All of them or none, and each for whom it was: gives how many. */
+async function rewrap(secrets: SecretRecord[], keys: UserKey[]): Promise<Result<number>> {
   if (!secrets.length) return ok(0)
   let items: { id: string; envelope: SecretEnvelope; rotatedAt: string }[]
   try {
     items = secrets.map(secret => {
+      const { key } = keyOf(secret, keys)!
       const value = open(secret.envelope, key, secret)
       return { id: secret.id, envelope: seal(value, key, secret), rotatedAt: secret.rotatedAt }
     })
