@@ -1,6 +1,7 @@
 // The log of a run: appended to while it works, and read from any place on. Its texts come back letter by letter, since
 // applications rebuild from them what a stage has done.
 
+import { sql } from 'kysely'
 import { z } from 'zod'
 import type { RunLogLine } from '../../main/session/records'
 import type { House } from '../house'
@@ -11,6 +12,8 @@ import { asDriver, runFor } from './store'
 
 /** Both databases limit how many values one statement takes. */
 const LINES_AT_ONCE = 1000
+/** A line may hold all logos of a product. Many such lines at once would be more than a server can take. */
+const PAGE_BYTES = 16 * 1024 * 1024
 
 const Lines = z.object({
   chunks: z.array(
@@ -65,24 +68,37 @@ export function runLogRoutes(app: App, house: House): void {
     // For those who only follow the end of a log, which may be very long.
     const tail = queryNumber(c, 'tail', { min: 1, max: limit, default: run.log_lines })
     const { stream, toolInvocationId } = c.req.query()
-    const lines: RunLogLine[] = await db
+    const asked = db
       .selectFrom('run_logs')
-      .select(['seq', 'stream', 'text', 'ts', 'tool_invocation_id as toolInvocationId'])
       .where('run_id', '=', run.id)
       .where('seq', '>', queryCursor(c) ?? run.log_lines - tail)
       .$if(!!stream, rows => rows.where('stream', '=', stream as RunLogLine['stream']))
       .$if(!!toolInvocationId, rows => rows.where('tool_invocation_id', '=', toolInvocationId ?? ''))
       .orderBy('seq')
-      .limit(limit + 1)
+    const sizes = await asked.select(sql<number>`octet_length(text)`.as('bytes')).limit(limit).execute()
+    const count = fitting(sizes) ?? limit
+    const lines: RunLogLine[] = await asked
+      .select(['seq', 'stream', 'text', 'ts', 'tool_invocation_id as toolInvocationId'])
+      .limit(count + 1)
       .execute()
     return answerPage(
       c,
       pageOf(
         lines,
-        limit,
+        count,
         line => line.seq,
         line => line,
       ),
     )
   })
+}
+
+/** How many of the lines go into a page, one at least. Undefined: all. */
+function fitting(lines: { bytes: number }[]): number | undefined {
+  let bytes = 0
+  for (const [at, line] of lines.entries()) {
+    bytes += line.bytes
+    if (bytes > PAGE_BYTES) return Math.max(1, at)
+  }
+  return undefined
 }

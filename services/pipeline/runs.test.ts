@@ -137,6 +137,23 @@ test('a log keeps its order and its letters, whoever appends at the same time', 
   }
 })
 
+test('a log of very long lines comes in pages that a server can hold', async () => {
+  const { builder, run } = await testProject()
+  const id = await run(1)
+  const megabytes = [9, 9, 15, 1]
+  for (const size of megabytes) {
+    const text = 'x'.repeat(size * 1024 * 1024)
+    await builder('POST', `/runs/${id}/logs`, { chunks: [{ stream: 'stdout', text, ts: 'now' }] })
+  }
+  const pages = []
+  for (let cursor: string | null = ''; cursor !== null; ) {
+    const page = await builder('GET', `/runs/${id}/logs?limit=1000&cursor=${cursor}`)
+    pages.push(page.data.map(({ text }: { text: string }) => text.length / 1024 / 1024))
+    cursor = page.meta?.page?.nextCursor ?? null
+  }
+  expect(pages).toEqual([[9], [9], [15, 1]])
+})
+
 test('an automatic gate approves what the run made and starts the next stage, all in one answer', async () => {
   const stages = ['premise', 'testing', 'deploy_test'].map(kind => ({ kind, gate: 'auto' }))
   const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { stages } })

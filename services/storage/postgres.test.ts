@@ -59,17 +59,19 @@ test.runIf(postgres)('a database that falls silent is given up, and found again'
   const folder = mkdtempSync(join(tmpdir(), 'postgres-'))
   const server = new URL(postgres ?? '')
   const socket = '.s.PGSQL.5432'
+  const database = join(server.searchParams.get('host') ?? '', socket)
   let isDeaf = false
   // The way to it, on which nothing tells that the other end is gone.
   const line = createServer(here => {
-    const there = connect(join(server.searchParams.get('host') ?? '', socket))
+    const there = connect(database)
     here.on('data', bytes => isDeaf || there.write(bytes)).on('close', () => there.destroy())
     there.on('data', bytes => isDeaf || here.write(bytes)).on('close', () => here.destroy())
     for (const end of [here, there]) end.on('error', () => {})
   }).listen(join(folder, socket))
   await once(line, 'listening')
   server.searchParams.set('host', folder)
-  const pool = await openPostgres(server.href, { ms: 500 })
+  const patience = { ms: 0 }
+  const pool = await openPostgres(server.href, patience)
   onTestFinished(async () => {
     await pool.end()
     line.close()
@@ -79,7 +81,9 @@ test.runIf(postgres)('a database that falls silent is given up, and found again'
   const ask = async () => (await pool.query('select 1 as one')).rows
   expect(await ask()).toEqual([{ one: 1 }])
   isDeaf = true
+  patience.ms = 100
   await expect(ask()).rejects.toThrow('terminated')
   isDeaf = false
+  patience.ms = 0
   expect(await ask()).toEqual([{ one: 1 }])
 })

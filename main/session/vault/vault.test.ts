@@ -272,7 +272,11 @@ test('a locked key store can be unlocked; after a reset of it the user begins an
     await services.start()
     await services.signIn('ines@example.com')
     // Connections from before the restart fail once.
-    return vi.waitFor(async () => must(await state()))
+    return vi.waitFor(async () => {
+      const now = must(await state())
+      expect(now.keyError ?? '').not.toContain('Couldn’t reach')
+      return now
+    })
   }
 
   const locked = await restartWith(null)
