@@ -41,11 +41,6 @@ export function parseOutcome(text: string, longest?: number): AgentOutcome {
   return none
 }
 
-export const saysHowItEnded = (text: string): boolean => Object.values(parseOutcome(text)).some(Boolean)
-
-/** Goes to an agent whose last message lacks that line. */
-export const HOW_IT_ENDED = `Your last message doesn’t say how your work has ended. If something is left that you can do without the user, do it now. Then end with exactly one of the lines that you were asked for: "COMMIT: " when it is finished, "QUESTION: " when you need an answer first, or "BLOCKED: " when you can’t go on.`
-
 /** What the user reads of it. */
 export function replyText(text: string): string {
   const reply = text

@@ -101,6 +101,21 @@ Confirm with the check’s own command when it’s quick: \`npx eslint .\`.`)
   expect(setUp).not.toMatch(/- Rule|- Where|Read the code around it/)
 })
 
+const answered = (text: string, sessionId: string | null = null): Answer => ({
+  ok: true,
+  engine: 'claude_code',
+  reason: null,
+  sessionId,
+  model: null,
+  text,
+  costUsd: 1,
+  durationMs: 1,
+  error: null,
+  code: null,
+  way: null,
+  stashed: null,
+})
+
 /** The stage's agent does what `act` does, and then says this. */
 const turn = (
   shop: GitProject,
@@ -110,24 +125,32 @@ const turn = (
   env: Env = {},
 ) =>
   hold(shop.stage(7), {}, tree =>
-    fixFinding({ signal, env }, tree, request, async () => {
-      const answer: Answer = {
-        ok: true,
-        engine: 'claude_code',
-        reason: null,
-        sessionId: null,
-        model: null,
-        text,
-        costUsd: 1,
-        durationMs: 1,
-        error: null,
-        code: null,
-        way: null,
-        stashed: null,
-      }
-      return (await tree.guard('fix', async () => act())) && answer
+    fixFinding(
+      { signal, env },
+      tree,
+      request,
+      async () => (await tree.guard('fix', async () => act())) && answered(text),
+    ),
+  )
+
+test.each([
+  ['COMMIT: fix: null', { outcome: 'commit', subject: 'fix: null' }],
+  ['QUESTION: Which one?', { outcome: 'blocked', reason: 'Which one?' }],
+  ['I can’t say.', { outcome: 'blocked', reason: 'Shall I go on?' }],
+])('a change is a fix only when its agent says so: it is asked once, and says “%s”', async (last, result) => {
+  const shop = gitProject()
+  const { signal } = new AbortController()
+  const asked: unknown[] = []
+  const fixed = await hold(shop.stage(7), {}, tree =>
+    fixFinding({ signal, env: {} }, tree, request, async (_, conversation) => {
+      asked.push(conversation?.id)
+      shop.write('a.ts', 'half')
+      return answered(conversation ? last : 'Shall I go on?', 's1')
     }),
   )
+  expect(fixed).toMatchObject({ ...result, changed: ['a.ts'], costUsd: 2 })
+  expect(asked).toEqual([undefined, 's1'])
+})
 
 test('a fix is what the agent has changed, but for what the user was changing', async () => {
   const shop = gitProject()

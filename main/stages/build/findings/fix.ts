@@ -7,10 +7,10 @@ import type { Drive } from '../../common/drive'
 import { placeOf } from '../../common/findings'
 import { pad2 } from '../../common/record'
 import type { FindingRecord } from '../../common/records'
-import type { Answer, Ask, ChosenAgent } from '../../common/turn'
+import type { Answer } from '../../common/turn'
 import { isStopped } from '../../common/work'
+import { type Ending, endingOf, type RunTurn, toTheEnd } from '../agent/ending'
 import { leakReason, leaksIn } from '../agent/leaks'
-import { parseOutcome } from '../agent/outcome'
 import { subjectOr, uncapitalized } from '../agent/subjects'
 import { FIX_TURN } from '../agent/tools'
 import { FIX_PROTOCOL, type FindingToFix, fixPrompt } from './prompt'
@@ -34,8 +34,7 @@ export type FixResult = Pick<Answer, 'costUsd' | 'model' | 'text'> & {
         reason: string
         /** Where the user can mend that. */
         way: WayOn | null
-        /** The agent has ended well, and there is nothing to show for it. */
-        isIdle?: true
+        isIdle?: Ending['isIdle']
       }
     | { outcome: 'stopped' }
   )
@@ -47,8 +46,6 @@ export interface Mending extends Pick<FixRequest, 'left'> {
   taskId?: string | null
 }
 
-type RunTurn = (askOf: (agent: ChosenAgent) => Ask) => Promise<Answer>
-
 export const fixFinding = (
   job: Pick<Drive, 'signal' | 'env'>,
   tree: Tree,
@@ -56,7 +53,7 @@ export const fixFinding = (
   ask: RunTurn,
 ): Promise<FixResult> => mend(job, tree, { taskId, protocol, left, prompt: fixPrompt(finding) }, ask)
 
-/** `ask` runs the turn, and shows it as its stage does. Whatever the agent does is a result. */
+/** Whatever the agent does is a result. */
 export async function mend(
   { signal, env }: Pick<Drive, 'signal' | 'env'>,
   tree: Tree,
@@ -65,7 +62,7 @@ export async function mend(
 ): Promise<FixResult> {
   const [head, before] = [await tree.head(), await tree.changed()]
   const others = before.filter(path => !left.includes(path))
-  const answer = await ask(() => ({
+  const answer = await toTheEnd({ signal }, ask, () => ({
     ...FIX_TURN,
     purpose: 'fix',
     taskId,
@@ -73,22 +70,20 @@ export async function mend(
     prompt,
     appendSystemPrompt: protocol,
   })).catch(brokenOff)
-  const stopped = isStopped({ signal })
-  const { ok, engine, error, way, costUsd, model, text } = answer
+  const { engine, costUsd, model, text } = answer
   // What the user was changing isn't the agent's to commit.
   const isOwn = (path: string) => !path.startsWith('.vask/') && !others.includes(path)
   const changed = (await tree.changed(head)).filter(isOwn)
   const result = { costUsd, model, text, changed }
-  if (stopped) return { ...result, outcome: 'stopped' }
-  const { subject, blocked } = parseOutcome(text)
-  if (blocked) return { ...result, outcome: 'blocked', reason: blocked, way: null }
-  if (!ok || !engine)
-    return { ...result, outcome: 'failed', reason: error || 'The agent’s turn failed.', way }
+  const end = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })
+  const { outcome, reason, way, isIdle, subject } = end
   const leak = leakReason(await leaksIn(tree, { env }, head, { paths: changed }))
-  if (leak) return { ...result, outcome: 'blocked', reason: leak, way: null }
-  if (changed.length) return { ...result, outcome: 'commit', subject }
-  const reason = `${AGENT_PRODUCT[engine]} finished without changing any file.`
-  return { ...result, outcome: 'blocked', reason, way: null, isIdle: true }
+  if (outcome === 'stopped') return { ...result, outcome }
+  if (outcome === 'failed' || !engine) return { ...result, outcome: 'failed', reason: `${reason}`, way }
+  if (leak) return { ...result, outcome: 'blocked', reason: leak, way }
+  if (outcome === 'done') return { ...result, outcome: 'commit', subject }
+  const idle = isIdle && { reason: `${AGENT_PRODUCT[engine]} finished without changing any file.`, isIdle }
+  return { ...result, outcome: 'blocked', reason: `${reason}`, way, ...idle }
 }
 
 const brokenOff = (error: unknown) => ({

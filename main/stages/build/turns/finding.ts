@@ -17,7 +17,7 @@ import { noteFixTask, patchCost } from '../phases/service'
 import { log } from '../phases/store'
 import { fixTaskKey } from '../phases/terminal'
 import { documentsIn } from './documents'
-import { askInTerminal, withTerminal, workOn } from './frame'
+import { inTerminal, withTerminal, workOn } from './frame'
 
 const LONGEST_LABEL = 80
 
@@ -91,17 +91,13 @@ export async function fixTask(
       taskId,
       left,
     }
-    const result = await fixFinding(drive, tree, request, askOf =>
-      askInTerminal(
-        r,
-        drive,
-        tree,
-        tracker,
+    const result = await fixFinding(drive, tree, request, (askOf, conversation) =>
+      inTerminal(r, drive, tree, tracker, { label })(
         async agent => ({
           ...(await askOf(agent)),
           activity: ({ name: agentName }) => `${agentName} is reading “${label}”…`,
         }),
-        { label },
+        conversation,
       ),
     )
     costUsd = result.costUsd

@@ -5,9 +5,9 @@ import { pipelineBrief, type TrackerLine, type TurnPurpose, TurnTracker, withPip
 import type { Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
-import { type Answer, type Ask, askAgent, type ChosenAgent, type Conversation } from '../../common/turn'
+import { type Answer, askAgent, type Conversation } from '../../common/turn'
 import { isLost, isStopped } from '../../common/work'
-import { HOW_IT_ENDED, saysHowItEnded } from '../agent/outcome'
+import { type AskOf, type RunTurn, toTheEnd } from '../agent/ending'
 import type { Stage06Memory } from '../phases/memory'
 import type { Focus, Stage06Working } from '../phases/records'
 import { store } from '../phases/store'
@@ -72,7 +72,7 @@ export async function askInTerminal(
   drive: Drive,
   tree: Tree,
   tracker: TurnTracker,
-  askOf: (agent: ChosenAgent) => Ask | Promise<Ask>,
+  askOf: AskOf,
   { label, onSteps, conversation = null, brief }: Shown = {},
 ): Promise<Answer> {
   const lastTool = () => tracker.lines.findLast(({ kind }) => kind === 'tool')
@@ -110,32 +110,22 @@ export async function askInTerminal(
   return answer
 }
 
-/** The same for work that is to be finished: an agent that doesn't say how it has ended is asked for that, once. */
-export async function askToTheEnd(
+/** The same for work that is to be finished. */
+export const askToTheEnd = (
   r: Stage06Memory,
   drive: Drive,
   tree: Tree,
   tracker: TurnTracker,
-  askOf: (agent: ChosenAgent) => Ask | Promise<Ask>,
+  askOf: AskOf,
   shown: Shown = {},
-): Promise<Answer> {
-  const answer = await askInTerminal(r, drive, tree, tracker, askOf, shown)
-  const { ok, sessionId, model, text, costUsd } = answer
-  if (!ok || !sessionId || isStopped(drive) || saysHowItEnded(text)) return answer
-  tracker.info('● It didn’t say how its work has ended: asking for that')
-  // What the user writes meanwhile waits for the next turn.
-  const again = async (agent: ChosenAgent): Promise<Ask> => {
-    const { onEvent: _, onSay: __, ...ask } = await askOf(agent)
-    // Another agent that takes over knows nothing of the work, and can't say how it ended.
-    return { ...ask, prompt: HOW_IT_ENDED, anew: ask.anew ?? ask.prompt }
+): Promise<Answer> => toTheEnd(drive, inTerminal(r, drive, tree, tracker, shown), askOf)
+
+export const inTerminal =
+  (r: Stage06Memory, drive: Drive, tree: Tree, tracker: TurnTracker, shown: Shown = {}): RunTurn =>
+  (askOf, conversation) => {
+    if (conversation) tracker.info('● It didn’t say how its work has ended: asking for that')
+    return askInTerminal(r, drive, tree, tracker, askOf, { ...shown, ...(conversation && { conversation }) })
   }
-  const conversation = { id: sessionId, model }
-  const last = await askInTerminal(r, drive, tree, tracker, again, { ...shown, conversation })
-  const spent = { costUsd: costUsd + last.costUsd, stashed: last.stashed ?? answer.stashed }
-  return last.ok && saysHowItEnded(last.text)
-    ? { ...last, ...spent, text: `${text}\n\n${last.text}` }
-    : { ...answer, ...spent }
-}
 
 /** Where the user looks, whichever task is on show. */
 export function keptInStash(r: Stage06Memory, what: string, name: string): void {

@@ -4,10 +4,11 @@ import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
 import { newFailure, type WayOn } from '../../../core/result'
 import type { Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
-import { oneLine, plural } from '../../common/text'
+import { plural } from '../../common/text'
 import type { Answer } from '../../common/turn'
 import { messageOf } from '../../common/work'
-import { type AgentOutcome, parseOutcome, replyText } from '../agent/outcome'
+import type { Ending } from '../agent/ending'
+import { replyText } from '../agent/outcome'
 import { commitSubject } from '../agent/subjects'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, StepChip, TaskMessage, TaskOutcome, TaskRow } from '../phases/records'
@@ -19,8 +20,6 @@ import { writeTaskStatus } from '../tasks/status'
 import { commitWork } from './commit'
 import { workOn } from './frame'
 import { logReply, type replyCollector } from './reply'
-
-const LONGEST_WORDS = 300
 
 export const withoutMeta = (files: Iterable<string>): string[] => [...files].filter(path => !isMeta(path))
 
@@ -51,16 +50,7 @@ export interface Work {
   text: string
 }
 
-interface End {
-  outcome: TaskOutcome
-  /** Why it has stopped, or what the agent asks. */
-  reason: string | null
-  /** Where the user can mend that. */
-  way?: WayOn | null
-  subject: AgentOutcome['subject']
-}
-
-type Result = Work & End & { durationMs: number }
+type Result = Work & Ending & { durationMs: number }
 
 /** `others` are files that were changed before it began. */
 export const isUntouched = async (
@@ -68,25 +58,6 @@ export const isUntouched = async (
   head: string | null,
   others: readonly string[],
 ): Promise<boolean> => (await tree.changed(head)).every(path => isMeta(path) || others.includes(path))
-
-/** A task is done when its agent says so and has something to show for it. */
-export function endOf(
-  { answer, text }: Pick<Work, 'text'> & { answer: Pick<Answer, 'ok' | 'error' | 'text' | 'way'> },
-  stopped: boolean,
-  untouched: boolean,
-): End {
-  const { ok, error, way } = answer
-  const { subject, blocked, question } = parseOutcome(answer.text)
-  const end = (outcome: TaskOutcome, reason: string | null): End => ({ outcome, reason, subject })
-  if (stopped) return end('stopped', 'Stopped before it finished.')
-  if (!ok) return { ...end('failed', error ?? 'The agent’s turn failed.'), way }
-  if (blocked) return end('blocked', blocked)
-  if (question) return end('question', question)
-  if (subject && !untouched) return end('done', null)
-  const words = oneLine(replyText(text).split('\n\n').at(-1), LONGEST_WORDS)
-  if (subject) return end('blocked', `The agent changed nothing${words ? `, and says: ${words}` : '.'}`)
-  return end('blocked', words || 'The agent ended without saying whether the task is done.')
-}
 
 const FAILED_WITH: Partial<Record<TaskOutcome, string>> = { blocked: 'is blocked', failed: 'failed' }
 

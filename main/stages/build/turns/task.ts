@@ -5,6 +5,7 @@ import type { TurnTracker } from '../../../agents'
 import { findPhaseCommit, pushPhase, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { isStopped } from '../../common/work'
+import { endingOf } from '../agent/ending'
 import { leakReason, leaksIn } from '../agent/leaks'
 import { COMMIT_STEP } from '../phases/fold'
 import type { Stage06Memory } from '../phases/memory'
@@ -19,7 +20,7 @@ import { recordCommit } from './commit'
 import { withTerminal } from './frame'
 import { replyCollector } from './reply'
 import { askForTask } from './task-agent'
-import { commitTask, endOf, isUntouched, logEnd, stopTask, type TaskTurn, withoutMeta } from './task-end'
+import { commitTask, isUntouched, logEnd, stopTask, type TaskTurn, withoutMeta } from './task-end'
 
 /** `asked` are messages that the agent goes on with, where it has stopped. */
 export async function runTask(
@@ -66,7 +67,11 @@ export async function runTask(
       // Whoever has the run now must not find a commit of ours behind theirs.
       await drive.check().catch(() => {})
       const untouched = others.filter(path => !tracker.files.has(path))
-      const end = endOf(work, isStopped(drive), await isUntouched(tree, head, untouched))
+      const end = endingOf(work.answer, {
+        stopped: isStopped(drive),
+        untouched: await isUntouched(tree, head, untouched),
+        said: work.text,
+      })
       // Also of what isn't done yet: the agent may have committed it.
       const leak = leakReason(await leaksIn(tree, drive, head))
       if (leak && end.outcome === 'done') Object.assign(end, { outcome: 'blocked', reason: leak })

@@ -5,10 +5,18 @@ import { pipelineBrief, type TrackerLine, TurnTracker, withPipeline } from '../.
 import { type Failure, type WayOn, wayOf } from '../../../core/result'
 import type { Tree } from '../../../git'
 import { path, type updateTask } from '../../../session'
-import { commitFix, createFixTask, documentsIn, type FixResult, fixFinding, fixSubject } from '../../build'
+import {
+  commitFix,
+  createFixTask,
+  documentsIn,
+  type FixResult,
+  fixFinding,
+  fixSubject,
+  type RunTurn,
+} from '../../build'
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
-import { type Ask, askAgent, type ChosenAgent } from '../../common/turn'
+import { askAgent } from '../../common/turn'
 import { isStopped, isTakenOver } from '../../common/work'
 import type { Stage07Memory } from '../memory'
 import type { CheckKey, CheckState, FindingRecord, FixEnd, LineLevel } from '../records'
@@ -139,18 +147,24 @@ async function mend(
     const tool = lines.findLast(({ kind }) => kind === 'tool')
     if (tool) drive.say(`${r.agent} · ${tool.text.replace(/^● /, '')}`)
   }
-  const ask = (askOf: (agent: ChosenAgent) => Ask) =>
-    askAgent(r, drive, tree, async agent => {
-      const asked = askOf(agent)
-      // It has to build where the pipeline does.
-      const brief = key === 'build' ? await pipelineBrief(r.project, tree.path, 'fix', drive.env) : null
-      return {
-        ...asked,
-        appendSystemPrompt: withPipeline(asked.appendSystemPrompt ?? '', brief),
-        activity: () => activity,
-        onEvent: event => void (tracker.feed(event) && showLines()),
-      }
-    })
+  const ask: RunTurn = (askOf, conversation) =>
+    askAgent(
+      r,
+      drive,
+      tree,
+      async agent => {
+        const asked = await askOf(agent)
+        // It has to build where the pipeline does.
+        const brief = key === 'build' ? await pipelineBrief(r.project, tree.path, 'fix', drive.env) : null
+        return {
+          ...asked,
+          appendSystemPrompt: withPipeline(asked.appendSystemPrompt ?? '', brief),
+          activity: () => activity,
+          onEvent: event => void (tracker.feed(event) && showLines()),
+        }
+      },
+      conversation,
+    )
   const { features } = await documentsIn(tree.path, r.project)
   const request = {
     ...{ project: r.project.name, finding, taskId, left, featuresDoc: features },

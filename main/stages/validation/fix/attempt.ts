@@ -158,20 +158,26 @@ async function takeTurn(
     featuresDoc: product?.replace(/ v\d+$/, '') ?? featuresDoc,
     guidance: guidanceOf(project.id),
   })
-  const result = await mend(drive, tree, { prompt, protocol: FIX_PROTOCOL, left }, askOf =>
-    askAgent(r, drive, tree, agent => {
-      r.agent = agent.engine
-      return {
-        ...askOf(agent),
-        activity({ engine }) {
-          r.agent = engine
-          return `${AGENT_PRODUCT[engine]} is fixing the app…`
-        },
-        onBlock(block) {
-          if (block.kind === 'tool') drive.say(`${AGENT_PRODUCT[r.agent]} · ${block.summary}`)
-        },
-      }
-    }),
+  const result = await mend(drive, tree, { prompt, protocol: FIX_PROTOCOL, left }, (askOf, conversation) =>
+    askAgent(
+      r,
+      drive,
+      tree,
+      async agent => {
+        r.agent = agent.engine
+        return {
+          ...(await askOf(agent)),
+          activity({ engine }) {
+            r.agent = engine
+            return `${AGENT_PRODUCT[engine]} is fixing the app…`
+          },
+          onBlock(block) {
+            if (block.kind === 'tool') drive.say(`${AGENT_PRODUCT[r.agent]} · ${block.summary}`)
+          },
+        }
+      },
+      conversation,
+    ),
   )
   r.model = result.model ?? r.model
   r.costUsd += result.costUsd
@@ -202,8 +208,9 @@ function isMended(r: Stage09Memory, result: FixResult): boolean {
     return false
   }
   if (outcome === 'commit') return true
-  if (outcome === 'failed') {
-    note(r, { source: 'agent', title: `${product} didn’t finish the fix`, detail: result.reason, outcome })
+  if (outcome === 'failed' || (outcome === 'blocked' && !result.isIdle)) {
+    const title = `${product} didn’t finish the fix`
+    note(r, { source: 'agent', title, detail: result.reason, outcome: 'failed' })
     return false
   }
   const detail = lastWords(reply) || 'Nothing to deploy. Stopped so it doesn’t loop.'
