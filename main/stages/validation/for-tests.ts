@@ -34,7 +34,10 @@ export const planOf = (...looks: [path: string, text: string][]): ValidationPlan
   })),
 })
 
-const answer = (value: object) => ({ say: `Here it is.\n\n\`\`\`json\n${JSON.stringify(value)}\n\`\`\`` })
+/** Of an agent. */
+export const answer = (value: object) => ({
+  say: `Here it is.\n\n\`\`\`json\n${JSON.stringify(value)}\n\`\`\``,
+})
 
 /** Version v1 is live, and the stages before are approved. */
 export async function deployedShop(pages: Pages = { '/': '<h1>Tickets</h1>' }, input: StagesInput = {}) {

@@ -48,27 +48,47 @@ export function parsePlan(text: string, { document, features }: PlanContext): Pa
     scenarios,
     requirements: [...requirements, ...forgotten],
   }
-  const untried = forgotten.filter(({ scenarioIds }) => !scenarioIds.length)
-  return { plan, notes: [...notes, ...untried.map(({ text }) => `No scenario tries “${text}”.`)] }
+  return { plan, notes }
+}
+
+export const untried = ({ requirements }: ValidationPlan): Requirement[] =>
+  requirements.filter(({ scenarioIds }) => !scenarioIds.length)
+
+/** The plan with what the agent was asked for once more: new scenarios for those that had none. */
+export function withMore(plan: ValidationPlan, text: string): ParsedPlan {
+  const read = readAnswer(text)
+  if (!read.answer) return { plan, notes: [] }
+  const { scenarios, keys, notes } = scenariosIn(read.answer.scenarios, plan.scenarios.length)
+  const found = requirementsIn(read.answer.requirements, keys)
+  const requirements = plan.requirements.map(requirement => {
+    if (requirement.scenarioIds.length) return requirement
+    const { scenarioIds = [] } = found.find(({ id }) => id === requirement.id) ?? {}
+    return { ...requirement, scenarioIds }
+  })
+  // One that nothing needs would only take its time.
+  const used = new Set(requirements.flatMap(({ scenarioIds }) => scenarioIds))
+  const more = scenarios.filter(({ key }) => used.has(key))
+  return { plan: { ...plan, scenarios: [...plan.scenarios, ...more], requirements }, notes }
 }
 
 const objectsIn = (list: unknown) => (Array.isArray(list) ? list.filter(isObject) : [])
 
-function scenariosIn(list: unknown) {
+/** `before`: how many the plan has already. */
+function scenariosIn(list: unknown, before = 0) {
   const scenarios: PlannedScenario[] = []
   const notes: string[] = []
   /** By the agent's own ids. */
   const keys = new Map<string, string>()
   const planned = objectsIn(list)
   for (const [index, scenario] of planned.entries()) {
-    if (scenarios.length === MAX_SCENARIOS) {
+    if (before + scenarios.length === MAX_SCENARIOS) {
       notes.push(
         `The plan has more than ${MAX_SCENARIOS} scenarios: the last ${planned.length - index} are left out.`,
       )
       break
     }
     const id = words(scenario.id, LONGEST.id)
-    const count = scenarios.length + 1
+    const count = before + scenarios.length + 1
     const name = words(scenario.name) || id || `Scenario ${count}`
     const steps = stepsOf(scenario.steps)
     if (typeof steps === 'string') {

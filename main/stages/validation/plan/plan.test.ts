@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ValidationPlan } from '../records'
-import { parsePlan } from './parse'
+import { parsePlan, withMore } from './parse'
 import { planPrompt, planProtocol, verifyPrompt } from './prompts'
 import { decideReuse, type PriorPlan, productHash } from './reuse'
 import { queued, userScenarios } from './scenarios'
@@ -100,7 +100,24 @@ test('every feature in scope becomes a requirement, whatever the agent lists', (
     { id: 'R-03', text: 'Seats', scenarioIds: ['S-02', 'S-03'] },
     { id: 'R-04', text: 'Refunds', scenarioIds: [] },
   ])
-  expect(notes).toEqual(['No scenario tries “Refunds”.'])
+  expect(notes).toEqual([])
+
+  // Asked once more, it plans for those that had none, and for nothing else.
+  const more = {
+    scenarios: [scenario('S-01', 'Refunds'), scenario('S-02', 'Seats')],
+    requirements: [
+      { id: 'R-04', text: 'Refunds', scenarioIds: ['S-01'] },
+      { id: 'R-02', text: 'Tickets', scenarioIds: ['S-02'] },
+    ],
+  }
+  const complete = withMore(plan, answer(more)).plan
+  expect(complete.scenarios.map(({ key }) => key)).toEqual(['S-01', 'S-02', 'S-03', 'S-04'])
+  expect(complete.requirements.map(({ scenarioIds }) => scenarioIds)).toEqual([
+    ['S-01'],
+    ['S-02', 'S-03'],
+    ['S-04'],
+  ])
+  expect(withMore(plan, 'I can’t.').plan).toBe(plan)
 })
 
 test('at most 60 scenarios', () => {

@@ -59,6 +59,19 @@ export const planPrompt = ({ projectName, target, product, productSource, screen
     'Read the code that serves each feature’s page to learn its route and the texts it shows. Paths are relative to the test URL.',
   ].join('\n\n')
 
+/** For requirements that the first answer has no scenario for. */
+export const morePrompt = (
+  subject: PlanSubject,
+  { scenarios }: Pick<ValidationPlan, 'scenarios'>,
+  untried: ValidationPlan['requirements'],
+): string =>
+  [
+    planPrompt(subject),
+    'You have planned this validation already. No scenario tries the requirements in <untried>, so they can’t be verified. Plan new scenarios for them, and answer with these alone: each requirement by its id, with the new scenarios that exercise it. A scenario that merely opens the page shows nothing of a requirement. Leave out what the steps can’t try, such as typing into a form: a person looks at it.',
+    fence('untried', json(untried.map(({ id, text }) => ({ id, text })))),
+    fence('planned', json(scenarios.map(({ key, name }) => ({ id: key, name })))),
+  ].join('\n\n')
+
 const source = (name: string) => ` source="${name.replaceAll('"', '&quot;')}"`
 
 const JUDGE = '- For every requirement in <requirements>, decide whether the results prove it:'

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { call, getProject, listStageRuns } from '../../../session'
 import { must } from '../../../session/for-tests'
-import { deployedShop, planOf } from '../for-tests'
+import { answer, deployedShop, planOf } from '../for-tests'
 import { stage09 } from '../operations'
 import { SCREENS_PATH } from '../record/paths'
 
@@ -74,6 +74,35 @@ test('a requirement that fails is ignored with a reason, and the approval tells 
   t.pages['/refunds'] = '<h1>Refunds</h1>'
   expect(await t.validate()).toMatchObject({ phase: 'ready', outdated: null, planFrom: 1 })
   expect(t.turns().filter(({ prompt }) => String(prompt).includes('Plan the end-to-end'))).toHaveLength(1)
+})
+
+test('what no scenario tries is asked for once more, and then a person has to', async () => {
+  const t = await deployedShop({
+    '/': '<h1>Tickets</h1>',
+    '/pay': '<h1>Coming soon</h1>',
+    '/faq': '<h1>Help</h1>',
+  })
+  const plan = planOf(['/', 'Tickets'], ['/faq', 'Help'], ['/pay', 'Paid'])
+  const [first, second, third] = plan.requirements
+  const bare = [second, third].map(requirement => ({ ...requirement!, scenarioIds: [] }))
+  t.planScenarios({ scenarios: plan.scenarios.slice(0, 1), requirements: [first!, ...bare] })
+  t.planTurn(/<untried>/, [answer({ scenarios: plan.scenarios.slice(1, 2), requirements: [second] })])
+  const checks = plan.requirements.map(({ id }) => ({
+    requirementId: id,
+    verified: true,
+    evidence: ['S-01'],
+  }))
+  t.planTurn(/as the verifier of stage 09/, [answer({ requirementChecks: checks })])
+  const seen = await t.validate()
+  expect(seen.requirements.map(({ verified, evidence }) => [verified, evidence])).toEqual([
+    [true, ['S-01']],
+    [true, ['S-02']],
+    [false, []],
+  ])
+  expect(seen).toMatchObject({ phase: 'review', gateReasons: ['1 of 3 requirements isn’t verified (R-03).'] })
+  expect(await t.log(9)).toContain('No scenario tries “Visitors see Paid”: it’s yours to try.')
+  const ignored = must(await stage09.ignore(t.id, { kind: 'requirement', id: 'R-03' }, 'I paid by hand'))
+  expect(ignored.phase).toBe('ready')
 })
 
 test('a plan is made anew when the user asks, and scenarios that need somebody who can’t sign in fail without stopping the others', async () => {

@@ -11,8 +11,8 @@ import { messageOf } from '../../common/work'
 import { parseProductFeatures } from '../../definition'
 import type { ValidationBrowser } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
-import { parsePlan } from '../plan/parse'
-import { planPrompt, planProtocol, verifyPrompt, verifyProtocol } from '../plan/prompts'
+import { parsePlan, untried, withMore } from '../plan/parse'
+import { morePrompt, planPrompt, planProtocol, verifyPrompt, verifyProtocol } from '../plan/prompts'
 import { decideReuse, productHash } from '../plan/reuse'
 import { userScenarios } from '../plan/scenarios'
 import { readAccount } from '../record/account'
@@ -123,16 +123,33 @@ async function makePlan(
   target: string,
 ): Promise<Omit<Planned, 'productHash'>> {
   const screens = await readStageFile(targetOf(r), SCREENS_PATH).catch(() => null)
-  const answer = await ask(r, drive, tree, PLANNER, {
-    prompt: planPrompt({
-      ...{ projectName: r.project.name, target, screens },
-      ...{ product: text, productSource: source },
-    }),
-    protocol: planProtocol(name),
-  })
-  const { engine: agent, model, costUsd } = answer
-  const { plan, notes } = parsePlan(answer.text, { document: name, features: parseProductFeatures(text) })
-  for (const note of notes) tell(r, drive.run, note)
+  const subject = {
+    ...{ projectName: r.project.name, target, screens },
+    ...{ product: text, productSource: source },
+  }
+  const protocol = planProtocol(name)
+  const answer = await ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), protocol })
+  const { engine: agent, model } = answer
+  let { costUsd } = answer
+  let { plan, notes } = parsePlan(answer.text, { document: name, features: parseProductFeatures(text) })
+  const open = untried(plan)
+  if (open.length) {
+    tell(r, drive.run, `No scenario tries ${open.map(({ id }) => id).join(', ')}: asking once more.`)
+    const prompt = morePrompt(subject, plan, open)
+    // The first plan holds without it.
+    const more = await ask(r, drive, tree, PLANNER, { prompt, protocol }).catch(error => {
+      drive.signal.throwIfAborted()
+      tell(r, drive.run, messageOf(error), 'error')
+    })
+    if (more) {
+      costUsd += more.costUsd
+      const complete = withMore(plan, more.text)
+      plan = complete.plan
+      notes = [...notes, ...complete.notes]
+    }
+  }
+  const left = untried(plan).map(({ text }) => `No scenario tries “${text}”: it’s yours to try.`)
+  for (const note of [...notes, ...left]) tell(r, drive.run, note)
   return { plan, product: label, agent, model, costUsd }
 }
 

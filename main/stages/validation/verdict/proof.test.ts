@@ -78,9 +78,14 @@ test('nothing else verifies a requirement, and nothing else opens the gate', () 
     const { requirements } = verify(JSON.stringify({ requirementChecks }), plan, scenarios, mode)
 
     const proofs = new Set(scenarios.filter(isProof).map(({ key }) => key))
-    for (const { verified, evidence } of requirements) {
+    for (const { id, verified, evidence } of requirements) {
       if (!verified) continue
       seen.verified++
+      const { scenarioIds } = plan.requirements.find(each => each.id === id)!
+      expect(
+        evidence.filter(key => !scenarioIds.includes(key)),
+        `${seed}`,
+      ).toEqual([])
       expect(evidence.length, `${seed}`).toBeGreaterThan(0)
       expect(
         evidence.filter(key => !proofs.has(key)),

@@ -72,7 +72,7 @@ test.each<[string, string[], string | null, LlmReviewMode, Judged]>([
     ['S-01'],
     says(false, ['S-03']),
     'balanced',
-    is(true, ['S-01', 'S-03'], `${ADVISORY} Thin`),
+    is(true, ['S-01'], `${ADVISORY} Thin`),
   ],
   [
     'no without a reason',
@@ -103,7 +103,20 @@ test.each<[string, string[], string | null, LlmReviewMode, Judged]>([
     'balanced',
     is(false, ['S-01', 'S-02'], 'S-02 failed, and the agent gave no verdict.'),
   ],
-  ['nothing planned', [], null, 'balanced', is(false, [], 'No passing scenario proves it.')],
+  [
+    'a yes on what was planned for something else',
+    ['S-03'],
+    says(true, ['S-01']),
+    'balanced',
+    is(true, ['S-03'], 'Thin'),
+  ],
+  [
+    'nothing planned',
+    [],
+    says(true, ['S-01']),
+    'balanced',
+    is(false, [], expect.stringMatching(/^No scenario tries it/)),
+  ],
 ])('%s', (_, scenarioIds, text, mode, judged) => {
   const plan = { requirements: [{ id: 'R-01', text: 'It sells', scenarioIds }] }
   const { requirements } = verify(text, plan, SCENARIOS, mode)

@@ -9,6 +9,9 @@ import type { RequirementCheck, ScenarioResult, ValidationPlan, Verdict } from '
 
 const LONGEST = { id: 40, note: 300, summary: 800 }
 
+/** It would take typing, say. */
+const UNTRIED = 'No scenario tries it: try it yourself, then ignore it here with what you have seen.'
+
 interface Answer {
   verified: boolean
   evidence: string[]
@@ -66,10 +69,13 @@ function judge(
   { passed, failed }: Seen,
   mode: LlmReviewMode,
 ): Pick<RequirementCheck, 'verified' | 'evidence' | 'note'> {
-  // Others may show more of it, but not when all that were planned for it have failed.
-  const hasFailed = planned.length > 0 && !planned.some(key => passed.has(key))
-  const evidence = answer?.evidence.length && !hasFailed ? answer.evidence : [...planned]
-  const proof = evidence.filter(key => passed.has(key))
+  if (!planned.length) return { verified: false, evidence: [], note: UNTRIED }
+  const hasFailed = !planned.some(key => passed.has(key))
+  // What was planned for something else shows nothing of it, whatever the agent makes of that. A failure counts wherever it is seen.
+  const named = (answer?.evidence ?? []).filter(key => planned.includes(key) || failed.has(key))
+  const evidence = named.length && !hasFailed ? named : [...planned]
+  const isProof = (key: string) => passed.has(key) && planned.includes(key)
+  const proof = evidence.filter(isProof)
   const open = (note: string | null) => ({ verified: false, evidence, note })
 
   if (!proof.length && (!answer || answer.verified)) {
@@ -87,7 +93,7 @@ function judge(
   }
   if (answer.verified) return { verified: true, evidence: proof, note: answer.note }
   const all = unique([...planned, ...answer.evidence])
-  const holds = all.filter(key => passed.has(key))
+  const holds = all.filter(isProof)
   if (mode === 'strict' || !holds.length || all.some(key => failed.has(key))) return open(answer.note)
   const note = `Advisory: its scenarios passed; the verifier noted: ${answer.note ?? 'no reason given'}`
   return { verified: true, evidence: holds, note: note.slice(0, LONGEST.note) }
