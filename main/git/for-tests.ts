@@ -17,6 +17,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, onTestFinished, vi } from 'vitest'
 import { STAGE_KINDS } from '../../common/stage-kinds'
+import { GIT_SETTINGS } from '../../test/doubles/git-settings'
 import { loadConfig, setConfig } from '../core/config'
 import { madeOnce } from '../core/for-tests/made-once'
 import { type Repositories, type RepositoryDefaults, setRepositories } from './checkout-types'
@@ -88,7 +89,7 @@ function commitOf(path: string, branch: string): string | null {
 let template = ''
 
 beforeAll(async () => {
-  vi.stubEnv('GIT_CONFIG_GLOBAL', '/dev/null')
+  vi.stubEnv('GIT_CONFIG_GLOBAL', GIT_SETTINGS)
   vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1')
   setConfig(loadConfig({ PLOVIN_SHELL_ENV: 'inherit' }))
   template = await madeOnce('repository', makeRepository)

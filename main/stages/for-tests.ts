@@ -10,6 +10,7 @@ import { expect, onTestFinished, vi } from 'vitest'
 import type { Role } from '../../common/roles'
 import { kindOf } from '../../common/stage-kinds'
 import type { ModelServer } from '../../services/gateway/models'
+import { GIT_SETTINGS } from '../../test/doubles/git-settings'
 import { startGitHub } from '../../test/doubles/github'
 import { programDoubles } from '../../test/doubles/programs'
 import { commitNow, registerReposHandlers, running } from '../git'
@@ -71,7 +72,7 @@ async function testMachine(onGitHub: boolean, ...agents: string[]) {
   const remote = repository?.path ?? join(folder, 'shop.git')
   const env: Record<string, string> = {
     ...programs.env,
-    GIT_CONFIG_GLOBAL: '/dev/null',
+    GIT_CONFIG_GLOBAL: GIT_SETTINGS,
     GIT_CONFIG_NOSYSTEM: '1',
     ...double?.env,
   }

@@ -8,7 +8,7 @@ const SMOKE_RULE =
 const HOSTED_RULES = [
   'A build Vercel runs as is: package.json has a "build" script that works on a clean install (the lockfile committed), and the framework’s standard output (Next.js, Vite, Astro… — no custom server to keep running).',
   'Read configuration from the environment: every variable the code reads is in .env.example with a short comment and a safe example value (never a real secret). Values a frontend build inlines (NEXT_PUBLIC_*, VITE_*…) are read at build time from the project’s variables.',
-  'Never paper over a missing variable with a made-up value: Plovin fills the real ones. When the app can’t run without one, stop with a message that names it.',
+  'Never paper over a missing variable with a made-up value: Plovin fills the real ones. Never exit at start for a missing variable: log its name, let only what needs it fail, and keep `GET /` below 500.',
   'Stateless request handling: no local disk that has to persist, no background process; data goes to a database or a storage service, migrations run idempotently (a build step or the first request), never by hand.',
   SMOKE_RULE,
 ]
@@ -32,7 +32,7 @@ function containerRules({ deploy, repo }: BriefFacts): string[] {
     `${subject}: multi-stage, a small runtime image, a non-root user, the production start command (no dev server, no watch mode), and a .dockerignore (.git, node_modules, .env*, build output). It must build for ${deploy?.platform ?? 'linux/amd64'} on any machine: multi-arch base images, and binaries downloaded by TARGETARCH, never for a fixed architecture.`,
     'Read configuration from the environment at run time. Every variable the code reads is in .env.example with a short comment and a safe example value (never a real secret), named the usual way: APP_URL / NEXT_PUBLIC_…_URL for the public address, …_SECRET / APP_KEY for secrets, DATABASE_URL / REDIS_URL / SMTP_… for services.',
     'Values a frontend build inlines (NEXT_PUBLIC_*, VITE_*, REACT_APP_*…) are empty in a plain `docker build`: read them at run time (server-side, or a small runtime config), or build through the compose file with `build.args`.',
-    'Never paper over a missing variable with a made-up value (a localhost or compose host name, a placeholder URL, a fixed secret): Plovin fills the real ones. When the app can’t run without one, stop with a message that names it.',
+    'Never paper over a missing variable with a made-up value (a localhost or compose host name, a placeholder URL, a fixed secret): Plovin fills the real ones. Never exit at start for a missing variable: log its name, let only what needs it fail, and keep `GET /` below 500.',
     'Start the HTTP server without waiting for the database or other services (connect lazily, or retry), and run migrations and other setup idempotently at start-up (or in a one-shot compose service) — never by hand.',
     ...(deploy?.https === false
       ? []

@@ -63,7 +63,7 @@ export async function specFor(options: TurnOptions, provider: ModelProvider): Pr
 }
 
 const toolNote = (provider: ModelProvider) =>
-  `You run as OpenCode on ${TOOL_NAMES[provider]} models, headless: nobody answers questions or approves anything. Where these instructions name Claude Code tools, use yours: Read → read, Write → write, Edit → edit, Glob → glob, Grep → grep, Bash → bash, WebFetch → webfetch, TodoWrite / TaskCreate / TaskUpdate → todowrite (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → <server>_<tool>. WebSearch isn’t available. A tool or command that is denied stays denied: work without it.`
+  `You run as OpenCode on ${TOOL_NAMES[provider]} models, headless: no tool can ask the user, and nobody approves anything. Where the instructions below say how to ask, that reaches them. Where these instructions name Claude Code tools, use yours: Read → read, Write → write, Edit → edit, Glob → glob, Grep → grep, Bash → bash, WebFetch → webfetch, TodoWrite / TaskCreate / TaskUpdate → todowrite (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → <server>_<tool>. WebSearch isn’t available. A tool or command that is denied stays denied: work without it.`
 
 interface Prompt {
   command: string | null

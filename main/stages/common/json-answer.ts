@@ -14,19 +14,17 @@ const CLOSED_IN_LINE = /`{3,}\s*$/
 interface Expected {
   /** The agent may have quoted other JSON before its answer, or behind it. */
   isAnswer?: (answer: Fields) => boolean
-  /** Without fences it is none. */
-  fenced?: boolean
 }
 
 /** The last object that is an answer, between fences or between words. */
 export function readAnswer(
   text: string,
-  { isAnswer = () => true, fenced = false }: Expected = {},
+  { isAnswer = () => true }: Expected = {},
 ): { answer: Fields } | { answer: null; wrong: string } {
   const [words = '', ...blocks] = text.split(FENCE)
   const bare = [words, text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)]
   let wrong: string | null = null
-  for (const candidate of [...blocks.reverse(), ...(fenced ? [] : bare)]) {
+  for (const candidate of [...blocks.reverse(), ...bare]) {
     const json = candidate.replace(CLOSED_IN_LINE, '').trim()
     if (!json.startsWith('{')) continue
     try {

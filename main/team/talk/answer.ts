@@ -5,8 +5,9 @@ import { join, relative, resolve } from 'node:path'
 import { runAgentTurn, type TurnBlock } from '../../agents'
 import { getShellEnv } from '../../core/process'
 import { getArtifacts, getProject } from '../../session'
-import type { TalkActivity, TalkThreadMessage, Teammate } from '../records'
-import { assignmentBriefing, type TalkAssignment } from './briefing'
+import type { Assignment, TalkActivity, TalkThreadMessage, Teammate } from '../records'
+import { isOrchestrator } from '../teammates'
+import { assignmentBriefing, type TalkAssignment, teamBriefing } from './briefing'
 import { inTalkCopy } from './copy'
 import { type Edits, layOut, publishTalkEdits } from './documents'
 import { withoutNotes } from './notes'
@@ -28,6 +29,8 @@ export interface TalkAnswer extends Edits {
 interface Asked {
   teammate: Teammate
   assignment: TalkAssignment | null
+  /** Everybody's work. */
+  team: readonly Assignment[]
   message: TalkThreadMessage
   /** What was said before, the oldest first. */
   earlier: readonly TalkThreadMessage[]
@@ -38,6 +41,7 @@ interface Asked {
 export async function answerOf({
   teammate,
   assignment,
+  team,
   message,
   earlier,
   onActivity,
@@ -48,7 +52,10 @@ export async function answerOf({
     : []
   const project = read?.ok ? read.data : null
   const artifacts = listed?.ok ? listed.data : []
-  const briefing = await assignmentBriefing(teammate, assignment, { project, artifacts })
+  const briefing =
+    isOrchestrator(teammate) && !assignment
+      ? teamBriefing(teammate, team)
+      : await assignmentBriefing(teammate, assignment, { project, artifacts })
   const stage = project?.stages.find(({ number }) => number === assignment?.stageNumber) ?? null
 
   return inTalkCopy({ teammateId: teammate.id, project, stage }, async cwd => {

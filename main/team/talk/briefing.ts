@@ -3,7 +3,13 @@
 import { getArtifactContent, getRun } from '../../session'
 import type { Artifact, Project } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
-import type { AgenticTeamOverview, AssignmentStatus, Teammate, TeammateAssignment } from '../records'
+import type {
+  AgenticTeamOverview,
+  Assignment,
+  AssignmentStatus,
+  Teammate,
+  TeammateAssignment,
+} from '../records'
 
 const ARTIFACT_CHARS = 1500
 
@@ -30,12 +36,31 @@ interface TalkProject {
   artifacts: Artifact[]
 }
 
+const whoIs = ({ name, roleTitle }: Pick<Teammate, 'name' | 'roleTitle'>) => `You are ${name} (${roleTitle}).`
+
+/** Of one who has no stage, since the others' work is theirs. */
+export function teamBriefing(
+  teammate: Pick<Teammate, 'name' | 'roleTitle'>,
+  assignments: readonly Assignment[],
+): string {
+  const open = assignments.filter(({ status }) => status !== 'done')
+  return [
+    `${whoIs(teammate)} You see to it that the team’s work goes on, and own no stage yourself.`,
+    'This briefing is authoritative: an empty folder doesn’t mean that there is no work.',
+    open.length ? 'The team’s work now:' : 'Nobody on the team has an assignment now.',
+    ...open.map(
+      ({ teammateName, projectName, stageNumber, stageName, status, waitingReason }) =>
+        `- ${teammateName}: ${projectName}, ${pad2(stageNumber)} · ${stageName} (${[status, waitingReason].filter(Boolean).join(': ')})`,
+    ),
+  ].join('\n')
+}
+
 export async function assignmentBriefing(
   { name, roleTitle, status }: Pick<Teammate, 'name' | 'roleTitle' | 'status'>,
   assignment: TalkAssignment | null,
   { project, artifacts }: TalkProject,
 ): Promise<string> {
-  const who = `You are ${name} (${roleTitle}).`
+  const who = whoIs({ name, roleTitle })
   if (!assignment)
     return `${who} You have no active assignment.\nSay so plainly. Don’t invent a pipeline status from an empty working folder.`
   const { title, projectId, projectName, stageNumber, stageName, pairedWith, waitingReason } = assignment

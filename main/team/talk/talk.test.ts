@@ -16,8 +16,9 @@ import { resolve as joinWorkspace } from '../../session/workspace/access'
 import { registerStages } from '../../stages'
 import { stage02 } from '../../stages/definition/features/operations'
 import { type TestStages, testStages } from '../../stages/for-tests'
-import type { AgenticTeamOverview, TalkActivity, Teammate, TeammatePreset } from '../records'
+import type { AgenticTeamOverview, Assignment, TalkActivity, Teammate, TeammatePreset } from '../records'
 import { assign, send, thread } from '../teammates'
+import { teamBriefing } from './briefing'
 import { resetTalk, stopTalking, talkTurn } from './turn'
 
 const LIST = JSON.stringify([{ name: 'Ticket sales', priority: 'must' }])
@@ -251,6 +252,17 @@ test('what can’t be answered isn’t posted, turns wait for each other, and a 
   expect(await last).toMatchObject({ error: { code: 'canceled' } })
   expect((await said()).at(-1)).toBe('Three?')
   expect(copiesOf(t)).toEqual([])
+})
+
+test('who has no stage but hands on the others’ work is told of that', () => {
+  const flow = { name: 'Flow', roleTitle: 'Orchestrator' }
+  const quills = {
+    ...{ teammateName: 'Quill', projectName: 'Tickets', stageNumber: 2, stageName: 'Features' },
+    ...{ status: 'waiting_on_human', waitingReason: 'Approve PRODUCT.md' },
+  } as Assignment
+  expect(teamBriefing(flow, [quills, { ...quills, teammateName: 'Ada', status: 'done' }])).toMatch(
+    /^You are Flow \(Orchestrator\)\. .* work now:\n- Quill: Tickets, 02 · Features \(waiting_on_human: Approve PRODUCT\.md\)$/s,
+  )
 })
 
 test('without the repository, or any work, a teammate talks all the same', async () => {

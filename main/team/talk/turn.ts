@@ -80,6 +80,7 @@ async function turn(
   const answer = await answerOf({
     teammate,
     assignment,
+    team: overview.data.assignments,
     message: posted.data,
     earlier,
     onActivity,

@@ -10,6 +10,7 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { makeCertificate } from '../certificate'
+import { GIT_SETTINGS } from '../git-settings'
 import { recordCall } from '../log'
 import { refusePush } from './push-rules'
 import { GIT_ENV } from './repository'
@@ -45,7 +46,10 @@ export async function startGitHost(state: GitHubState): Promise<GitHost> {
   const config = join(state.folder, 'gitconfig')
   const { port } = proxy.address() as AddressInfo
   writeFileSync(trusted, certificate.cert)
-  writeFileSync(config, `[http "https://${HOST}/"]\n\tproxy = http://127.0.0.1:${port}\n`)
+  writeFileSync(
+    config,
+    `[include]\n\tpath = ${JSON.stringify(GIT_SETTINGS)}\n[http "https://${HOST}/"]\n\tproxy = http://127.0.0.1:${port}\n`,
+  )
   return {
     env: { GIT_CONFIG_GLOBAL: config, GIT_SSL_CAINFO: trusted },
     close: () =>

@@ -3,9 +3,9 @@
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync } from 'node:fs'
-import { devNull } from 'node:os'
 import { text } from 'node:stream/consumers'
 import { promisify } from 'node:util'
+import { GIT_SETTINGS } from '../git-settings'
 import type { MergeMethod, PullRequest } from './pull-requests'
 import type { Deployment, PlannedCheck, PlannedRun, WorkflowRun } from './workflow-runs'
 
@@ -15,7 +15,7 @@ export const nextId = (): number => ++lastId
 /** The user's own settings and whatever git is told by the test stay out of it. */
 export const GIT_ENV = {
   PATH: process.env.PATH,
-  GIT_CONFIG_GLOBAL: devNull,
+  GIT_CONFIG_GLOBAL: GIT_SETTINGS,
   GIT_CONFIG_NOSYSTEM: '1',
   GIT_AUTHOR_NAME: 'Ana Souza',
   GIT_AUTHOR_EMAIL: 'ana@example.com',

@@ -64,6 +64,7 @@ const plan: PlanRequest = {
   template: null,
   specFiles: [],
   design: { screens: false, pen: false, figma: false },
+  ...{ brand: false, isLive: false },
 }
 
 test('the task file that the agent is shown is one that is read', () => {
@@ -96,6 +97,7 @@ const request: TaskRequest = {
   done: [],
   next: ['VASK-13 — Bill'],
   design: plan.design,
+  ...{ brand: false, isLive: false },
   messages: [],
   notes: [],
 }
@@ -111,6 +113,17 @@ test('a task is told what came before it, and what the user said', () => {
   expect(later).toContain('stopped (time limit)')
   expect(later).toContain('<messages>\n<message kind="comment">\nRound the sums\n</message>\n</messages>')
   expect(taskPrompt({ ...request, stopped: { reason: null } })).toContain('this task stopped. ')
+})
+
+test('who plans and who builds know of the approved logo, and of what users already have', () => {
+  for (const prompt of [
+    (known: object) => planPrompt({ ...plan, ...known }),
+    (known: object) => taskPrompt({ ...request, ...known }),
+  ]) {
+    expect(prompt({})).not.toMatch(/\.vask\/identity|product is live/)
+    expect(prompt({ brand: true })).toMatch(/final: \.vask\/identity\/ has the logo/)
+    expect(prompt({ isLive: true })).toMatch(/The product is live, .* never rewrite old ones/)
+  }
 })
 
 test('an agent knows a message in the middle of its work by the words that it was told', () => {

@@ -4,7 +4,7 @@ import { fence } from '../../common/text'
 import type { PhaseFeature } from '../phases/records'
 import type { DesignFacts } from '../tasks/records'
 import { designRefsTemplate } from '../tasks/templates'
-import { points, sections } from './sections'
+import { type Known, known, points, sections } from './sections'
 
 export const PLAN_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and prepare one build phase for implementation with the vask pack.',
@@ -13,7 +13,7 @@ export const PLAN_PROTOCOL = [
   '- Write no application code in this step.',
 ].join('\n')
 
-export interface PlanRequest {
+export interface PlanRequest extends Known {
   /** Its name. */
   project: string
   phase: { number: number; name: string; goal: string | null; exitCriteria: string[]; risks: string[] }
@@ -57,6 +57,7 @@ export function planPrompt(request: PlanRequest): string {
       ),
     ),
     `Read first: ${specFiles.join(', ') || '.vask/specs/'}. Then look at the codebase: the work of earlier phases may already be in it, and new tasks must build on it.`,
+    known(request),
     whatToWrite(firstTask),
     existing.length > 0 &&
       `An earlier attempt was interrupted and left these task files: ${existing.join(', ')}. Review and complete them, keep their ids, and number new tasks after the highest one.`,
@@ -64,7 +65,7 @@ export function planPrompt(request: PlanRequest): string {
       `The tasks as they are can’t be built. ${problem} Mend that first, also where it means another id.`,
     taskTemplate(firstTask, design, request.featuresDoc ?? 'PRODUCT.md'),
     points('Rules for the tasks:', [
-      'Each task is something Claude Code finishes in one go (about 30–90 minutes): one migration, one endpoint group, one screen, one job. Usually 2–6 tasks per feature, and at most 25 in the phase.',
+      'Each task is something Claude Code finishes in one go (about 15–40 minutes): one migration, one endpoint group, one screen, one job. Usually 2–6 tasks per feature, and at most 25 in the phase.',
       'depends_on lists only lower ids, from this phase or done in earlier phases.',
       'Tests belong to the task they cover, except test infrastructure.',
       ...designRule(design),

@@ -4,7 +4,7 @@ import { taskName } from '../tasks/ids'
 import type { DesignFacts, TaskFile } from '../tasks/records'
 import { MESSAGE_TAG, messageBlock, rulesOf, type UserMessage } from './messages'
 import { designTools } from './plan-prompt'
-import { NO_GIT, NO_LEFTOVERS, NO_SECRETS, points, sections } from './sections'
+import { type Known, known, NO_GIT, NO_LEFTOVERS, NO_SECRETS, points, sections } from './sections'
 
 export const TASK_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and implement one vask task in the project checkout, on the build phase’s branch. The user isn’t watching all the time but can answer a question (see QUESTION).',
@@ -18,10 +18,10 @@ export const TASK_PROTOCOL = [
   COMMIT: <a conventional commit subject for the change, e.g. "feat(engagement): at-risk query with configurable window">
   QUESTION: <one question for the user, with the options you see>
   BLOCKED: <one sentence: what is missing, and what the user has to do>
-  QUESTION is for when you can’t go on without the user’s decision or information: a product decision, or an ambiguity that a wrong guess would make expensive. Plovin shows it to the user and resumes this session with the answer; leave your work where it stands. Decide smaller things yourself. BLOCKED is only for when the user must do something outside the code first: credentials, an external approval, a service to set up. Failing tests or lint that you can fix are a reason for neither.`,
+  QUESTION is for when you can’t go on without the user’s decision or information: a product decision, or an ambiguity that a wrong guess would make expensive. Plovin shows it to the user and resumes this session with the answer; leave your work where it stands. Decide smaller things yourself. BLOCKED is only for when the user must do something outside the code first: credentials, an external approval, a service to set up. A key that only the running product needs is no reason: read it from the environment, use a stand-in in the tests, and name it in your summary. Failing tests or lint that you can fix are a reason for neither.`,
 ].join('\n')
 
-export interface TaskRequest {
+export interface TaskRequest extends Known {
   /** Its name. */
   project: string
   phase: { number: number; name: string }
@@ -40,7 +40,7 @@ export interface TaskRequest {
 
 const HOW_TO_WORK = `How to work:
 1. Start by listing 3 to 5 steps for this task in your task list (TaskCreate, or TodoWrite), with short labels of at most 5 words. Mark each step in progress when you start it and completed when it’s done. Add no commit step: Plovin commits.
-2. Implement only this task’s scope, following the codebase’s conventions.
+2. Implement only this task’s scope, following the codebase’s conventions. Leave no stubs or sample data in the product.
 3. Write or update the tests that cover it. Run the project’s tests, lint and typecheck that exist (package.json scripts, Makefile…) and fix what your change breaks.
 4. Add dependencies only when the task needs them, with the project’s package manager.
 5. Finish with a two- or three-line summary of what changed, then the COMMIT (or QUESTION, or BLOCKED) line.`
@@ -52,6 +52,7 @@ export function taskPrompt(request: TaskRequest): string {
     `Implement VASK task ${taskName(task)}${file}, part of phase ${phase.number} · ${phase.name} of the ${project} MVP.`,
     `${task.file ? 'Read the task file first, then what it references' : 'Read first'}: the FEATURE spec in .vask/features/, and .vask/specs/SPEC.md, architecture.md and DESIGN.md when they exist.`,
     designPointer(design),
+    known(request),
     points('Already done in this phase (committed):', done),
     points('Comes after this task (don’t do it now):', next),
     stopped &&

@@ -3,7 +3,7 @@
 import { placeOf } from '../../common/findings'
 import type { FindingRecord } from '../../common/records'
 import { codeBlock } from '../../common/text'
-import { NO_GIT, NO_LEFTOVERS, NO_SECRETS } from '../agent/sections'
+import { JUDGED, NO_GIT, NO_LEFTOVERS, NO_SECRETS, NOTHING_LOST } from '../agent/sections'
 import { CHECK_NAME, type CheckKey } from './check-names'
 
 export const FIX_PROTOCOL = [
@@ -12,6 +12,8 @@ export const FIX_PROTOCOL = [
   '- Don’t edit .vask/ (specs, tasks, reports).',
   '- Fix the cause. Don’t silence the tool (eslint-disable, nosemgrep, NOSONAR, @ts-ignore, skipped tests), unless the finding is a genuine false positive: then explain why in BLOCKED instead.',
   '- Keep the change small and in the project’s style, and keep the existing tests passing.',
+  `- ${NOTHING_LOST}`,
+  `- ${JUDGED}`,
   `- ${NO_LEFTOVERS}`,
   `- ${NO_SECRETS}`,
   `- End your final message with exactly one of these lines:

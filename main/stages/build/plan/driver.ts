@@ -14,6 +14,7 @@ import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/do
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
+import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
 import { elsewhereOf, newestRun, pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
 import { finish } from '../../common/runs'
@@ -144,12 +145,17 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   const path = join(tree.path, PLAN_FILE)
   const before = await stampOf(path)
   const begun = await begunPhases(r.project.id)
-  const { engine } = await askForPlan(r, drive, tree, { product, design, spec: specText, begun })
-  const isWritten = (await stampOf(path)) !== before
-  const text = isWritten ? await readStageFile(targetOf(r), PLAN_FILE) : null
-  if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
-  const plan = parsePlan(text, r.scope)
-  if (!plan) throw new Error(`${PLAN_FILE} isn’t a build plan Plovin can read.`)
+  const plan = await orOnceMore(
+    again => askForPlan(r, drive, tree, { product, design, spec: specText, begun }, again),
+    async ({ engine }) => {
+      const isWritten = (await stampOf(path)) !== before
+      const text = isWritten ? await readStageFile(targetOf(r), PLAN_FILE) : null
+      if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
+      const read = parsePlan(text, r.scope)
+      if (!read) throw unreadable(PLAN_FILE, text, 'a build plan')
+      return read
+    },
+  )
   return keepBegun(plan, begun, r.scope)
 }
 
@@ -158,31 +164,36 @@ function askForPlan(
   drive: Drive,
   tree: Tree,
   { product, design, spec, begun }: Pick<Planning, 'product' | 'design' | 'spec' | 'begun'>,
+  again: Again | null,
 ) {
   const screens = product || spec ? [] : ['.vask/design/screens.json']
   const readable = [`${SPECS}/SPEC.md`, `${SPECS}/architecture.md`, ...screens]
+  const whole = generatePrompt({
+    product,
+    design,
+    spec,
+    features: r.scope,
+    current: planOf(r),
+    feedback: r.asked?.feedback ?? null,
+    files: readable.filter(path => existsSync(join(tree.path, path))),
+    stages: r.project.stages,
+    begun,
+    premise: r.project.premise || r.project.description,
+    featuresDoc: featuresDoc(r),
+    iteration: planIteration(r.project),
+  })
   const ask = {
     purpose: 'plan',
     activity: ({ name }: { name: string }) => `${name} is reading the inputs…`,
     integrations: 'spec',
-    prompt: generatePrompt({
-      product,
-      design,
-      spec,
-      features: r.scope,
-      current: planOf(r),
-      feedback: r.asked?.feedback ?? null,
-      files: readable.filter(path => existsSync(join(tree.path, path))),
-      stages: r.project.stages,
-      begun,
-      premise: r.project.premise || r.project.description,
-      featuresDoc: featuresDoc(r),
-      iteration: planIteration(r.project),
-    }),
+    ...promptsOf(whole, again),
     tools: FILE_TOOLS,
     appendSystemPrompt: planProtocol(featuresDoc(r)),
   } as const
-  return converse(store, r, drive, tree, () => ask, { retried: notice => line.tool(retryNote(notice)) })
+  return converse(store, r, drive, tree, () => ask, {
+    conversation: again?.conversation,
+    retried: notice => line.tool(retryNote(notice)),
+  })
 }
 
 /** Why even an automatic gate must wait for a person. */

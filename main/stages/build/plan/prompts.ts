@@ -141,7 +141,7 @@ function rulesFor(planning: Planning): string[] {
       : `the features iteration ${iteration} adds on top of the existing code, not the whole product,`
   return [
     iteration === null
-      ? '- 2 to 5 phases that run one after the other. Each delivers something a user can try. Foundations (data model, auth, imports) and Must features come first; later phases build on earlier ones.'
+      ? '- 2 to 5 phases that run one after the other, or one when there is little to build: never invent work to reach the number. Each delivers something a user can try. Foundations (data model, auth, imports) and Must features come first; later phases build on earlier ones.'
       : '- 1 to 3 phases that run one after the other. Each delivers something a user can try on top of the live product. Features that others in this iteration depend on and Must features come first.',
     '- weeks: whole weeks per phase, 1 to 8, sized from its features’ effort (S: a few days, M: about a week, L: two to three weeks, XL: more) for one reviewer working with an AI coding agent.',
     features.length

@@ -4,10 +4,13 @@ import { stageOfKind } from '../../../../common/stage-kinds'
 import type { IntegrationKit } from '../../../agents'
 import { featuresDocPaths, readInside } from '../../../git'
 import type { Project } from '../../../session/records'
+import type { Known } from '../agent/sections'
+import { planIteration } from '../plan/prompts'
 import type { DesignFacts } from '../tasks/records'
 
 const SPECS = '.vask/specs'
 const SCREENS = '.vask/design/screens.json'
+const LOGO = '.vask/identity/logo.svg'
 
 export interface Documents {
   /** In the order in which they are read. */
@@ -16,6 +19,8 @@ export interface Documents {
   features: string
   /** There is a list of the design's screens. */
   screens: boolean
+  /** There is an approved logo. */
+  brand: boolean
 }
 
 /** Those of the paths that an agent can read. */
@@ -34,8 +39,15 @@ export async function documentsIn(checkout: string, { stages }: Pick<Project, 's
     SCREENS,
   ]
   const files = await readable(checkout, documents)
-  return { files, features, screens: files.includes(SCREENS) }
+  const [logo] = await readable(checkout, [LOGO])
+  return { files, features, screens: files.includes(SCREENS), brand: logo !== undefined }
 }
+
+/** What whoever plans or builds has to respect. */
+export const knownOf = ({ brand }: Documents, project: Project): Known => ({
+  brand,
+  isLive: planIteration(project) !== null,
+})
 
 export const designOf = (
   { screens }: Pick<Documents, 'screens'>,

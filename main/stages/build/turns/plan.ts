@@ -26,7 +26,7 @@ import type { TaskFile } from '../tasks/records'
 import { isClosedWord } from '../tasks/status'
 import { featureTemplate } from '../tasks/templates'
 import { commitWork } from './commit'
-import { designOf, documentsIn } from './documents'
+import { designOf, documentsIn, knownOf } from './documents'
 import { askInTerminal, withTerminal, workOn } from './frame'
 import { ignoreBuilt } from './ignored'
 
@@ -95,6 +95,7 @@ async function askForTasks(
     existing: left.map(({ file }) => file),
     problem: planProblem(left),
     specFiles: documents.files,
+    ...knownOf(documents, r.project),
     featuresDoc: posix.basename(documents.features),
   }
   return askInTerminal(r, drive, tree, tracker, async ({ engine }) => {

@@ -14,7 +14,7 @@ import { closed } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
 import { asInput, phaseNotes, queued } from '../phases/threads'
 import { taskName } from '../tasks/ids'
-import { designOf, documentsIn } from './documents'
+import { designOf, documentsIn, knownOf } from './documents'
 import { askToTheEnd, workOn } from './frame'
 import type { TaskTurn, Work } from './task-end'
 
@@ -135,6 +135,7 @@ async function taskPrompts({ r, tree, row, task }: TaskTurn, stopped: TaskReques
       .slice(0, NEXT_TASKS)
       .map(taskName),
     notes: phaseNotes(row, task),
+    ...knownOf(documents, r.project),
   }
   return (
     written: readonly TaskMessage[],

@@ -13,6 +13,7 @@ import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/do
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
+import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
 import { pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
 import { finish } from '../../common/runs'
@@ -117,38 +118,48 @@ async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<Run
   const { content: spec } = await readDocument(r.spec)
   const path = join(tree.path, FEATURES_FILE)
   const before = await stampOf(path)
-  const { engine } = await askForFeatures(r, drive, tree, spec)
-  const isWritten = (await stampOf(path)) !== before
-  const text = isWritten ? await readStageFile(targetOf(r), FEATURES_FILE) : null
-  if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
-  const list = parseFeatures(text, reservedOf(r))
-  if (!list) throw new Error(`${FEATURES_FILE} isn’t a feature list Plovin can read.`)
+  const list = await orOnceMore(
+    again => askForFeatures(r, drive, tree, spec, again),
+    async ({ engine }) => {
+      const isWritten = (await stampOf(path)) !== before
+      const text = isWritten ? await readStageFile(targetOf(r), FEATURES_FILE) : null
+      if (text === null)
+        throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
+      const read = parseFeatures(text, reservedOf(r))
+      if (!read) throw unreadable(FEATURES_FILE, text, 'a feature list')
+      return read
+    },
+  )
   return [
     line.event({ type: 'generated', summary: list.summary, count: list.features.length }),
     ...list.features.map(item => line.event({ type: 'feature', item })),
   ]
 }
 
-function askForFeatures(r: Stage02Memory, drive: Drive, tree: Tree, spec: string) {
+function askForFeatures(r: Stage02Memory, drive: Drive, tree: Tree, spec: string, again: Again | null) {
   const rows = rowsOf(r)
   const iteration = iterationOf(r)
+  const whole = generatePrompt({
+    spec,
+    specVersion: r.spec?.currentVersion ?? 1,
+    inputs: inputsOf(r),
+    current: rows.length ? rows : null,
+    feedback: r.asked?.feedback ?? null,
+    backlog: backlogOf(drive.run),
+    shipped: r.shipped,
+    iteration,
+  })
   const ask = {
     purpose: 'features',
     integrations: 'spec',
-    prompt: generatePrompt({
-      spec,
-      specVersion: r.spec?.currentVersion ?? 1,
-      inputs: inputsOf(r),
-      current: rows.length ? rows : null,
-      feedback: r.asked?.feedback ?? null,
-      backlog: backlogOf(drive.run),
-      shipped: r.shipped,
-      iteration,
-    }),
+    ...promptsOf(whole, again),
     tools: FILE_TOOLS,
     appendSystemPrompt: featuresProtocol(deltaOf(iteration, r.shipped)),
   } as const
-  return converse(store, r, drive, tree, () => ask, { retried: notice => line.tool(retryNote(notice)) })
+  return converse(store, r, drive, tree, () => ask, {
+    conversation: again?.conversation,
+    retried: notice => line.tool(retryNote(notice)),
+  })
 }
 
 function generationMessage(r: Stage02Memory): { subject: string; body: string } {

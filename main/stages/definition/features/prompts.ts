@@ -79,7 +79,7 @@ function rulesFor(delta: number | null, { inputs, shipped }: Generation): string
   const [count, id, phase] =
     delta === null
       ? [
-          '- 8 to 20 features: user-facing capabilities taken from the SPEC (screens, flows, integrations, compliance), not technical tasks.',
+          '- 8 to 20 features: user-facing capabilities taken from the SPEC (screens, flows, integrations, compliance), not technical tasks. Fewer when the SPEC has fewer: never invent one to reach the number.',
           `${ids}. ${idRest}`,
           '- phase: the SPEC’s delivery phase (its “Fases de Entrega” / delivery phases section), 1-based; 1 when the SPEC has none.',
         ]

@@ -118,14 +118,17 @@ test('a turn without a new list has failed, and is made again with one click', a
 
   restart(t)
   expect(must(await stage02.state(t.id)).error).toBe(error)
+  const unread = /doesn’t hold a feature list Plovin can read/
   t.planTurn(MARK, [writes({ features: 'none' })])
-  expect((await done(t, stage02.retry(t.id))).error).toMatch(/isn’t a feature list Plovin can read/)
+  t.planTurn(unread, [{ say: 'I have.' }])
+  expect((await done(t, stage02.retry(t.id))).error).toMatch(unread)
   t.planTurn(MARK, [{ hang: true }])
   must(await stage02.retry(t.id))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(4))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(5))
   stage02.cancel(t.id)
   expect(await done(t, stage02.state(t.id))).toMatchObject({ error: 'Stopped.', run: { status: 'canceled' } })
-  t.planTurn(/Feedback from the user for this run:\nFewer/, [writes(FEATURES.slice(0, 1))])
+  t.planTurn(/Feedback from the user for this run:\nFewer/, [{ ...writes([]), content: '{"features": [' }])
+  t.planTurn(/its JSON is broken/, [writes(FEATURES.slice(0, 1))])
   expect(await done(t, stage02.retry(t.id))).toMatchObject({
     error: null,
     features: [{ id: 'ticket-sales' }],

@@ -128,6 +128,6 @@ test('words are counted without the marks of Markdown, and sections by their hea
 })
 
 test('only a landing page is asked about as one', () => {
-  expect(systemPrompt({ mode: 'landing' })).toContain('landing page')
-  expect(systemPrompt({ mode: null })).not.toContain('landing page')
+  expect(systemPrompt({ mode: 'landing' }, { name: 'Tickets' })).toContain('landing page')
+  expect(systemPrompt({ mode: null }, { name: 'Tickets' })).not.toContain('landing page')
 })

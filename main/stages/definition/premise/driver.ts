@@ -68,7 +68,7 @@ export const driver: StepDriver<'premise', Stage01Memory> = {
         integrations: 'spec',
         prompt,
         anew: promptOf(r, false) ?? undefined,
-        appendSystemPrompt: systemPrompt(r.stage),
+        appendSystemPrompt: systemPrompt(r.stage, r.project),
         // The commands allow them for their own turn alone.
         allowedTools: ['WebSearch', 'WebFetch'],
       } as const

@@ -50,8 +50,12 @@ const LANDING_FOCUS = [
   'Ask about these points first, and skip questions that only matter to a multi-screen product.',
 ].join('\n')
 
-export const systemPrompt = ({ mode }: Pick<Stage, 'mode'>): string =>
-  mode === 'landing' ? `${QUESTION_PROTOCOL}\n\n${LANDING_FOCUS}` : QUESTION_PROTOCOL
+export const systemPrompt = ({ mode }: Pick<Stage, 'mode'>, { name }: Pick<Project, 'name'>): string =>
+  [
+    QUESTION_PROTOCOL,
+    `The user calls the product “${name}”. Keep that name, unless they ask for another one.`,
+    ...(mode === 'landing' ? [LANDING_FOCUS] : []),
+  ].join('\n\n')
 
 export const premiseOf = ({ premise, description, name }: Project): string =>
   premise.trim() || description?.trim() || name

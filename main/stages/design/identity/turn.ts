@@ -12,9 +12,10 @@ import { readBytesInside, readInside, type Tree, writeInside } from '../../../gi
 import { recordTurn } from '../../../pipeline'
 import type { StageKind } from '../../../session/records'
 import type { Drive } from '../../common/drive'
+import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
 import type { Authored } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
-import { converse, type Runner } from '../../common/turn'
+import { type Answer, converse, type Runner } from '../../common/turn'
 import { filesBefore } from '../files-before'
 import { renderBrief } from './brief'
 import {
@@ -77,30 +78,37 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
       if (isSure) await earlier.clear()
       return isSure
     }
-    const { via, reason } = await converse(
-      store,
-      r,
-      drive,
-      tree,
-      () =>
-        choice.agent
-          ? { ...ask, appendSystemPrompt: protocol }
-          : // Whoever takes over doesn't draw.
-            { ...ask, anew: `${protocol}\n\n${generatePrompt({ ...inputs, engine: 'opencode' })}` },
-      { runner: choice.agent ? { agent: choice.agent } : chatGpt(mayGoOn), writing: 'is designing' },
-    )
-    const endedOn: EngineChoice = via
-      ? { ...choice, engine: via === 'opencode' ? 'opencode' : choice.engine, note: reason }
-      : choice
-    const text = await readInside(tree.path, IDENTITY_FILE)
-    if (text === null)
-      throw new Error(`${ENGINE_PRODUCT[endedOn.engine]} finished without writing ${IDENTITY_FILE}.`)
-    const proposal = parseIdentity(text, scope, { needMark: isDrawn })
-    if (!proposal) {
+    const propose = (again: Again | null) =>
+      converse(
+        store,
+        r,
+        drive,
+        tree,
+        () =>
+          choice.agent
+            ? { ...ask, ...promptsOf(ask.prompt, again), appendSystemPrompt: protocol }
+            : // Whoever takes over doesn't draw.
+              { ...ask, anew: `${protocol}\n\n${generatePrompt({ ...inputs, engine: 'opencode' })}` },
+        {
+          runner: choice.agent ? { agent: choice.agent } : chatGpt(mayGoOn),
+          writing: 'is designing',
+          conversation: again?.conversation,
+        },
+      )
+    const read = async ({ via, reason }: Answer): Promise<Proposed> => {
+      const endedOn: EngineChoice = via
+        ? { ...choice, engine: via === 'opencode' ? 'opencode' : choice.engine, note: reason }
+        : choice
+      const text = await readInside(tree.path, IDENTITY_FILE)
+      if (text === null)
+        throw new Error(`${ENGINE_PRODUCT[endedOn.engine]} finished without writing ${IDENTITY_FILE}.`)
+      const proposal = parseIdentity(text, scope, { needMark: isDrawn })
+      if (proposal) return { proposal, choice: endedOn }
       const what = !isDrawn ? 'the completed brand' : scope ? `direction ${scope}` : 'three directions'
-      throw new Error(`${IDENTITY_FILE} doesn’t hold ${what} Plovin can read.`)
+      throw unreadable(IDENTITY_FILE, text, what)
     }
-    return { proposal, choice: endedOn }
+    // ChatGPT would draw the marks once more.
+    return await (choice.agent ? orOnceMore(propose, read) : read(await propose(null)))
   } catch (error) {
     const left = await made()
     // Marks that are missing are drawn alone.

@@ -145,7 +145,8 @@ test.each([
     null,
     Array(12).fill('- x').join('\n'),
   ],
-  ['{"notes":["a"]}', undefined, undefined],
+  ['Here they are: {"notes":["a"]}', null, '- a'],
+  ['{"notes":[]}', undefined, undefined],
 ])('reads the notes in %j', (text, version, body) => {
   expect(parseNotes(text)).toEqual(body === undefined ? null : { version, body })
 })
