@@ -27,6 +27,8 @@ export type StepCode =
   | 'vercel_unread'
   /** The container runs, and nothing in it answers. */
   | 'silent'
+  /** It answers with errors, and so nobody was led to it. */
+  | 'unfit'
 
 /** Which tool is to blame. Without an id it is the step's own; null: none is. */
 export interface ToolFailure {

@@ -69,6 +69,8 @@ const MISSING = [
   /required key (\w+) missing value/g,
   /environment variable ["'`“]?(\w+)["'`”]? (?:is|was|has) (?:not|required|missing|undefined)/gi,
   /\b([A-Z][A-Z\d_]+) environment variable (?:is|was) (?:not|required|missing)/g,
+  /\b([A-Z][A-Z\d]*_[A-Z\d_]+)["'`”]? (?:(?:is|was) (?:not (?:set|defined|provided|configured)|undefined|missing|required)|must be (?:set|defined|provided))\b/g,
+  /\b[Mm]issing (?:required )?(?:value for )?["'`“]?([A-Z][A-Z\d]*_[A-Z\d_]+)/g,
   /Could not resolve placeholder '([\w.-]+)/g,
   /^(\w+)\n\s+Field required \[type=missing/gm,
 ]

@@ -44,6 +44,10 @@ test.each<[string, string]>([
   ['No application encryption key has been specified.', 'APP_KEY'],
   ['Missing environment variables:\n  - ONE_KEY\n  - TWO_KEY: the other\nGood BYE', 'ONE_KEY TWO_KEY'],
   ['Missing required environment variable: ONE_KEY', 'ONE_KEY'],
+  ['Error: SESSION_SECRET is not set', 'SESSION_SECRET'],
+  ['DATABASE_URL must be defined\nAPI_KEY is required', 'DATABASE_URL API_KEY'],
+  ['throw new Error("Missing STRIPE_KEY")', 'STRIPE_KEY'],
+  ['LOG_LEVEL is set to info\nNODE_ENV is production', ''],
   ['"email" is required\nGET /KEY', ''],
 ])('“%s” misses: %s', (log, names) => {
   expect(missingVariables(log).join(' ')).toBe(names)
@@ -83,6 +87,8 @@ test.each<[Partial<Failure>, string | null, object?]>([
     'port-mismatch',
     { action: { kind: 'setup', patch: { containerPort: 8080 } } },
   ],
+  [{ logs: 'Server running at http://localhost:4000', code: 'silent' }, 'port-mismatch'],
+  [{ step: 'configure_proxy', code: 'unfit', logs: "KeyError: 'OTHER'" }, 'missing-variables'],
   // It answers: its log may be about something else.
   [{ logs: 'listening on port 8080', status: 404 }, null],
   [{ logs: 'listening on port 8080\nlistening on port 3000', code: 'silent' }, null],

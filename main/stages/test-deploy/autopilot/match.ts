@@ -54,12 +54,14 @@ interface Rule {
 }
 
 export function match(failure: Failure): KnownFailure | null {
-  const { route, step, code } = failure
+  const { route, code } = failure
+  // Before the address was pointed to it, but it is what a smoke test finds.
+  const step = code === 'unfit' ? 'smoke_test' : failure.step
   for (const { rule, look, ...only } of RULES) {
     if ((only.route && only.route !== route) || (only.steps && !only.steps.includes(step))) continue
     if (only.code && only.code !== code) continue
     const known = look(failure)
-    if (known) return { rule, restartFrom: step, ...known }
+    if (known) return { rule, restartFrom: failure.step, ...known }
   }
   return null
 }
@@ -226,8 +228,9 @@ const RULES: Rule[] = [
     route: 'docker',
     steps: RUNNING,
     look(failure) {
-      const { logs, envKeys } = failure
-      const local = listeningPorts(logs).find(({ loopback }) => loopback)
+      const { logs, envKeys, containerPort } = failure
+      // Many print this address for people, wherever they listen. On another port it is the port that is wrong.
+      const local = listeningPorts(logs).find(({ loopback, port }) => loopback && port === containerPort)
       const values = { HOSTNAME: '0.0.0.0', HOST: '0.0.0.0' }
       const isTried = Object.keys(values).every(name => envKeys.includes(name))
       if (!local || isTried || !isSilent(failure)) return null

@@ -48,7 +48,11 @@ await describeOnHost('the test environment', host => {
     expect(await t.visit()).toBe('200 one')
 
     t.commit(`console.log(process.env.API_TOKEN)\n${server('two', 500)}`)
+    const seen = new Set<string>()
+    const visitor = setInterval(() => void t.visit().then(answer => seen.add(answer)), 50)
     const second = await after(t, stage08.start(t.id))
+    clearInterval(visitor)
+    expect([...seen]).toEqual(['200 one'])
     expect(second).toMatchObject({
       phase: 'failed',
       run: { status: 'failed', error: { code: 'deploy_failed' } },

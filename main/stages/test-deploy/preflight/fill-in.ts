@@ -23,15 +23,18 @@ export async function fillIn(
 ): Promise<Derived> {
   const { setup, host, project } = r
   if (!setup) return { values: {}, reasons: {}, needs: [...needs] }
-  const { hostname, containerPort, env: set } = setup
+  const { hostname, containerPort, env: set, derived: known } = setup
   const isMissing = needs.some(({ name }) => !Object.hasOwn(set, name))
   const look = { project, environment: 'test', host, env, signal, add: () => {} } as const
   const running =
     isMissing && host && isOthers(r)
       ? await runningVariables({ ...look, plan: { host: hostLabel(host) } })
       : {}
-  const derived = derive(needs, { hostname, containerPort, https, model, set, running })
-  if (Object.keys(derived.values).length) await save(r, derived)
+  const derived = derive(needs, {
+    ...{ hostname, containerPort, https, model, set, running },
+    ...(known && { derived: known }),
+  })
+  if (Object.keys(derived.values).length) await save(r, derived, set)
   return derived
 }
 
@@ -43,11 +46,15 @@ function isOthers({ deployments, index }: Stage08Memory): boolean {
   return earlier !== undefined && !Object.hasOwn(index, earlier.id)
 }
 
-async function save(r: Stage08Memory, { values, reasons }: Derived): Promise<void> {
+async function save(
+  r: Stage08Memory,
+  { values, reasons }: Derived,
+  before: Readonly<Record<string, string>>,
+): Promise<void> {
   const isTaken = ([name]: [string, string]) => reasons[name] === RUNNING
   const all = Object.entries(values)
   const taken = Object.fromEntries(all.filter(isTaken))
-  const saved = await addDerived(r.project.id, Object.fromEntries(all.filter(pair => !isTaken(pair))))
+  const saved = await addDerived(r.project.id, Object.fromEntries(all.filter(pair => !isTaken(pair))), before)
   if (!saved.ok) throw new Error(saved.error.message)
   r.setup = saved.data
   if (!Object.keys(taken).length) return

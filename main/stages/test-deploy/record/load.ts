@@ -23,6 +23,8 @@ import { readSince } from './tools'
 export const BUILD_RESULT = 'Build-result.md'
 /** A run that isn't linked to its deployment is one of the latest. */
 const LATEST_RUNS = 4
+/** Behind many that have failed in a row, the live one and the way back must still be found. */
+const LISTED = 100
 
 export function blank(): Omit<Stage08Memory, keyof StageRecord> {
   return {
@@ -64,7 +66,7 @@ export async function load(r: Stage08Memory): Promise<Result<unknown>> {
   const { project } = r
   const early = readEarly(r)
   const [deployments] = await Promise.all([
-    listDeployments(project.id, 'test'),
+    listDeployments(project.id, 'test', LISTED),
     readLists(r),
     readOwnSetup(r),
   ])
@@ -83,7 +85,7 @@ export async function load(r: Stage08Memory): Promise<Result<unknown>> {
 export async function refresh(r: Stage08Memory): Promise<void> {
   const [before] = r.deployments
   const [deployments] = await Promise.all([
-    listDeployments(r.project.id, 'test'),
+    listDeployments(r.project.id, 'test', LISTED),
     readLists(r),
     readOwnSetup(r),
   ])

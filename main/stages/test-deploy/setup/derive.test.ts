@@ -113,6 +113,35 @@ test('a secret is made once, and another computer goes on with it', () => {
   expect(derive(needs, { ...FROM, set: running })).toEqual({ values: {}, reasons: {}, needs: [] })
 })
 
+test('an example that was saved untouched is no value, and what nobody has typed follows the address and the port', () => {
+  const examples = {
+    ...{
+      SESSION_SECRET: 'changeme',
+      NODE_ENV: 'development',
+      APP_URL: 'http://localhost:3000',
+      PORT: '3000',
+    },
+    ...{ DATABASE_URL: 'postgres://u:p@localhost:5432/shop', ADMIN_PASSWORD: 'admin', LOG_LEVEL: 'info' },
+  }
+  const needs = Object.entries(examples).map(([name, example]) => ({ name, example }))
+  const first = derive(needs, { ...FROM, model: null, set: examples })
+  expect(first.values).toEqual({
+    ...{ NODE_ENV: 'production', APP_URL: `https://${HOST}`, PORT: '8080' },
+    SESSION_SECRET: expect.stringMatching(/^[\da-f]{64}$/),
+  })
+  expect(first.needs.map(({ name }) => name)).toEqual(['DATABASE_URL', 'ADMIN_PASSWORD'])
+
+  const set = { ...examples, ...first.values, DATABASE_URL: 'postgres://db.lan/shop', ADMIN_PASSWORD: 'x' }
+  const moved = { ...FROM, model: null, set, hostname: 'new.example.com', containerPort: 9000 }
+  const derived = Object.keys(first.values)
+  expect(derive(needs, { ...moved, derived })).toMatchObject({
+    values: { APP_URL: 'https://new.example.com', PORT: '9000' },
+    needs: [],
+  })
+  // Whoever has typed them knows why.
+  expect(derive(needs, { ...moved, derived: [] }).values).toEqual({})
+})
+
 test('what is set to this computer’s address leads to the services instead', () => {
   const env = {
     REDIS_HOST: 'localhost',

@@ -71,6 +71,8 @@ export interface DeriveFrom {
   model: ComposeModel | null
   /** What is set already. */
   set: Readonly<Record<string, string>>
+  /** Names of those that nobody has typed. */
+  derived?: readonly string[]
   /**
    * Of the version that runs on the host, when another computer has deployed it: what was generated for it must stay, or its
    * data can't be decrypted. Where this one did, a variable that isn't set was taken out on purpose.
@@ -90,13 +92,20 @@ export function derive(needs: readonly VariableNeed[], from: DeriveFrom): Derive
   const services = servicesOf(from.model, from.set)
   const derived: Derived = { values: {}, reasons: {}, needs: [] }
   for (const need of needs) {
-    if (Object.hasOwn(from.set, need.name)) continue
+    const current = Object.hasOwn(from.set, need.name) ? from.set[need.name] : undefined
+    // Saved as it stood in the example, it was never decided; and what follows the address and the port goes on following them.
+    const isOpen =
+      current === undefined ||
+      current === need.example ||
+      (from.derived?.includes(need.name) && RULES.some(({ names }) => names.test(need.name)))
+    if (!isOpen) continue
     const example = need.example && !PLACEHOLDER.test(need.example) ? need.example : null
     const [value, reason] = valueFor({ ...from, ...need, example, services }) ?? []
+    if (value !== undefined && value === current) continue
     if (value && reason) {
       derived.values[need.name] = value
       derived.reasons[need.name] = reason
-    } else derived.needs.push(need)
+    } else if (current === undefined || current === need.example) derived.needs.push(need)
   }
   return derived
 }
@@ -185,7 +194,10 @@ function valueFor(wanted: Wanted): [value: string, reason: string] | null {
     : ((example && rewriteLocal(example, services)) ?? builtUrl(name, services))
   if (found) return [found.value, `the compose service ${found.service}`]
   const isKnown =
-    example && !isCredential(name) && !isProviders(name) && !/:\/\/(?:localhost|127\.0\.0\.1)/.test(example)
+    example &&
+    !isCredential(name) &&
+    !isProviders(name) &&
+    !/:\/\/(?:[^/?#]*@)?(?:localhost|127\.0\.0\.1)/.test(example)
   return isKnown ? [example, '.env.example'] : null
 }
 

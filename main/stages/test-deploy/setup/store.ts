@@ -47,16 +47,17 @@ export const saveSetup = (
     return setupFrom(input, stored, route)
   })
 
-/** Adds values that the application has worked out, where nothing is set. */
+/** Adds values that the application has worked out. `before`: what they were worked out for, and what somebody has set since stays. */
 export const addDerived = (
   projectId: string,
   values: Readonly<Record<string, string>>,
+  before: Readonly<Record<string, string>> = {},
 ): Promise<Result<DeploySetup | null>> =>
   setups.change(projectId, stored => {
     if (!stored) return null
     const added = Object.entries(values).filter(
       ([name, value]) =>
-        isVariableName(name) && !Object.hasOwn(stored.env, name) && value && isOneLine(value),
+        isVariableName(name) && stored.env[name] === before[name] && value && isOneLine(value),
     )
     if (!added.length) return stored
     return {

@@ -4,12 +4,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { readProxyLogin } from '../../../../connectors'
 import { OS } from '../../../../core/platform'
 import { probeThroughProxy } from '../../../../deploy/checks/through-proxy'
-import { onHost } from '../../../../deploy/host/on-host'
-import { probeScript } from '../../../../deploy/host/until-it-answers'
+import { isFitToBeSeen } from '../../../../deploy/host/fit-to-be-seen'
 import { configureProxy } from '../../../../deploy/publish/configure-proxy'
 import { Canceled, StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import type { StepResult } from '../../../../deploy/steps/records'
-import { setupName } from '../../../../deploy/steps/text'
 import type { ReleaseContext } from '../records'
 
 const PAUSE_S = 3
@@ -21,38 +19,6 @@ export async function switchProxy(context: ReleaseContext, { secondMs = 1000 } =
   await checkRoute(context, secondMs)
   const { previous } = context.plan
   return previous?.port ? { ...result, detail: `${result.detail} (was :${previous.port})` } : result
-}
-
-/** A version that only answers with errors is found out before anybody is led to it. */
-async function isFitToBeSeen(context: ReleaseContext, secondMs: number): Promise<void> {
-  const { plan, setup, add, signal } = context
-  const { hostPort, hostname, container, host } = plan
-  if (hostPort === null) return
-  for (const path of setup?.smokePaths ?? []) {
-    const ask = async () => {
-      const asked = await onHost(context, probeScript(hostPort, path, hostname), { echo: false })
-      return Number(asked.stdout.trim()) || 0
-    }
-    let status = await ask()
-    if (status >= 500) {
-      // It may still be warming up.
-      await wait(PAUSE_S * secondMs, undefined, { signal }).catch(() => {
-        throw new Canceled()
-      })
-      status = await ask()
-    }
-    if (status)
-      add(`GET http://127.0.0.1:${hostPort}${path} on ${host} → ${status}`, status < 500 ? 'ok' : 'error')
-    if (status < 500) continue
-    throw new StepError(
-      `GET ${path} answered ${status} before anybody was led there`,
-      [
-        `The app fails at ${path} in production: its log on the host says why (docker logs ${container}).`,
-        `The path changed: update the smoke paths in the ${setupName(context)}.`,
-      ],
-      { toolId: null },
-    )
-  }
 }
 
 async function checkRoute(context: ReleaseContext, secondMs: number): Promise<void> {

@@ -1,0 +1,42 @@
+// Asks a new version for its pages, right at its container, before the address is pointed to it.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { Canceled, StepError } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { setupName } from '../steps/text'
+import { onHost } from './on-host'
+import { probeScript } from './until-it-answers'
+
+const PAUSE_S = 3
+
+/** A version that only answers with errors is found out before anybody is led to it. */
+export async function isFitToBeSeen(context: StepContext, secondMs = 1000): Promise<void> {
+  const { plan, setup, add, signal } = context
+  const { hostPort, hostname, container, host } = plan
+  if (hostPort === null) return
+  for (const path of setup?.smokePaths ?? []) {
+    const ask = async () => {
+      const asked = await onHost(context, probeScript(hostPort, path, hostname), { echo: false })
+      return Number(asked.stdout.trim()) || 0
+    }
+    let status = await ask()
+    if (status >= 500) {
+      // It may still be warming up.
+      await wait(PAUSE_S * secondMs, undefined, { signal }).catch(() => {
+        throw new Canceled()
+      })
+      status = await ask()
+    }
+    if (status)
+      add(`GET http://127.0.0.1:${hostPort}${path} on ${host} → ${status}`, status < 500 ? 'ok' : 'error')
+    if (status < 500) continue
+    throw new StepError(
+      `GET ${path} answered ${status} before anybody was led there`,
+      [
+        `The app fails at ${path}: its log on the host says why (docker logs ${container}).`,
+        `The path changed: update the smoke paths in the ${setupName(context)}.`,
+      ],
+      { toolId: null, code: 'unfit' },
+    )
+  }
+}
