@@ -24,6 +24,7 @@ export interface ChildOptions {
   onStdin?: (write: (text: string) => void, close: () => void) => void
   timeoutMs?: number
   signal?: AbortSignal
+  onStart?: (pid: number) => void
   /** The child itself has ended. Programs that it left behind may still hold its output open, and the run with it. */
   onExit?: (pid: number | null) => void
   /** The name of a variable by which everything is found that the program starts. */
@@ -59,6 +60,7 @@ export async function execute(
     return { code: null, timedOut: false, aborted: false, spawnError: explain(error) }
   }
   trackChild(child, file)
+  if (child.pid) options.onStart?.(child.pid)
   for (const stream of ['stdout', 'stderr'] as const)
     child[stream]?.setEncoding('utf8').on('data', readers[stream].take)
   const ending = untilEnd(child, options, explain)

@@ -3,9 +3,11 @@
 
 import { randomUUID } from 'node:crypto'
 import { recordCli } from '../diagnostics/cli'
+import { OS } from '../platform'
 import { type ChildOptions, type Ending, execute, type OutputStream } from './child'
 import { endLeftovers, OWN_MARKS } from './leftovers'
 import { readOutput } from './output'
+import { windowsJob } from './windows-job'
 
 export interface RunOptions extends ChildOptions {
   /** Lines as they were printed, for code that reads them. */
@@ -59,15 +61,19 @@ async function executeAll(...[file, args, options, readers]: Parameters<typeof e
   const mark = `${OWN_MARKS}${randomUUID().replaceAll('-', '')}`
   const startedAt = Date.now()
   let ending: Promise<void> | undefined
+  let endJob: (() => Promise<unknown>) | undefined
+  const onStart = (pid: number) => {
+    if (OS.family === 'windows') endJob = windowsJob(pid)
+  }
   const endOthers = (pid: number | null) => {
-    ending ??= endLeftovers({ mark, pid, startedAt })
+    ending ??= Promise.resolve(endJob?.()).then(() => endLeftovers({ mark, pid, startedAt }))
     return ending
   }
   const onExit = (pid: number | null) => {
     void endOthers(pid)
     options.onExit?.(pid)
   }
-  const result = await execute(file, args, { ...options, mark, onExit }, readers)
+  const result = await execute(file, args, { ...options, mark, onStart, onExit }, readers)
   await endOthers(null)
   return result
 }
