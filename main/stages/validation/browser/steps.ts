@@ -49,13 +49,18 @@ function addressOf(path: string, base: string): string | null {
   return origin === new URL(base).origin ? href : null
 }
 
+const kindOf = ({ action }: ValidationStep) => STEPS[action] as Kind<ValidationStep>
+
+/** "expect_text “Tickets”" */
+export const nameOfStep = (step: ValidationStep): string => kindOf(step).name(step)
+
 /** What went wrong, and where; null when it is as planned. */
 export async function takeStep(
   page: BrowserPage,
   step: ValidationStep,
   base: string,
 ): Promise<string | null> {
-  const kind = STEPS[step.action] as Kind<ValidationStep>
+  const kind = kindOf(step)
   if (step.action === 'expect_status' && !page.address) return 'expect_status before any page was opened'
   const place = step.action === 'goto' ? '' : ` on ${page.where}`
   const problem = await kind.take(page, step, base)
@@ -90,7 +95,7 @@ export async function failedPage(
 ): Promise<string | null> {
   const step = taken.at(-1)
   if (!step) return null
-  const kind = STEPS[step.action] as Kind<ValidationStep>
+  const kind = kindOf(step)
   const name = `Step ${taken.length}, ${kind.name(step)}`
   if (page.failure) return `${name}: ${page.where} answered ${page.failure}`
   if (page.strayed) return `${name}: ${page.strayed}`

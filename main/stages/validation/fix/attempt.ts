@@ -25,7 +25,7 @@ const LONGEST = { question: 2000, lastWords: 600 }
 /** On the commit. */
 export const following = {
   deploy: deployFix,
-  validate: (r: Stage09Memory): unknown => validate(r, { begunBy: 'autopilot' }),
+  validate: (r: Stage09Memory, replan: boolean): unknown => validate(r, { begunBy: 'autopilot', replan }),
 }
 
 /** False: nothing follows, and a note tells why. */
@@ -38,10 +38,16 @@ export async function attempt(r: Stage09Memory, drive: Drive, open: Results): Pr
     return false
   }
   drive.say(`${AGENT_PRODUCT[r.agent]} is fixing the app…`)
-  const sha = await inCheckout(store, r, drive, tree => changeCode(r, drive, tree, open))
-  if (!sha) return false
+  const change = await inCheckout(store, r, drive, tree => changeCode(r, drive, tree, open))
+  if (!change) return false
+  if ('wrong' in change) {
+    const title = 'A scenario expects what nobody asked for'
+    note(r, { source: 'agent', title, detail: change.wrong, outcome: 'applied' })
+    await validateAgain(r, drive, true)
+    return true
+  }
 
-  const landed = await land(r, drive, sha)
+  const landed = await land(r, drive, change.sha)
   if (!landed) return false
 
   drive.say('Deploying the fix to the test environment…')
@@ -56,20 +62,27 @@ export async function attempt(r: Stage09Memory, drive: Drive, open: Results): Pr
   const title = `${AGENT_PRODUCT[r.agent]} committed ${landed.slice(0, 7)}`
   const detail = 'Deployed to test; re-running the validation.'
   note(r, { source: 'agent', title, detail, outcome: 'applied' })
-  drive.say('Re-running the validation…')
-  // Somebody may have been quicker.
-  if (!isBusy(r)) following.validate(r)
-  while (!(await isIdle(r, LOOK_MS))) drive.signal.throwIfAborted()
-  drive.signal.throwIfAborted()
+  await validateAgain(r, drive, false)
   return true
 }
 
 const LOOK_MS = 1000
 
+async function validateAgain(r: Stage09Memory, { say, signal }: Drive, replan: boolean): Promise<void> {
+  say('Re-running the validation…')
+  // Somebody may have been quicker.
+  if (!isBusy(r)) following.validate(r, replan)
+  while (!(await isIdle(r, LOOK_MS))) signal.throwIfAborted()
+  signal.throwIfAborted()
+}
+
 // ── The code ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Gives the commit on the stage's branch. Null: there is none, and a note tells why. */
-async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<string | null> {
+/** The commit on the stage's branch, or why it isn't the code that is wrong. */
+type Change = { sha: string } | { wrong: string }
+
+/** Null: nothing was changed, and a note tells why. */
+async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<Change | null> {
   const { id } = r.project
   const changed = await tree.changed()
   const left = leftBehind(id, tree, changed)
@@ -88,15 +101,20 @@ async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Resu
       const [shared] = writtenSince(tree, before, since)
       if (shared) return tellShared(r, shared)
       const earlier = await notLive(r, drive)
-      if (earlier) return earlier
+      if (earlier) return { sha: earlier }
     }
+    const wrong = wrongScenario(result, open)
+    if (wrong) return { wrong }
     if (!isMended(r, result)) return null
     await drive.check()
     drive.say('Committing the fix…')
     const sha = await commitMended(drive, tree, targetOf(r), wordingOf(r, result, open), result.changed)
-    if (sha) r.commit = { sha, branch: tree.branch }
-    else tell(r, 'Couldn’t commit the fix', 'See the branch note.')
-    return sha
+    if (!sha) {
+      tell(r, 'Couldn’t commit the fix', 'See the branch note.')
+      return null
+    }
+    r.commit = { sha, branch: tree.branch }
+    return { sha }
   } finally {
     await setAside(r, drive, tree, before).catch(() => {})
     forgetUsers(id)
@@ -109,6 +127,13 @@ const FIXED = 'Fixes the failed automated validation.'
 function isDone({ outcome, changed, text }: FixResult): boolean {
   const { question, blocked } = parseOutcome(text, LONGEST.question)
   return outcome === 'blocked' && !changed.length && !question && !blocked
+}
+
+/** "scenario S-02: a price in dollars", when the agent has nothing else to mend. */
+function wrongScenario({ changed, text }: FixResult, { scenarios }: Results): string | null {
+  const { blocked } = parseOutcome(text, LONGEST.question)
+  const key = /^scenario (S-\d+)\b/i.exec(blocked ?? '')?.[1]?.toUpperCase()
+  return !changed.length && scenarios.some(scenario => scenario.key === key) ? blocked : null
 }
 
 /** What the user hasn't committed isn't committed for them. */

@@ -56,7 +56,8 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
     deployed.push(sha)
     return typeof ends[0] === 'object' ? (ends.shift() as NotDeployed) : null
   })
-  vi.spyOn(following, 'validate').mockImplementation(() => {
+  vi.spyOn(following, 'validate').mockImplementation((_, replan) => {
+    if (replan) deployed.push('a new plan')
     const end = ends.shift() as string
     validateAgain(r, end === 'passes' ? null : end)
   })
@@ -94,6 +95,16 @@ const validateAgain = (r: Stage09Memory, error: Outcome, ms = 0) =>
   )
 
 const FIXER = /as the fixer of stage 09/
+
+test('a scenario that expects what nobody asked for has a new plan made, and not another product', async () => {
+  const t = await failedShop()
+  const wrong = 'scenario S-01: a page that says “Paid”, which no requirement names'
+  t.next('passes')
+  t.planTurn(FIXER, [{ say: `BLOCKED: ${wrong}` }])
+  startFixing(t.r)
+  expect((await t.notes())[0]).toBe('applied agent: A scenario expects what nobody asked for')
+  expect(t.deployed).toEqual(['a new plan'])
+})
 
 test('an agent’s question waits for its answer, and the fix that follows gets to the base branch and passes', async () => {
   const t = await failedShop()

@@ -2,6 +2,7 @@
 
 import { NO_GIT, NO_LEFTOVERS, NO_SECRETS } from '../../build'
 import { fence } from '../../common/text'
+import { nameOfStep } from '../browser/steps'
 import { REPORT } from '../record/paths'
 import type { Results } from '../verdict/waivers'
 import type { Guidance } from './state'
@@ -11,6 +12,7 @@ export const FIX_PROTOCOL = [
   `- ${NO_GIT} Plovin commits your change, deploys it to the test environment and runs the validation again.`,
   '- Don’t edit .vask/ (specs, tasks, reports, validation artifacts).',
   `- Fix the cause in the app. Don’t silence tests, skip scenarios or change ${REPORT}.`,
+  '- A scenario can be wrong: an agent planned it. When one expects what the requirements don’t ask for, leave the app as it is for it. With nothing else to fix, end with "BLOCKED: scenario S-01: " (its own key) and what it expects that nobody asked for: Plovin makes a new plan.',
   '- When a scenario failed for a reason outside the app, such as a missing test account, leave the app as it is for it. With nothing else to fix, end with BLOCKED.',
   '- Keep the change small and in the project’s style, and keep the existing tests passing.',
   `- ${NO_LEFTOVERS}`,
@@ -24,7 +26,7 @@ export const FIX_PROTOCOL = [
 ].join('\n')
 
 const MOST = { scenarios: 12, requirements: 12 }
-const LONGEST = { error: 400, question: 2000, answer: 4000 }
+const LONGEST = { error: 400, steps: 1200, question: 2000, answer: 4000 }
 
 export interface FixSubject {
   projectName: string
@@ -58,11 +60,19 @@ export function fixPrompt({ projectName, target, featuresDoc, summary, open, gui
 const GO_ON = 'Go on from the user’s answer: make the change it calls for.'
 
 function failedText({ scenarios }: Results): string {
-  const shown = scenarios.slice(0, MOST.scenarios)
-  return shown
-    .map(({ key, feature, name, error }) => `${key} · ${feature} · ${name}\n${error || 'failed'}`)
+  return scenarios
+    .slice(0, MOST.scenarios)
+    .map(({ key, feature, name, error, steps, screenshot }) =>
+      [
+        `${key} · ${feature} · ${name}`,
+        (error || 'failed').slice(0, LONGEST.error),
+        steps.length > 0 && `Its steps: ${steps.map(nameOfStep).join(' → ').slice(0, LONGEST.steps)}`,
+        screenshot && `What the browser showed at the end: ${screenshot}`,
+      ]
+        .filter(Boolean)
+        .join('\n'),
+    )
     .join('\n\n')
-    .slice(0, LONGEST.error * shown.length)
 }
 
 const unverifiedText = ({ requirements }: Results): string =>
