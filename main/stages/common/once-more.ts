@@ -3,7 +3,7 @@
 import type { Answer, Ask, Conversation } from './turn'
 
 /** It tells the agent what is wrong, and the user if that doesn't help. */
-class Unreadable extends Error {}
+export class Unreadable extends Error {}
 
 /** `what` the file should hold: "a build plan". */
 export function unreadable(file: string, text: string, what: string): Error {

@@ -1,6 +1,7 @@
 // Reads the planner's answer. Only what the browser can really walk gets into the plan, and every feature in scope does.
 
 import { readAnswer } from '../../common/json-answer'
+import { Unreadable } from '../../common/once-more'
 import { pad2 } from '../../common/record'
 import { isObject } from '../../common/text'
 import { localeOf } from '../browser/locale'
@@ -26,19 +27,19 @@ export interface ParsedPlan {
 
 type Requirement = ValidationPlan['requirements'][number]
 
-/** Throws with what the user should know when there is nothing to run. */
+/** Throws with what the agent and the user should know when there is nothing to run. */
 export function parsePlan(text: string, { document, features }: PlanContext): ParsedPlan {
   const read = readAnswer(text)
-  if (!read.answer) throw new Error(`The agent ended without the plan (${read.wrong}).`)
+  if (!read.answer) throw new Unreadable(`The agent ended without the plan (${read.wrong}).`)
   const { answer } = read
   const { scenarios, keys, notes } = scenariosIn(answer.scenarios)
   if (!scenarios.length) {
     const why = 'The agent’s plan has no scenario Plovin can run (each must start with goto on a path).'
-    throw new Error([why, ...notes.slice(0, 1)].join(' '))
+    throw new Unreadable([why, ...notes.slice(0, 1)].join(' '))
   }
   const requirements = requirementsIn(answer.requirements, keys)
   if (!requirements.length)
-    throw new Error(`The agent’s plan maps no requirement of ${document} to the scenarios.`)
+    throw new Unreadable(`The agent’s plan maps no requirement of ${document} to the scenarios.`)
   const forgotten = forgottenFeatures(features, scenarios, requirements)
   const locale = localeOf(answer.locale)
   const signIn = signInOf(answer.signIn)

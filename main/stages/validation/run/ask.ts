@@ -5,7 +5,8 @@ import { Failed, newFailure } from '../../../core/result'
 import type { Tree } from '../../../git'
 import { REVIEW_TURN } from '../../build'
 import type { Drive } from '../../common/drive'
-import { type Answer, askAgent } from '../../common/turn'
+import { type Again, promptsOf } from '../../common/once-more'
+import { type Answer, type Ask, askAgent, type ChosenAgent } from '../../common/turn'
 import type { Stage09Memory } from '../memory'
 import { tell, workOn } from '../store'
 
@@ -43,12 +44,13 @@ export async function ask(
   tree: Tree,
   { purpose, does, makes }: Role,
   { prompt, protocol }: Question,
+  again: Again | null = null,
 ): Promise<Answer> {
   const since = Date.now()
   let steps = 0
-  const answer = await askAgent(r, drive, tree, agent => ({
+  const asked = (agent: ChosenAgent): Ask => ({
     ...REVIEW_TURN,
-    ...{ purpose, prompt, integrations: null, writes: [] },
+    ...{ purpose, ...promptsOf(prompt, again), integrations: null, writes: [] },
     appendSystemPrompt: protocol,
     timeoutMs: r.policy.timeoutMinutes * MINUTE_MS,
     activity: ({ name }) => `${name} ${does}…`,
@@ -60,7 +62,8 @@ export async function ask(
       const activity = `${agent.name} ${does} · step ${steps}, ${minutes} min · ${block.summary}`
       workOn(r, activity.slice(0, LONGEST_ACTIVITY))
     },
-  }))
+  })
+  const answer = await askAgent(r, drive, tree, asked, again?.conversation)
   drive.signal.throwIfAborted()
   if (answer.ok) return answer
   const { engine, error, code, way, costUsd } = answer

@@ -134,8 +134,9 @@ test('a plan is made anew when the user asks, and scenarios that need somebody w
   t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
   t.planTurn(/as the planner of stage 09/, [
     { run: 'cp prices.js ~/read.js' },
-    { say: `\`\`\`json\n${JSON.stringify(planOf(['/', 'Tickets']))}\n\`\`\`` },
+    { say: '```json\n{"scenarios": [\n```' },
   ])
+  t.planTurn(/its JSON is broken/, [answer(planOf(['/', 'Tickets']))])
   expect(await t.validate({ replan: true })).toMatchObject({ phase: 'ready', planFrom: null })
   expect(existsSync(join(t.home, 'read.js'))).toBe(true)
   expect(t.remote.git('ls-tree', '-r', '--name-only', BRANCH, `${FOLDER}/screenshots/`)).toBe(

@@ -4,6 +4,7 @@ import { readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Run } from '../../../session/records'
 import type { Drive } from '../../common/drive'
+import { orOnceMore } from '../../common/once-more'
 import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
 import { bringCheckout, inCheckout } from '../../common/turn'
@@ -128,10 +129,17 @@ async function makePlan(
     ...{ product: text, productSource: source },
   }
   const protocol = planProtocol(name)
-  const answer = await ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), protocol })
-  const { engine: agent, model } = answer
-  let { costUsd } = answer
-  let { plan, notes } = parsePlan(answer.text, { document: name, features: parseProductFeatures(text) })
+  let costUsd = 0
+  const context = { document: name, features: parseProductFeatures(text) }
+  const first = await orOnceMore(
+    again => ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), protocol }, again),
+    async answer => {
+      costUsd += answer.costUsd
+      return { ...parsePlan(answer.text, context), agent: answer.engine, model: answer.model }
+    },
+  )
+  const { agent, model } = first
+  let { plan, notes } = first
   const open = untried(plan)
   if (open.length) {
     tell(r, drive.run, `No scenario tries ${open.map(({ id }) => id).join(', ')}: asking once more.`)
