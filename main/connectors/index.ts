@@ -40,6 +40,7 @@ export { type ScannerAccess, scannerAccess } from './sonarqube/settings'
 export { hostLabel, readTestHost, type SshHost } from './ssh/host'
 export { type SshProblem, sshProblem } from './ssh/problem'
 export { ssh, sshFailed } from './ssh/run'
+export { keepConnected } from './ssh/shared'
 
 /** Once, at start-up. */
 export function registerConnectors(): void {

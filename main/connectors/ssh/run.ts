@@ -1,10 +1,11 @@
-// Commands on other machines: one ssh process for each, with no connection kept open in between.
+// Commands on other machines: one ssh process for each.
 
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, type RunOptions, run } from '../../core/process'
 import { expectedSsh, findSsh } from './client'
 import { sshCommand } from './command'
 import type { SshHost } from './host'
+import { throughShared } from './shared'
 
 const TIMEOUT_MS = 60_000
 
@@ -22,7 +23,13 @@ export async function ssh(
 ): Promise<ChildRunResult> {
   const call = sshCommand(host, env)
   const program = (await findSsh(env)) ?? expectedSsh(env)
-  return run(program, [...call.args, command], { ...options, env: call.env, timeoutMs, windowsHide: true })
+  // What ssh is told first counts.
+  return run(program, [...throughShared(host), ...call.args, command], {
+    ...options,
+    env: call.env,
+    timeoutMs,
+    windowsHide: true,
+  })
 }
 
 /** It was ssh that failed, and not the command on the other machine. */

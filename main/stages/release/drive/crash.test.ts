@@ -21,6 +21,8 @@ await describeOnHost('production', host => {
   writeFileSync(
     deadly,
     `#!/bin/sh
+# The connection that all commands share is none of them.
+case "$*" in *ControlMaster=yes*) exec ${host.sshCommand} "$@" ;; esac
 printf .. >> ${count}
 at=$(wc -c < ${count})
 dies=$(cat ${dies})

@@ -1,6 +1,8 @@
 // The run that a release is told in. A rollback has none of its own: the stage may be locked by then, or in its next iteration, and
 // goes back all the same.
 
+import { keepConnected } from '../../../connectors'
+import { getShellEnv } from '../../../core/process'
 import { within } from '../../../core/time-limit'
 import { getRunLogsAfter, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
@@ -22,6 +24,9 @@ export interface Releasing extends DeployingRun<Stage10Event> {
 }
 
 export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Promise<Releasing> {
+  // The login doesn't wait until the run is ours.
+  const connected = r.host && keepConnected(r.host, await getShellEnv()).catch(() => null)
+  job.atEnd(async () => (await connected)?.())
   if (mode === 'rollback') return borrowRun(r, job)
   const { run, env, check } = await claim(r, job, ({ status }) => status === 'queued', { release: mode })
   const tell = (event: Stage10Event) => store.log(r, run, [eventChunk(event)])

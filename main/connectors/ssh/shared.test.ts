@@ -1,0 +1,44 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { findDeployHost } from '../../../scripts/deploy-host.mjs'
+import { startSshServer } from '../../../test/deploy-host/ssh-server'
+import { loadConfig, setConfig } from '../../core/config'
+import { ssh } from './run'
+import { keepConnected, throughShared } from './shared'
+
+test.runIf(findDeployHost())(
+  'commands share one login as long as the work lasts, and do without when it is lost',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'shared-'))
+    const server = await startSshServer(folder)
+    onTestFinished(async () => {
+      await server.stop()
+      rmSync(folder, { recursive: true, force: true })
+    })
+    setConfig({ ...loadConfig({ PLOVIN_ENV: 'test' }), sshCommand: server.sshCommand })
+    const logins = () => readFileSync(join(folder, 'sshd.log'), 'utf8').split('Accepted publickey').length - 1
+    const say = async (text: string) => (await ssh(server.login, `echo ${text}`, process.env)).stdout.trim()
+
+    const [one, other] = await Promise.all([1, 2].map(() => keepConnected(server.login, process.env)))
+    await expect.poll(logins).toBe(1)
+    await expect.poll(async () => [await say('a'), await say('b'), logins()].join()).toMatch(/^a,b,/)
+    const before = logins()
+    for (const text of ['c', 'd', 'e']) expect(await say(text)).toBe(text)
+    expect(await Promise.all(Array.from({ length: 20 }, (_, at) => say(`${at}`)))).toHaveLength(20)
+    expect(await say('f')).toBe('f')
+    one?.()
+    one?.()
+    expect(await say('g')).toBe('g')
+    // More than a server lets through one connection log in by themselves.
+    expect(logins() - before).toBeLessThan(20)
+
+    const now = logins()
+    spawnSync(server.sshCommand, ['-O', 'exit', ...throughShared(server.login), '127.0.0.1'])
+    expect(await say('h')).toBe('h')
+    await expect.poll(async () => [await say('i'), logins() > now].join()).toBe('i,true')
+    other?.()
+  },
+)
