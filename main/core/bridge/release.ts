@@ -13,6 +13,7 @@ export const Stage10Channels = {
   redeploy: 'stage10:redeploy',
   retry: 'stage10:retry',
   rollback: 'stage10:rollback',
+  confirm: 'stage10:confirm',
   cancel: 'stage10:cancel',
   schedule: 'stage10:schedule',
   cancelSchedule: 'stage10:cancel-schedule',
@@ -53,6 +54,8 @@ export interface Stage10Requests {
   'stage10:retry': (projectId: string) => Result<Stage10View>
   /** `shown` is the deployment whose version the user was offered. */
   'stage10:rollback': (projectId: string, shown: string) => Result<Stage10View>
+  /** `asks` stands for what a row of the checklist has told. */
+  'stage10:confirm': (projectId: string, asks: string) => Result<Stage10View>
   'stage10:cancel': (projectId: string) => Result<Stage10View>
   'stage10:schedule': (
     projectId: string,

@@ -91,6 +91,8 @@ export interface DeployPlan {
   githubActions?: ActionsPlan
   /** What a failure has to put back, the newest last. */
   changes: Change[]
+  /** Another site had the address before this first release: that is its way back. */
+  tookOver?: Change[]
 }
 
 // ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────

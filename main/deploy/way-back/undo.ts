@@ -93,6 +93,15 @@ const ADDRESSES: readonly Kind[] = ['proxy', 'alias', 'dns']
  */
 export async function keepChanges(context: StepContext): Promise<void> {
   const { plan, savePlan } = context
+  if (context.environment === 'production' && !plan.previous) {
+    const others = plan.changes.filter(
+      change =>
+        (change.kind === 'proxy' || change.kind === 'dns') &&
+        change.name === plan.hostname &&
+        change.before !== null,
+    )
+    if (others.length) plan.tookOver = others
+  }
   plan.changes = plan.changes.filter(({ kind, name }) =>
     kind === 'started' ? name !== plan.container : ADDRESSES.includes(kind) && name !== plan.hostname,
   )

@@ -6,13 +6,13 @@ import type {
   DeployStepKey,
   EnvironmentRecord,
   PreflightChecklist,
-  PreflightKey,
   ReleaseNotes,
 } from '../../deploy/records'
 import type { DeploySetup } from '../../deploy/setup'
 import type { Stage } from '../../session/records'
 import type { StageRecord } from '../common/record'
 import type {
+  CheckKey,
   LocalCheck,
   LoggedEvent,
   PostValidation,
@@ -39,6 +39,15 @@ export interface RunningVariables {
   ofImage: readonly string[]
 }
 
+export interface Live {
+  version: string | null
+  container: string | null
+  /** "10.0.0.9:24000": what answers isn't on the host of today. */
+  at?: string
+  /** Why its container isn't healthy: "its health check fails". Null: it is; undefined: nobody can tell. */
+  trouble?: string | null
+}
+
 export interface Stage10Memory extends StageRecord {
   working: Stage10Working | null
   /** The stage that must be approved before: validation, or else the one before. */
@@ -52,7 +61,7 @@ export interface Stage10Memory extends StageRecord {
   begunHere: string[]
   environment: EnvironmentRecord | null
   /** Which version the address leads to; a null version: none. Null: that couldn't be asked. */
-  live: { version: string | null; container: string | null } | null
+  live: Live | null
   /** What the live version's container was started with, as far as that can be told without any value. */
   running: RunningVariables | null
   /** What goes out next. */
@@ -68,7 +77,9 @@ export interface Stage10Memory extends StageRecord {
   proxyHost: string | null
   checklist: PreflightChecklist | null
   /** As they were when they were last made, which may be some time ago. */
-  local: Partial<Record<PreflightKey, LocalCheck>>
+  local: Partial<Record<CheckKey, LocalCheck>>
+  /** What their rows have asked, and somebody on this computer has said yes to. */
+  agreed: string[]
   /** They are being made again. */
   checking: boolean
   /** Of the releases that matter now, in the order of their times. */

@@ -77,6 +77,8 @@ export interface ReleaseImage {
   commit: string | null
   /** The test deployment that has shown it. */
   deploymentId: string
+  /** Those beside it on the test environment. */
+  services?: readonly string[]
 }
 
 /** What a release was started with, by which a later one tells what has changed. No values. */
@@ -183,15 +185,21 @@ export interface Stage10Working extends Work {
   kind: 'deploy' | 'redeploy' | 'rollback' | 'undo'
 }
 
+/** Beside the pipeline service's own: what only this computer can find out. They are shown when there is something to say. */
+export type OwnCheckKey = 'address_free' | 'stored_data' | 'other_services'
+export type CheckKey = PreflightKey | OwnCheckKey
+
 export interface LocalCheck {
   passed: boolean
   detail: string
   /** The tool whose page mends it. */
   toolId: string | null
+  /** Somebody may want it so. This stands for what they are told then: of anything else they are asked again. */
+  asks?: string
 }
 
 export interface PreflightRow {
-  key: PreflightKey
+  key: CheckKey
   label: string
   /** Null: nobody has looked yet. */
   passed: boolean | null
@@ -201,6 +209,8 @@ export interface PreflightRow {
   stageNumber: number | null
   /** Whose verdict it is. */
   source: 'api' | 'plovin'
+  /** It holds the release until somebody has confirmed it; this goes back with the click. Null: there is nothing to confirm. */
+  asks: string | null
 }
 
 export type ReleaseStepView = Omit<DeployStepView, 'startedAt' | 'lines'>

@@ -38,7 +38,7 @@ export function Actions10({ s, onDialog }: Actions10Props) {
         </Button>
       )}
       {/* The notice of the other computer has the way on. */}
-      {!elsewhere && (!isLocked || production.previous) && (
+      {!elsewhere && (!isLocked || production.previous || s.state.redeploy) && (
         <StageActionsGuard allow="canDeploy" badge>
           <Control s={s} onDialog={onDialog} />
         </StageActionsGuard>
@@ -63,7 +63,12 @@ function Control({ s, onDialog }: Actions10Props) {
   )
   switch (phase) {
     case 'locked':
-      return rollBack
+      return (
+        <>
+          {rollBack}
+          <Redeploy s={s} onDialog={onDialog} />
+        </>
+      )
     case 'running':
       return (
         <Button
@@ -140,9 +145,25 @@ function Control({ s, onDialog }: Actions10Props) {
   }
 }
 
+/** Whatever keeps the next version from going out. */
+function Redeploy({ s, onDialog }: Actions10Props) {
+  const { redeploy } = s.state
+  if (!redeploy) return null
+  return (
+    <Button
+      icon={RefreshCw}
+      title={`Deploy ${redeploy.version} again with the current setup`}
+      disabled={s.held}
+      onClick={() => onDialog('redeploy')}
+    >
+      Redeploy
+    </Button>
+  )
+}
+
 /** A new version goes out, or the live one once more. */
 function Releases({ s, onDialog }: Actions10Props) {
-  const { phase, blockers, redeploy, schedule, image, deployment } = s.state
+  const { phase, blockers, schedule, image, deployment } = s.state
   const isHeld = s.held || blockers.length > 0
   const reasons = blockers.join('\n') || undefined
   const failed = phase === 'failed'
@@ -152,16 +173,7 @@ function Releases({ s, onDialog }: Actions10Props) {
   const isTempting = !isSame && !(phase === 'live' && deployment?.rollbackOf)
   return (
     <>
-      {redeploy && (
-        <Button
-          icon={RefreshCw}
-          title={reasons ?? `Deploy ${redeploy.version} again with the current setup`}
-          disabled={isHeld}
-          onClick={() => onDialog('redeploy')}
-        >
-          Redeploy
-        </Button>
-      )}
+      <Redeploy s={s} onDialog={onDialog} />
       {(phase !== 'live' || hasNewer(s.state)) && (
         <>
           <Button

@@ -129,6 +129,7 @@ const rowOf = (
   toolId: null,
   stageNumber: null,
   source: 'plovin',
+  asks: null,
   ...more,
 })
 

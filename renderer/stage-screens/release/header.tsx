@@ -36,7 +36,7 @@ import { badgeOf, isShowingRelease, otherUpstream } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export function Header10({ s }: { s: LoadedStage10 }) {
-  const { stage, phase } = s.state
+  const { stage, phase, production } = s.state
   const { canDeploy } = useStageAccess()
   return (
     <StageRunHeader
@@ -46,6 +46,8 @@ export function Header10({ s }: { s: LoadedStage10 }) {
         <>
           {phase === 'interrupted' ? (
             <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+          ) : phase === 'locked' && production.live ? (
+            <StatusPill tone="success" icon={BadgeCheck} label={`${production.live.version} is live`} />
           ) : (
             <Badge variant={badgeOf(s.state)} />
           )}
@@ -67,12 +69,14 @@ const TOOLS: Record<DeployRoute, (tools: readonly string[]) => string> = {
 }
 
 export function metaOf(state: Stage10View): HeaderItem[] {
-  const { run, nextRunNumber, route, stage, upstream, image } = state
+  const { run, nextRunNumber, route, stage, upstream, image, phase, production } = state
   const isBegun = run && run.status !== 'queued' && isShowingRelease(state)
   const other = otherUpstream(state)
   const input = other ? other.artifactName || other.name : 'Validation-report.md'
   const items: (HeaderItem | null)[] = [
-    { icon: Hash, label: `Run #${isBegun ? run.number : `${nextRunNumber} (not started)`}` },
+    phase === 'locked' && production.live
+      ? null
+      : { icon: Hash, label: `Run #${isBegun ? run.number : `${nextRunNumber} (not started)`}` },
     { icon: Container, label: TOOLS[route](stage.tools) },
     upstream && {
       icon: FileInput,
@@ -100,20 +104,20 @@ const SET_UP: Record<DeployRoute, string> = {
 export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => void): GateCardProps {
   const { phase, route, preflight, preflightPassed, blockers, schedule, outcome, error, production } = state
   switch (phase) {
-    case 'ready':
+    case 'ready': {
+      const back = production.live ? '; the previous image stays available for a one-click rollback' : ''
       return canDeploy
         ? {
             icon: Hand,
             title: preflightPassed ? 'Pre-flight passed · waiting for you' : 'Pre-flight is under way',
-            description:
-              'Production deploys never start automatically. Confirm below; the previous image stays available for a one-click rollback.',
+            description: `Production deploys never start automatically. Confirm below${back}.`,
           }
         : {
             icon: Hand,
             title: preflightPassed ? 'Pre-flight passed · waiting for a builder' : 'Pre-flight is under way',
-            description:
-              'A product builder or an admin confirms the production deploy. The previous image stays available for a one-click rollback.',
+            description: `A product builder or an admin confirms the production deploy${back}.`,
           }
+    }
     case 'blocked': {
       const failed = preflight.find(({ passed }) => passed === false)
       return {
@@ -179,12 +183,13 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
     }
     default: {
       const other = otherUpstream(state)
+      const what = other ? `stage ${pad2(other.number)} (${other.name})` : 'the validation'
       return {
         ...{ icon: Lock, tone: 'neutral' },
         title: other ? `Waiting for stage ${pad2(other.number)}` : 'Waiting for the validation',
-        description: other
-          ? `Production opens once stage ${pad2(other.number)} (${other.name}) is approved.`
-          : 'Production opens once the validation is approved.',
+        description: production.live
+          ? `The next version goes out once ${what} is approved. ${production.live.version} can be set up and redeployed meanwhile.`
+          : `Production opens once ${what} is approved.`,
       }
     }
   }

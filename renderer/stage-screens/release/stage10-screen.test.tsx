@@ -238,6 +238,38 @@ test('a changed setup is applied by starting the live version once more', async 
   expect(callsOf('stage10:redeploy')[0]!.slice(3)).toEqual(['dep_14'])
 })
 
+test('the live version is set up and redeployed while the next one waits for its validation', async () => {
+  const redeploy = {
+    version: '4f2a91c',
+    deploymentId: 'dep_12',
+    changed: ['API_KEY changed'],
+    isFromHere: true,
+  }
+  await open({ ...nextIteration, redeploy })
+  await expect.element(page.getByText('4f2a91c is live', { exact: true })).toBeVisible()
+  await expect.element(button('Setup')).toBeEnabled()
+  await button('Redeploy').click()
+  await expect.element(dialog).toHaveTextContent('API_KEY changed')
+  answer({ 'stage10:redeploy': () => ok(running) })
+  await word.fill('DEPLOY')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(callsOf('stage10:redeploy')[0]!.slice(3)).toEqual(['dep_12'])
+})
+
+test('what the checklist only asks about is confirmed there', async () => {
+  const asked: Stage10View['preflight'][number] = {
+    ...{ key: 'stored_data', label: 'Stored data is kept', passed: false, source: 'plovin' },
+    ...{ detail: '4f2a91c has stored /app/shop.db in its container.', toolId: null, stageNumber: null },
+    asks: 'stored shop',
+  }
+  await open({ ...blocked, preflight: [...ready.preflight, asked] })
+  answer({ 'stage10:confirm': () => ok(ready) })
+  await button('Release anyway').click()
+  await expect.element(button('Deploy to production')).toBeEnabled()
+  expect(callsOf('stage10:confirm')).toEqual([[PROJECT, 'stored shop']])
+})
+
 test('nobody is led to put another computer’s setup into production', async () => {
   await open({ ...outdated, redeploy: { ...outdated.redeploy!, isFromHere: false } })
   await expect.element(page.getByText(/^Production is set up otherwise on /)).toBeVisible()

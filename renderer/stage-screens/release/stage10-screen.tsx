@@ -98,13 +98,15 @@ const NAME_WIDTH = { plan: 252, release: 274 }
 /** Logs to open, or a way to mend what the checklist has found. */
 const hasButtons = ({ state }: LoadedStage10): boolean =>
   isShowingRelease(state) ||
-  state.preflight.some(({ passed, toolId, stageNumber }) => passed === false && (toolId || stageNumber))
+  state.preflight.some(
+    ({ passed, toolId, stageNumber, asks }) => passed === false && (toolId || stageNumber || asks),
+  )
 
 /** What happens comes first; what was looked at before it, behind it. */
 function Plan({ s }: { s: LoadedStage10 }) {
   const isRelease = isShowingRelease(s.state)
   const nameWidth = NAME_WIDTH[isRelease ? 'release' : 'plan']
-  const checklist = <Checklist key="checklist" state={s.state} nameWidth={nameWidth} />
+  const checklist = <Checklist key="checklist" s={s} nameWidth={nameWidth} />
   const steps = <ReleaseSteps key="steps" s={s} nameWidth={nameWidth} />
   return isRelease ? [steps, checklist] : [checklist, steps]
 }

@@ -23,6 +23,8 @@ export interface Stage10Handle extends StageHandle<Stage10View> {
   /** To the deployment whose version was offered. */
   rollback: (shown: string) => Submit
   retry: () => Promise<boolean>
+  /** What a row of the checklist holds the release for is meant so. */
+  confirm: (asks: string) => Promise<boolean>
   /** Stops a release that runs, and puts back what one has changed that was cut off. */
   cancel: () => Promise<boolean>
   /** After a colleague's release was taken over. */
@@ -65,6 +67,7 @@ export function useStage10(projectId: string): Stage10Handle {
     runScheduled: () => act(() => bridge().runScheduled(projectId)),
     rollback: shown => send(() => bridge().rollback(projectId, shown), 'Couldn’t roll back.'),
     retry,
+    confirm: asks => act(() => bridge().confirm(projectId, asks)),
     cancel: () => act(() => bridge().cancel(projectId)),
     async goOn() {
       // One that has ended by itself meanwhile isn't started anew by whoever wanted to go on with it.

@@ -1,17 +1,21 @@
 // Whole releases of a validated product: on a real host, behind a proxy that really forwards, told to the real services.
 
-import { expect, test, vi } from 'vitest'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { describeOnHost } from '../../../../test/deploy-host'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import type { Result } from '../../../core/result'
-import { getProject } from '../../../session'
+import { getProject, startIteration } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
 import { FOR_BROWSERS, PUBLIC, server } from '../../test-deploy/drive/for-tests'
-import { cancel, deploy, retry, rollback } from '../operations/control'
+import { confirm } from '../operations/confirm'
+import { cancel, deploy, redeploy, retry, rollback } from '../operations/control'
 import type { Stage10View } from '../records'
 import { store } from '../store'
-import { validatedShop } from './for-tests'
+import { LOOP, validatedShop } from './for-tests'
 
 await describeOnHost('production', host => {
   type Shop = Awaited<ReturnType<typeof validatedShop>>
@@ -203,5 +207,87 @@ await describeOnHost('production', host => {
     expect(lost).toEqual(['deployments', 'approve'])
     expect(ended).toMatchObject({ phase: 'live', error: null, releases: [{ version: one }] })
     expect(ended.releases).toHaveLength(1)
+  })
+
+  test('once its host was cleaned, production comes up with the next version', async () => {
+    const t = await validatedShop(host)
+    const one = await t.validated(server('one'))
+    await release(t)
+    const { docker } = host.engine
+    docker('rm', '-f', docker('ps', '-aq', '--filter', `label=plovin.version=${one}`))
+    docker(
+      'image',
+      'rm',
+      ...docker('image', 'ls', '--format', '{{.Repository}}:{{.Tag}}')
+        .split('\n')
+        .filter(name => name.includes(`:${one}`)),
+    )
+    expect(await t.buy()).toMatch(/^502/)
+    const two = await t.validated(server('two'))
+    expect(await release(t)).toMatchObject({ phase: 'live', production: { live: { version: two } } })
+    expect(await t.buy()).toBe('200 two')
+  })
+
+  test('while the next version is worked on, a leaked key is replaced', async () => {
+    const t = await validatedShop(host, { env: 'KEY=leaked' }, LOOP)
+    const one = await t.validated(server('one').replace(`'one'`, `'one ' + process.env.KEY`))
+    await release(t)
+    expect(await t.buy()).toBe('200 one leaked')
+    must(await startIteration(t.id, true))
+    await t.setUp({ env: 'KEY=new' })
+    const locked = must(store.reply(must(await store.recordOf(t.id, true))))
+    expect(locked).toMatchObject({ phase: 'locked', redeploy: { version: one } })
+    const again = await after(t, redeploy(t.id, 'DEPLOY', null, locked.redeploy?.deploymentId))
+    expect(again).toMatchObject({
+      phase: 'locked',
+      error: null,
+      runs: [],
+      production: { live: { version: one } },
+    })
+    expect(await t.buy()).toBe('200 one new')
+  })
+
+  test('a first release takes the place of another site only when somebody says so, and gives it back', async () => {
+    const t = await validatedShop(host)
+    await t.validated(server('one'))
+    const old = createServer((_, answer) => answer.end('old')).listen(0, '127.0.0.1')
+    onTestFinished(() => void old.close())
+    await once(old, 'listening')
+    const { port } = old.address() as AddressInfo
+    const served = { certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true }
+    const target = { forward_scheme: 'http', forward_host: '127.0.0.1', forward_port: port }
+    t.proxy.hosts.push({ id: 77, domain_names: [PUBLIC], ...target, ...served })
+    const refused = await deploy(t.id, 'DEPLOY', null, await ready(t))
+    expect(refused).toMatchObject({
+      error: { message: expect.stringContaining(`another site now, at 127.0.0.1:${port}`) },
+    })
+    const { preflight } = must(store.reply(must(await store.recordOf(t.id))))
+    must(await confirm(t.id, preflight.find(({ key }) => key === 'address_free')?.asks))
+    const live = await release(t)
+    expect(await t.buy()).toBe('200 one')
+    expect(live.production.previous?.version).toBe(`127.0.0.1:${port}`)
+    expect(await after(t, rollback(t.id, live.production.previous?.deploymentId))).toMatchObject({
+      leftovers: [],
+      error: null,
+    })
+    expect(await t.buy()).toBe('200 old')
+  })
+
+  test('what a version has stored where the next one wouldn’t find it holds the release until somebody says so', async () => {
+    const t = await validatedShop(host)
+    const keeps = (says: string) =>
+      server(says).replace('http', "fs').appendFileSync('/orders', '1');require('http")
+    const one = await t.validated(keeps('one'))
+    await release(t)
+    const two = await t.validated(server('two'))
+    const mark = await ready(t)
+    expect(await deploy(t.id, 'DEPLOY', null, mark)).toMatchObject({
+      error: { code: 'gate_not_satisfied', message: expect.stringContaining(`${one} has stored /orders in`) },
+    })
+    const held = must(store.reply(must(await store.recordOf(t.id))))
+    const row = held.preflight.find(({ key }) => key === 'stored_data')
+    expect(await confirm(t.id, 'another')).toMatchObject({ ok: false })
+    must(await confirm(t.id, row?.asks))
+    expect((await release(t)).production.live?.version).toBe(two)
   })
 })

@@ -1,5 +1,6 @@
 // For the tests of whole releases: a product whose versions have passed the test environment and the validation.
 
+import { STANDARD } from '../../../../services/pipeline/template-store'
 import type { DeployHost } from '../../../../test/deploy-host'
 import { passedImage } from '../../../deploy/host/for-tests'
 import { testStep } from '../../../deploy/steps/for-tests'
@@ -11,6 +12,19 @@ import { approves, passesTest } from '../record/for-tests'
 import type { ProductionSetupInput } from '../records'
 import { saveSetup } from '../setup/save'
 import { store } from '../store'
+
+/** A release leads to the next iteration. */
+export const LOOP: StagesInput = {
+  pipelineFile: {
+    content: JSON.stringify({
+      apiVersion: 'plovin/v1',
+      spec: {
+        ...{ kind: 'loop', stages: STANDARD.map(stage => ({ ...stage, gate: 'approval' })) },
+        loop: { reentryStageId: STANDARD[1]?.id, phases: [] },
+      },
+    }),
+  },
+}
 
 export async function validatedShop(
   host: DeployHost,

@@ -10,12 +10,12 @@ import { refusedNow, start } from '../../common/work'
 import type { Stage10Memory } from '../memory'
 import { leftHalfWay } from '../record/deployments'
 import { driverElsewhere, isLocked, isUnsaid } from '../record/standing'
-import { versionOf } from '../record/versions'
+import { type LiveRelease, versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
 import { type Journey, journeyOf, lookAtUnfinished, noteUnfinished } from './context'
 import { finishDeployment, giveUp, putBack, succeed } from './ends'
-import { isThrough } from './steps'
+import { cancelSteps, isThrough } from './steps'
 import { type Releasing, takeRun } from './take-run'
 
 const CUT_OFF = 'Interrupted: it was cut off before its end.'
@@ -97,6 +97,36 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
           noteUnfinished(r, journey.context.plan.changes.length > 0)
         }
         // Whoever reads the release anew right after this finds how it has ended.
+        await store.delivered(r, within(TOLD_MS)).catch(() => {})
+      },
+      async failed({ stopped, lost: _, ...failure }) {
+        if (!stopped) r.error = failure
+      },
+      ended: () => tryAgain(r),
+    },
+  )
+}
+
+/** The first release goes, and its address shows again what stood there before. */
+export function giveBack(r: Stage10Memory, { deployment }: LiveRelease): Result<Stage10View> {
+  return start(
+    store,
+    r,
+    { ...workNow('Giving the address back…'), step: null, kind: 'undo' },
+    {
+      async run(job) {
+        const run = await takeRun(r, job, 'rollback')
+        const journey = goneOnWith(r, run, deployment)
+        if (!journey)
+          throw new Error(`What stood there before ${versionOf(r, deployment)} can’t be read now.`)
+        const { plan, savePlan } = journey.context
+        plan.changes = [...(plan.tookOver ?? []), { kind: 'started', name: plan.container }]
+        plan.tookOver = undefined
+        await savePlan()
+        await putBack(journey)
+        cancelSteps(journey)
+        finishDeployment(r, deployment.id, 'failed')
+        noteUnfinished(r, plan.changes.length > 0)
         await store.delivered(r, within(TOLD_MS)).catch(() => {})
       },
       async failed({ stopped, lost: _, ...failure }) {

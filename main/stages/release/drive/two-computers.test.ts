@@ -4,28 +4,14 @@
 import { cpSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { STANDARD } from '../../../../services/pipeline/template-store'
 import { describeOnHost } from '../../../../test/deploy-host'
 import { startIteration } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { PUBLIC, server } from '../../test-deploy/drive/for-tests'
 import { startApplication } from '../../whole-applications'
-import { validatedShop } from './for-tests'
+import { LOOP, validatedShop } from './for-tests'
 
 const OPTIONS = { runFullValidation: false }
-
-/** A release leads to the next iteration. */
-const LOOP = {
-  pipelineFile: {
-    content: JSON.stringify({
-      apiVersion: 'plovin/v1',
-      spec: {
-        ...{ kind: 'loop', stages: STANDARD.map(stage => ({ ...stage, gate: 'approval' })) },
-        loop: { reentryStageId: STANDARD[1]?.id, phases: [] },
-      },
-    }),
-  },
-}
 
 /** The host and the proxy are set up on both, production on the first alone. */
 async function twoComputers(t: Awaited<ReturnType<typeof validatedShop>>) {

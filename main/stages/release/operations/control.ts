@@ -10,12 +10,12 @@ import { refusedElsewhere, refusedNow } from '../../common/work'
 import { ROUTE_WORDS } from '../drive/choose'
 import { drive } from '../drive/drive'
 import { BY_TYPING } from '../drive/ends'
-import { tidyUp } from '../drive/leftovers'
+import { giveBack, tidyUp } from '../drive/leftovers'
 import type { Stage10Memory } from '../memory'
 import { readPreflight } from '../preflight/read'
 import { readLive } from '../record/live'
 import { blockers, driverElsewhere, isUnsaid, phaseOf, redeployBlockers } from '../record/standing'
-import { liveRelease, rollbackTarget } from '../record/versions'
+import { liveRelease, liveVersion, rollbackTarget, siteBefore } from '../record/versions'
 import type { Stage10View } from '../records'
 import { dropSchedule } from '../schedule/file'
 import { isAsConfirmed } from '../setup/confirmed'
@@ -119,7 +119,8 @@ export async function redeploy(
       const refused = refuse(r)
       if (refused) return refused
       r.live = (await readLive(r)) ?? r.live
-      if (phaseOf(r) !== 'live') return no('Nothing is in production to redeploy: deploy it first.')
+      if (phaseOf(r) === 'interrupted') return no('A release stopped mid-way: put production back first.')
+      if (liveVersion(r) === null) return no('Nothing is in production to redeploy: deploy it first.')
       const route = stageRoute(r)
       if (route === 'github_actions')
         return no(
@@ -174,7 +175,12 @@ export const retry = (projectId: string): Answer => {
         )
       }
       // A way back has no checklist: it leads to a version that was live.
-      return (isBack ? null : await blocked(r)) ?? refuse(r) ?? drive(r, 'retry', { options: newest.options })
+      const reasons = r.entries[newest.id]?.redeploy ? redeployBlockers : blockers
+      return (
+        (isBack ? null : await blocked(r, reasons)) ??
+        refuse(r) ??
+        drive(r, 'retry', { options: newest.options })
+      )
     },
     true,
   )
@@ -195,6 +201,8 @@ export const rollback = (projectId: string, shown: unknown): Answer =>
       r.live = (await readLive(r)) ?? r.live
       const refused = refuse(r, 'A deployment is running.')
       if (refused) return refused
+      const before = siteBefore(r)
+      if (before && before.release.deployment.id === shown) return giveBack(r, before.release)
       const target = rollbackTarget(r)
       if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
       if (target.id !== shown)

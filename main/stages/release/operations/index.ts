@@ -8,6 +8,7 @@ import type { ProductionSetupInput, Stage10View } from '../records'
 import { cancelSchedule, runScheduled, schedule } from '../schedule'
 import { saveSetup } from '../setup/save'
 import { store } from '../store'
+import { confirm } from './confirm'
 import { cancel, deploy, redeploy, releaseShown, retry, rollback } from './control'
 import { openProduction, openTest, stepLog } from './look'
 
@@ -43,6 +44,7 @@ export const stage10 = {
   redeploy,
   retry,
   rollback,
+  confirm,
   cancel,
   schedule,
   cancelSchedule,

@@ -57,6 +57,12 @@ test('what a release onto a host needs is looked at, and told with the tool that
     rollback_target_kept: 'no v1’s image is gone from 10.0.0.5: a rollback couldn’t start it.',
   })
 
+  // The host was cleaned, or is another one: that can't keep production down for ever.
+  t.r.live = { version: null, container: null }
+  expect((await t.check()).rollback_target_kept).toBe(
+    'ok v1 is gone from 10.0.0.5, so there’s no rollback to it · nothing is live there',
+  )
+
   t.answersWith('echo "Permission denied (publickey)." >&2; exit 255')
   t.r.image = { ...t.r.image!, name: 'vercel:shop' }
   clearSealed('nginx_proxy_manager', 'login')

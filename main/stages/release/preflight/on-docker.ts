@@ -17,32 +17,42 @@ import { within } from '../../../core/time-limit'
 import { hostPortsCheck } from '../../../deploy/compose/host-ports'
 import { cloudflareReady, zoneInfo } from '../../../deploy/dns/records'
 import { imageToRun } from '../../../deploy/host/passed'
-import type { PreflightKey } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
-import type { Stage10Memory } from '../memory'
-import { hostnameOf } from '../record/live'
+import type { Live, Stage10Memory } from '../memory'
+import { hostnameOf, liveNow } from '../record/live'
 import type { LocalCheck, ProductionConfig } from '../records'
+import { freeCheck } from './address'
 import { cloudflareItem } from './cloudflare'
 import { keptForRollback, keptText, rolledBackDays } from './rollback'
+import { servicesCheck } from './services'
+import { storedCheck } from './stored'
 import { httpsCheck, targetCheck } from './target'
 
-export type Checks = Partial<Record<PreflightKey, LocalCheck>>
+export type Checks = Stage10Memory['local']
 
 const ON_HOST_MS = 45_000
 const ASK_MS = 20_000
 
 export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> {
-  const [image, cloudflare, route, rollback] = await Promise.all([
+  const live = await liveNow(r)
+  const [image, cloudflare, route, rollback, stored, free] = await Promise.all([
     imageCheck(r, env),
     cloudflareItem(hostnameOf(r)),
     proxyCheck(r, env),
-    rollbackCheck(r, env),
+    rollbackCheck(r, live, env),
+    // Where that can't be told now, what was found last still holds.
+    storedCheck(r, live).catch(() => r.local.stored_data),
+    freeCheck(r, live).catch(() => r.local.address_free),
   ])
+  const services = servicesCheck(r)
   return {
     ...(image && { image_signed_scanned: image }),
     cloudflare_token_valid: cloudflare,
     dns_tunnel_ready: route,
     ...(rollback && { rollback_target_kept: rollback }),
+    ...(free && { address_free: free }),
+    ...(services && { other_services: services }),
+    ...(stored && { stored_data: stored }),
   }
 }
 
@@ -86,7 +96,7 @@ async function imageCheck({ image, host }: Stage10Memory, env: Env): Promise<Loc
   return { passed: there, detail, toolId: null }
 }
 
-async function rollbackCheck(r: Stage10Memory, env: Env): Promise<LocalCheck | null> {
+async function rollbackCheck(r: Stage10Memory, live: Live | null, env: Env): Promise<LocalCheck | null> {
   const kept = keptForRollback(r)
   const { host } = r
   if (!kept || !host) return null
@@ -97,6 +107,15 @@ async function rollbackCheck(r: Stage10Memory, env: Env): Promise<LocalCheck | n
     return { passed: true, detail, toolId: null }
   }
   if (!(await isOnHost(host, entry.plan, env, entry.plan.container)).there) {
+    // What is gone doesn't come back by waiting, and nobody may be kept from getting production up again.
+    if (live) {
+      // The container may have been seen before it went.
+      const isThere = live.version !== null && live.container !== entry.plan.container
+      const now = isThere ? `${live.version} is live` : 'nothing is live there'
+      const elsewhere = `${live.at} still answers at ${hostnameOf(r)}: a release that fails leads back there`
+      const detail = `${version} is gone from ${host.host}, so there’s no rollback to it · ${live.at ? elsewhere : now}`
+      return { passed: true, detail, toolId: null }
+    }
     const detail = `${version}’s image is gone from ${host.host}: a rollback couldn’t start it.`
     return { passed: false, detail, toolId: null }
   }

@@ -7,7 +7,7 @@ import { stageRoute } from '../../common/deploying/deployments'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
-import type { PreflightRow } from '../records'
+import type { OwnCheckKey, PreflightRow } from '../records'
 
 type Item = PreflightChecklist['items'][number]
 
@@ -26,14 +26,34 @@ const NOWHERE =
 
 export const CHECKING = 'Checking…'
 
-type Row = Omit<PreflightRow, 'stageNumber'>
+type Row = Omit<PreflightRow, 'stageNumber' | 'asks'>
 
-export const preflightItems = (r: Stage10Memory): PreflightRow[] =>
-  r.checklist?.items.map(item => {
-    const validates = r.upstream?.kind === 'validation'
+const OWN: Record<OwnCheckKey, string> = {
+  address_free: 'Production address is free',
+  other_services: 'Services that the app needs',
+  stored_data: 'Stored data is kept',
+}
+
+function ownItems(r: Stage10Memory): PreflightRow[] {
+  return (Object.keys(OWN) as OwnCheckKey[]).flatMap(key => {
+    const check = r.local[key]
+    if (!check) return []
+    const { detail, toolId, asks = null } = check
+    const passed = check.passed || (asks !== null && r.agreed.includes(asks))
+    const row = { key, label: OWN[key], passed, toolId, source: 'plovin' as const, stageNumber: null }
+    return { ...row, ...(passed ? { detail: `Confirmed: ${detail}`, asks: null } : { detail, asks }) }
+  })
+}
+
+export function preflightItems(r: Stage10Memory): PreflightRow[] {
+  if (!r.checklist) return []
+  const validates = r.upstream?.kind === 'validation'
+  const rows = r.checklist.items.map(item => {
     const row = !validates && NEED_VALIDATION.includes(item.key) ? unvalidated(r, item) : rowOf(r, item)
-    return { ...row, stageNumber: mendedIn(r, row) }
-  }) ?? []
+    return { ...row, stageNumber: mendedIn(r, row), asks: null }
+  })
+  return [...rows, ...ownItems(r)]
+}
 
 /** What the tools' own pages don't mend. */
 function mendedIn({ project, upstream }: Stage10Memory, { key, passed, toolId }: Row): number | null {

@@ -86,6 +86,7 @@ const Plan = z.object({
     })
     .optional(),
   changes: z.array(AnyChange),
+  tookOver: z.array(AnyChange).optional(),
 } satisfies Forms<DeployPlan>)
 
 const Entry = z.object({

@@ -3,11 +3,13 @@
 import { findProxyHost, hostLabel, readProxyLogin, signIn } from '../../../connectors'
 import { getShellEnv } from '../../../core/process'
 import { within } from '../../../core/time-limit'
+import { probeThroughProxy } from '../../../deploy/checks/through-proxy'
 import { type HostContext, listContainers } from '../../../deploy/host/containers'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
 import { passed } from '../../common/deploying/deployments'
-import type { Stage10Memory } from '../memory'
+import type { Live, Stage10Memory } from '../memory'
+import { troubleOf } from './on-host/health'
 import { versionOf } from './versions'
 
 /** Longer than a host and a proxy that are there ever need. */
@@ -26,20 +28,37 @@ export const addressNow = (r: Stage10Memory): string | null =>
 /** By record: how often it was looked. */
 const looks = new WeakMap<Stage10Memory, number>()
 
+const underWay = new WeakMap<Stage10Memory, Promise<Live | null>>()
+
 /** Null: they can't be asked, or nothing was ever released. Never throws. */
-export async function readLive(r: Stage10Memory): Promise<Stage10Memory['live']> {
+export function readLive(r: Stage10Memory): Promise<Live | null> {
+  const reading = look(r).finally(() => {
+    if (underWay.get(r) === reading) underWay.delete(r)
+  })
+  underWay.set(r, reading)
+  return reading
+}
+
+/** The same for whoever wants to know what is true now: the record has it too. Somebody may be looking already. */
+export async function liveNow(r: Stage10Memory): Promise<Live | null> {
+  const live = (await (underWay.get(r) ?? readLive(r))) ?? r.live
+  r.live = live
+  return live
+}
+
+async function look(r: Stage10Memory): Promise<Live | null> {
   const route = (passed(r)[0] ?? r.deployments[0])?.route
   const hostname = addressNow(r)
   if (!route || !hostname || route === 'github_actions') return null
-  const look = (looks.get(r) ?? 0) + 1
-  looks.set(r, look)
+  const turn = (looks.get(r) ?? 0) + 1
+  looks.set(r, turn)
   const signal = within(ASK_MS)
   const found = await (route === 'vercel'
     ? liveOnVercel(r, hostname, signal)
     : liveOnHost(r, hostname, signal)
   ).catch(() => null)
   // The address may have been moved since: who has looked later knows better.
-  return looks.get(r) === look ? found : r.live
+  return looks.get(r) === turn ? found : r.live
 }
 
 export async function contextFor(
@@ -58,13 +77,31 @@ async function liveOnHost(
 ): Promise<Stage10Memory['live']> {
   const login = await readProxyLogin()
   if (!login || !r.host) return null
+  const context = await contextFor(r, signal)
   const [target, containers] = await Promise.all([
     signIn(login, signal).then(session => findProxyHost(session, hostname, signal)),
-    listContainers(await contextFor(r, signal)),
+    listContainers(context),
   ])
+  const nothing = { version: null, container: null }
+  if (!target?.enabled) return nothing
+  const { forward_host: at, forward_port: port } = target
+  const plans = r.deployments.flatMap(({ id }) => r.entries[id]?.plan ?? [])
+  const label = hostLabel(r.host)
+  const names = plans.filter(({ host }) => host === label).map(({ forwardHost }) => forwardHost)
   const there =
-    target?.enabled && containers.find(({ running, port }) => running && port === target.forward_port)
-  return there ? { version: there.version, container: there.name } : { version: null, container: null }
+    [r.host.host, r.testSetup?.forwardHost, ...names].includes(at) &&
+    containers.find(one => one.running && one.port === port)
+  if (there) {
+    const trouble = await troubleOf(context, there.name).catch(() => undefined)
+    return { version: there.version, container: there.name, trouble }
+  }
+  // The host may have been changed since, and the one before goes on answering.
+  const probe = await probeThroughProxy(new URL(login.url).hostname, hostname, {
+    ...{ tls: Boolean(target.certificate_id), timeoutMs: ASK_MS, signal },
+  })
+  if (probe.kind !== 'reached') return nothing
+  const plan = plans.find(({ forwardHost, hostPort }) => forwardHost === at && hostPort === port)
+  return { version: plan?.version ?? null, container: null, at: `${at}:${port}` }
 }
 
 async function liveOnVercel(

@@ -16,6 +16,7 @@ import { newestRun, type StageRecord } from '../../common/record'
 import { readSetup as readTestSetup } from '../../test-deploy'
 import type { Stage10Memory } from '../memory'
 import { readNotes } from '../notes/file'
+import { readAgreed } from '../preflight/agreed'
 import { lastChecks, readChecklist, readPreflight } from '../preflight/read'
 import type { StepLine } from '../records'
 import { readSchedule } from '../schedule/file'
@@ -33,7 +34,7 @@ import { readImage } from './releasable'
 import { readLastRollback, readSummary } from './summary'
 import { versionOf } from './versions'
 
-const LISTED = 50
+const LISTED = 100
 /** So many versions back, the logs are read: one of them may be asked back. */
 const READ_BACK = 3
 
@@ -49,7 +50,7 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
     },
     ...{ live: null, running: null, image: null, testUrl: null, testSetup: null },
     ...{ setup: null, setupProblem: null, config: null, host: null, proxyHost: null },
-    ...{ checklist: null, local: {}, checking: false, events: [], lines: new Map() },
+    ...{ checklist: null, local: {}, agreed: [], checking: false, events: [], lines: new Map() },
     ...{ notes: null, drafted: null, notesError: null, notesTried: false },
     summary: { features: 0, phases: 0, migrations: 0, scenariosPassed: 0 },
     ...{ channel: null, schedule: null, postValidation: null, lastRollback: null },
@@ -79,6 +80,7 @@ export async function load(r: Stage10Memory): Promise<Result<unknown>> {
   const [image] = await Promise.all([readImage(r, tested.ok ? tested.data : []), readEvents(r)])
   r.image = image
   r.local = lastChecks(r)
+  r.agreed = readAgreed(id)
   r.error = failureOf(r)
   return ok(null)
 }

@@ -32,5 +32,6 @@ function imageOf(
     github_actions: () => `github-actions:${testSetup?.githubActions?.workflow ?? 'workflow'}`,
   }
   const name = (plan && isImage(plan.image) ? plan.image : known.image) ?? otherwise[route]()
-  return { name, version, commit: sha, deploymentId: id }
+  const services = plan?.compose?.stack
+  return { name, version, commit: sha, deploymentId: id, ...(services?.length && { services }) }
 }

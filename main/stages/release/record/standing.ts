@@ -1,6 +1,6 @@
 // Where the stage stands, and what keeps a release from starting.
 
-import type { Deployment, PreflightKey } from '../../../deploy/records'
+import type { Deployment } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
 import type { Run } from '../../../session/records'
 import { stageRoute } from '../../common/deploying/deployments'
@@ -8,7 +8,7 @@ import { signedElsewhere } from '../../common/deploying/signs'
 import { elsewhereOf, pad2 } from '../../common/record'
 import type { Stage10Memory } from '../memory'
 import { preflightItems } from '../preflight/rows'
-import type { Stage10Phase } from '../records'
+import type { CheckKey, Stage10Phase } from '../records'
 import { lastEvent } from './fold'
 import { liveVersion, versionOf } from './versions'
 
@@ -22,6 +22,10 @@ export const isLocked = ({ upstream }: Pick<Stage10Memory, 'upstream'>): boolean
 
 const isRollback = ({ rollbackTargetDeploymentId }: Deployment): boolean =>
   rollbackTargetDeploymentId !== null
+
+/** It is about a version that was live before, and doesn't wait for any stage. */
+const isOfLive = ({ entries }: Stage10Memory, deployment: Deployment): boolean =>
+  isRollback(deployment) || entries[deployment.id]?.redeploy === true
 
 /** Another version has passed everything since: that one is what the stage waits for. */
 const hasNext = (r: Stage10Memory, deployment: Deployment): boolean =>
@@ -46,7 +50,7 @@ export function phaseOf(r: Stage10Memory): Stage10Phase {
   if (r.working || driverElsewhere(r)) return 'running'
   // Production may be half-way between two versions, whatever the next iteration is at.
   if (newest?.result === 'in_progress') return 'interrupted'
-  if (newest?.result === 'failed' && (isRollback(newest) || !isLocked(r))) return 'failed'
+  if (newest?.result === 'failed' && (isOfLive(r, newest) || !isLocked(r))) return 'failed'
   if (isLocked(r)) return 'locked'
   if (newest && isUnsaid(r, newest)) return 'interrupted'
   if (isStageDone(r.stage) && liveVersion(r) !== null) return 'live'
@@ -69,7 +73,11 @@ export function blockers(r: Stage10Memory): string[] {
   return reasons
 }
 
-const CONCERNS_THE_LIVE_ONE: readonly PreflightKey[] = ['cloudflare_token_valid', 'dns_tunnel_ready']
+const CONCERNS_THE_LIVE_ONE: readonly CheckKey[] = [
+  'cloudflare_token_valid',
+  'dns_tunnel_ready',
+  'stored_data',
+]
 
 /** Why the live version can't go out once more. What has become of the next one meanwhile doesn't matter to it. */
 export function redeployBlockers(r: Stage10Memory): string[] {

@@ -70,6 +70,17 @@ function replacedAt(r: Known, deployment: Deployment): number {
   return next ? Date.parse(endOf(next)) : Date.now()
 }
 
+/** What stood at the address before the first release took it: "10.0.0.9:8080". Null: nothing, or there is a version to go back to. */
+export function siteBefore(r: Known): { site: string; release: LiveRelease } | null {
+  const release = rollbackTarget(r) ? null : liveRelease(r)
+  const [first] = release?.entry?.plan.tookOver ?? []
+  if (!release || !first || !('before' in first) || !first.before) return null
+  const { before } = first
+  if (typeof before === 'string') return null
+  const site = 'forwardHost' in before ? `${before.forwardHost}:${before.forwardPort}` : before.content
+  return { site, release }
+}
+
 /** Its container and its image are kept until then. */
 export const keptUntil = (r: Known, deployment: Deployment): string =>
   new Date(replacedAt(r, deployment) + ROLLBACK_DAYS * DAY_MS).toISOString()

@@ -2,6 +2,7 @@
 // sentence, which the dialog shows.
 
 import { isIP } from 'node:net'
+import { isDeepStrictEqual } from 'node:util'
 import { parseExtraHosts } from '../../../deploy/compose/extra-hosts'
 import { type Ports, rowsOf } from '../../../deploy/compose/ports'
 import type { DeploySetup, HostPort } from '../../../deploy/setup'
@@ -13,21 +14,36 @@ const MOST_SMOKE_PATHS = 10
 const LONGEST_COMMAND = 300
 const EXAMPLE = 'shop.example.com'
 
+type Test = Pick<DeploySetup, 'hostname' | 'ports' | 'containerPort' | 'smokePaths' | 'proxied'> | null
+
+/** The dialog shows what production has from the test environment, and sends it back: that goes on following it. */
+function followsTest<T>(value: T, isOwn: boolean, inherited: T | undefined): boolean {
+  return !isOwn && inherited !== undefined && isDeepStrictEqual(value, inherited)
+}
+
 /** Throws a `SetupError`, or the error of the ports, the extra hosts or the variables. */
 export function setupFrom(
   input: ProductionSetupInput,
   stored: ProductionSetup | null,
-  test: Pick<DeploySetup, 'hostname' | 'ports'> | null,
+  test: Test,
 ): ProductionSetup {
   const hostname = hostnameOf(input.hostname ?? stored?.hostname, test)
-  const smokePaths =
+  const typedPaths =
     input.smokePaths === undefined ? (stored?.smokePaths ?? []) : smokePathsOf(input.smokePaths)
+  const hasPaths = Boolean(stored?.smokePaths.length)
+  const smokePaths = followsTest(typedPaths, hasPaths, test?.smokePaths) ? [] : typedPaths
   const migrationCommand =
     input.migrationCommand === undefined
       ? (stored?.migrationCommand ?? null)
       : commandOf(input.migrationCommand)
   const extraHosts = [...parseExtraHosts(input.extraHosts, stored?.extraHosts)]
-  const { ports, containerPort } = portsOf(input.ports, stored)
+  const { ports, containerPort: typedPort } = portsOf(input.ports, stored)
+  const isSame = followsTest(
+    typedPort,
+    ports.length > 0 || Boolean(stored?.containerPort),
+    test?.containerPort,
+  )
+  const containerPort = isSame ? null : typedPort
   const env = variablesOf(input, stored)
   const taken = ports.find(({ host }) => test?.ports?.some(port => port.host === host))
   if (taken) {

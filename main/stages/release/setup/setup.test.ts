@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest'
+import {
+  productionForm,
+  productionInput,
+} from '../../../../renderer/stage-screens/release/setup/production-form'
 import { testSetup } from '../../../deploy/steps/for-tests'
 import { entryFor, memory, release, testProduction } from '../for-tests'
 import { placeConfig } from '../record/load'
-import type { ProductionSetupInput } from '../records'
+import type { ProductionSetup, ProductionSetupInput } from '../records'
 import { sharedStores } from './changes'
 import { isAsConfirmed, isFromHere } from './confirmed'
 import { runtimeFingerprint } from './fingerprint'
@@ -64,6 +68,23 @@ test('what the dialog leaves out keeps its value', () => {
   })
   expect(fromInput({}, stored)).toEqual(stored)
   expect(fromInput({ ports: '' }, stored)).toMatchObject({ ports: [], containerPort: null })
+})
+
+test('what production has from the test environment follows it, however often the dialog is saved', () => {
+  const from: Fallbacks = { proxyHost: 'npm.lan', dockerHost: null, autoHostPorts: [24_000, 24_001] }
+  const test = testSetup({ smokePaths: ['/up'], containerPort: 4000 })
+  let stored: ProductionSetup | null = null
+  for (let time = 0; time < 3; time++) {
+    const form = { ...productionForm(resolveConfig(stored, test, from, 'docker')), hostname }
+    stored = setupFrom(productionInput(form, 'docker'), stored, test)
+  }
+  const later = testSetup({ smokePaths: ['/ready'], containerPort: 5000 })
+  const now = resolveConfig(stored, later, from, 'docker')
+  expect(now).toMatchObject({ smokePaths: ['/ready'], containerPort: 5000, dnsTarget: 'npm.lan' })
+  // What somebody has typed stays.
+  const form = { ...productionForm(now), smokePaths: '/up' }
+  const own = setupFrom(productionInput(form, 'docker'), stored, later)
+  expect(setupFrom(productionInput(form, 'docker'), own, test).smokePaths).toEqual(['/up'])
 })
 
 test('production takes from the test environment and from the tools what it doesn’t decide itself', () => {

@@ -72,6 +72,13 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
     return `What the workflow has deployed by then stays: see what ${address} shows.`
   if (r.live?.version === null && passed(r).length) return `Nothing answers at ${address}.`
   if (r.live && live === version) return `${address} shows ${version}.`
+  const entry = r.entries[newest.id]
+  const start = newest.steps.find(({ key }) => key === 'start_container')
+  if (newest.route === 'docker' && entry?.config.ports.length && start?.startedAt) {
+    // The address leads to them, whichever version has them.
+    const now = live === null ? '' : ` ${live} is live again.`
+    return `${version} takes the live version’s ports: visitors may have seen it, or nothing, for a while.${now}`
+  }
   return `Nothing new was exposed${live === null ? '' : `: ${live} is still live`}.`
 }
 
@@ -86,6 +93,10 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
     const wayOn = target && versionOf(r, target) === version ? ' Roll back to start it again.' : ''
     const body = `It went out, but now ${now} at ${address ?? 'the production address'}.${wayOn}`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
+  }
+  if (r.live?.trouble) {
+    const body = `It is live on ${address ?? 'production'}, but ${r.live.trouble}: the log of its container says why.`
+    return { tone: 'warning', title: `${version} isn’t healthy`, body }
   }
   if (entry?.plan.elsewhere) {
     const { elsewhere } = entry.plan
@@ -104,6 +115,9 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
     return { tone: 'success', title: `${version} redeployed`, body }
   }
   const switched = hasFixedPorts ? 'switched on the same ports' : 'switched with no downtime'
-  const body = `${where} ${switched}. The previous release stays available for a rollback for ${ROLLBACK_DAYS} days.`
+  const previous = rollbackTarget(r)
+    ? ` The previous release stays available for a rollback for ${ROLLBACK_DAYS} days.`
+    : ''
+  const body = `${where} ${previous || entry?.redeploy ? switched : 'answers'}.${previous}`
   return { tone: 'success', title: `${version} is in production`, body }
 }

@@ -1,11 +1,18 @@
 // Production: where it is, which version answers there, and which one can be brought back.
 
 import { siteOrigin } from '../../../core/config'
-import type { Deployment, DeployRoute } from '../../../deploy/records'
+import type { Deployment, DeployRoute, EnvironmentRecord } from '../../../deploy/records'
 import { slugOf } from '../../../deploy/steps/names'
 import type { Stage10Memory } from '../memory'
 import { addressNow } from '../record/live'
-import { keptUntil, liveRelease, liveVersion, rollbackTarget, versionOf } from '../record/versions'
+import {
+  keptUntil,
+  liveRelease,
+  liveVersion,
+  rollbackTarget,
+  siteBefore,
+  versionOf,
+} from '../record/versions'
 import type { ReleaseView, Stage10View } from '../records'
 
 /** Also on a computer where production isn't set up. Null: it has no address yet. */
@@ -22,7 +29,6 @@ export function productionUrl(r: Stage10Memory): string | null {
 export function productionOf(r: Stage10Memory, route: DeployRoute): Stage10View['production'] {
   const live = liveRelease(r)
   const version = liveVersion(r)
-  const previous = rollbackTarget(r)
   const { environment, config } = r
   return {
     hostname: config?.hostname ?? live?.entry?.plan.hostname ?? null,
@@ -35,14 +41,27 @@ export function productionOf(r: Stage10Memory, route: DeployRoute): Stage10View[
             at: live?.deployment.finishedAt ?? environment?.lastDeployedAt ?? null,
             by: live?.deployment.triggeredBy ?? null,
           },
-    previous: previous && {
-      version: versionOf(r, previous),
-      deploymentId: previous.id,
-      hostname: addressNow(r),
-      until: keptUntil(r, previous),
-    },
-    health: environment?.health ?? 'unknown',
+    previous: previousOf(r),
+    health: healthOf(r),
     host: hostOf(r, route),
+  }
+}
+
+/** What was true at the release may not be any more. */
+function healthOf({ live, environment }: Stage10Memory): EnvironmentRecord['health'] {
+  if (live?.trouble !== undefined) return live.trouble === null ? 'healthy' : 'degraded'
+  if (live?.version === null) return 'unknown'
+  return environment?.health ?? 'unknown'
+}
+
+function previousOf(r: Stage10Memory): Stage10View['production']['previous'] {
+  const target = rollbackTarget(r)
+  const before = siteBefore(r)
+  const deployment = target ?? before?.release.deployment
+  if (!deployment) return null
+  return {
+    version: before?.site ?? versionOf(r, deployment),
+    ...{ deploymentId: deployment.id, hostname: addressNow(r), until: keptUntil(r, deployment) },
   }
 }
 

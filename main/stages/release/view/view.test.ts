@@ -4,12 +4,15 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fakeShell } from '../../../core/for-tests/fake-shell'
 import { setShell } from '../../../core/shell'
+import { testSetup } from '../../../deploy/steps/for-tests'
 import type { Run, Stage } from '../../../session/records'
 import type { newestRun } from '../../common/record'
 import { approves } from '../approves'
 import { entryFor, logged, memory, release, testProduction } from '../for-tests'
 import type { Stage10Memory } from '../memory'
+import { servicesCheck } from '../preflight/services'
 import { failureOf } from '../record/failure'
+import { placeConfig } from '../record/load'
 import { redeployBlockers } from '../record/standing'
 import { appliedBy } from '../setup/fingerprint'
 import { setupForSteps } from '../setup/for-steps'
@@ -76,6 +79,22 @@ test('a release whose approval is missing is finished, unless another version ha
   expect(view(memory({ ...r, image: same, status: 'not_started', validation: 'done' })).phase).toBe(
     'interrupted',
   )
+})
+
+test('a database that stands in the compose file is missing in production, and the checklist says so', () => {
+  const compose = { file: 'compose.yaml', service: 'web' }
+  const env = {
+    DATABASE_URL: 'postgres://shop:secret@database:5432/shop',
+    REDIS_HOST: 'cache',
+    HOME_URL: 'https://database.example.com',
+  }
+  const r = memory({ testSetup: testSetup({ compose, env }) })
+  r.image = { ...r.image!, services: ['database', 'cache'] }
+  expect(servicesCheck(r)?.detail).toMatch(/^DATABASE_URL, REDIS_HOST lead to “database”, “cache” of/)
+  r.setup = testProduction({ env: { DATABASE_URL: 'postgres://db.example.com/shop', REDIS_HOST: 'cache' } })
+  r.setup.extraHosts = ['cache:10.0.0.7']
+  placeConfig(r)
+  expect(servicesCheck(r)).toBeNull()
 })
 
 test('in every phase the version before can be brought back', () => {

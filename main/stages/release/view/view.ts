@@ -66,7 +66,9 @@ function variablesView(r: Stage10Memory): Stage10View['variables'] {
 function redeployView(r: Stage10Memory, phase: Stage10Phase): Stage10View['redeploy'] {
   const live = liveRelease(r)
   const route = stageRoute(r)
-  const isPossible = phase === 'live' && r.config !== null && route !== 'github_actions'
+  // Whatever the next version waits for: a key that has leaked is replaced at once.
+  const isAtRest = phase !== 'running' && phase !== 'interrupted'
+  const isPossible = isAtRest && r.config !== null && route !== 'github_actions'
   // Of one that another application has made, nobody knows what went out.
   if (!isPossible || !live?.entry || live.deployment.route !== route) return null
   const { deployment } = live

@@ -1,23 +1,25 @@
 /** What must hold before a release, row by row, and what mends a row that doesn't. */
 import { Check, Plug, X } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import type { Stage10View } from '../../../../main/stages/release/records'
 import { integrationPath } from '../../../integrations/catalog'
 import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
 import { OpenStage } from '../../common'
 import { Reason } from '../../common/deploy/step-row'
 import { awaited } from '../standing'
+import type { LoadedStage10 } from '../use-stage10'
 import styles from './plan.module.css'
 
 /** Null: it is being looked at for the first time. */
 const SIGNS = { true: 'passed', false: 'failed', null: 'running' } as const
 
 export interface ChecklistProps {
-  state: Stage10View
+  s: LoadedStage10
   nameWidth: number
 }
 
-export function Checklist({ state, nameWidth }: ChecklistProps) {
+export function Checklist({ s, nameWidth }: ChecklistProps) {
+  const { state } = s
   const { preflight, checking } = state
   const navigate = useNavigate()
   const passed = preflight.filter(row => row.passed).length
@@ -46,7 +48,13 @@ export function Checklist({ state, nameWidth }: ChecklistProps) {
               detailTone={row.passed === false ? 'danger' : undefined}
               tone={row.passed === false ? 'danger' : undefined}
             >
-              {row.passed === false && row.toolId ? (
+              {row.asks !== null ? (
+                <StageActionsGuard allow="canDeploy">
+                  <Button size="sm" disabled={s.held} onClick={() => s.confirm(row.asks!)}>
+                    Release anyway
+                  </Button>
+                </StageActionsGuard>
+              ) : row.passed === false && row.toolId ? (
                 <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(row.toolId!))}>
                   Open Integrations
                 </Button>

@@ -46,7 +46,7 @@ export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) 
             </Button>
           </StageActionsGuard>
         )}
-        {!config && configProblem === null && phase !== 'locked' && (
+        {!config && configProblem === null && (phase !== 'locked' || live) && (
           <StageActionsGuard allow="canDeploy">
             <Button size="sm" icon={Settings} disabled={s.busy} onClick={onSetup}>
               Set up production

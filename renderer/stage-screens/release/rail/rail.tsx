@@ -16,11 +16,11 @@ export interface RailProps {
 }
 
 export function Rail({ s, onSetup, onRollback, onEditNotes }: RailProps) {
-  const { config, configProblem, phase } = s.state
+  const { config, configProblem, phase, production } = s.state
   return (
     <Pane aria-label="Production">
       <PaneHead title="Production">
-        {config && phase !== 'locked' && (
+        {config && (phase !== 'locked' || production.live) && (
           <StageActionsGuard allow="canDeploy">
             <Button
               variant="link"

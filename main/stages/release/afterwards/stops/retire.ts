@@ -5,7 +5,9 @@ import { ROLLBACK_DAYS } from '../../../../core/bridge/release'
 import { getShellEnv, shellQuoted } from '../../../../core/process'
 import { type HostContainer, type HostContext, listContainers } from '../../../../deploy/host/containers'
 import { onHost } from '../../../../deploy/host/on-host'
+import { writtenOutside } from '../../../../deploy/host/written'
 import { listDeployments } from '../../../../deploy/service'
+import { readIndex } from '../../record/index-file'
 import type { ContainerStop } from './stops'
 
 /** "later": something doesn't answer, and so the version runs on. "over": it serves again, or doesn't run any more. */
@@ -27,9 +29,15 @@ export async function retire({ projectId, container }: ContainerStop, now = Date
   const containers = await listContainers(context)
   const there = containers.find(({ name }) => name === container)
   if (!there?.running) return 'over'
+  // Other hosts have the same ports. What this project's own names lead to counts under any name of the host.
+  const plans = Object.values(readIndex(projectId)).map(({ plan }) => plan)
+  const names = new Set([host.host, ...plans.map(({ forwardHost }) => forwardHost)])
   const isServing = async () =>
     (await listProxyHosts(await signIn(login))).some(
-      ({ enabled, forward_port }) => enabled && forward_port === there.port,
+      ({ enabled, forward_port, forward_host, domain_names }) =>
+        enabled &&
+        forward_port === there.port &&
+        (names.has(forward_host) || plans.some(({ hostname }) => domain_names.includes(hostname))),
     )
   if (await isServing()) return 'over'
   const { code } = await onHost(context, `docker stop -t 10 ${shellQuoted(container)}`, { echo: false })
@@ -58,6 +66,8 @@ async function removeForgotten(
     return now - Date.parse(at) > ROLLBACK_DAYS * DAY_MS ? [name] : []
   })
   for (const name of old) {
+    // Nobody has that anywhere else.
+    if ((await writtenOutside(context, name)).length) continue
     const files = ['.env', '.env.sh'].map(end => `"$HOME"/.plovin/${shellQuoted(name + end)}`)
     await onHost(context, `docker rm ${shellQuoted(name)} && rm -f ${files.join(' ')}`, { echo: false })
   }

@@ -43,6 +43,10 @@ await describeOnHost('earlier versions', host => {
     scheduleStop(r, 'two', false)
     scheduleStop(r, 'three', true)
 
+    // Another host has the same ports.
+    const elsewhere = { ...target, forward_host: '10.0.0.9', forward_port: 24_000 }
+    t.proxy.hosts.push({ id: 2, domain_names: ['blog.example.com'], ...elsewhere, ...served })
+
     await runStops()
     expect(running()).toEqual(['one', 'three', 'two'])
     const later = Date.now() + HOUR_MS + 1

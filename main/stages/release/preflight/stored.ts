@@ -1,0 +1,32 @@
+// Whether the live version has stored something where the next one wouldn't find it.
+
+import { within } from '../../../core/time-limit'
+import { allContainers } from '../../../deploy/host/containers'
+import { shownFiles, writtenOutside } from '../../../deploy/host/written'
+import { passed } from '../../common/deploying/deployments'
+import type { Live, Stage10Memory } from '../memory'
+import { contextFor } from '../record/live'
+import type { LocalCheck } from '../records'
+
+const ON_HOST_MS = 45_000
+
+/** Of a first release, its container on the test environment tells what it is going to store. */
+export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
+  if (!r.host || !r.image) return null
+  const context = await contextFor(r, within(ON_HOST_MS))
+  const isFirst = !live?.container && !passed(r).length
+  const tested = isFirst
+    ? (await allContainers(context)).find(
+        one => one.project === r.project.id && !one.own && one.version === r.image?.version,
+      )
+    : null
+  const container = live?.container ?? tested?.name
+  if (!container) return null
+  const files = await writtenOutside(context, container)
+  if (!files.length) return null
+  const places = shownFiles(files)
+  const detail = tested
+    ? `${tested.version} stores ${places} in its container, and each release would start without that: keep the folder with VOLUME in the Dockerfile.`
+    : `${live?.version} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
+  return { passed: false, detail, toolId: null, asks: `stored ${container}` }
+}
