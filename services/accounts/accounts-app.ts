@@ -10,7 +10,7 @@ import { Refusal } from '../http/refusal'
 import { sourceOf } from '../http/source'
 import { type Holder, holderOf, isComplete } from './callers'
 import { givenEmail } from './email'
-import { keysOf } from './gateway-keys'
+import { keysOf, teamKeyOf } from './gateway-keys'
 import { anyWorkspace } from './sign-in'
 import { sendCode, verifyCode } from './two-factor'
 
@@ -71,7 +71,13 @@ export function accountsApp(house: House): Hono<WithHolder> {
     await next()
   })
 
-  app.get('/auth/litellm-token', async c => c.json({ data: await keysOf(house, c.get('holder')) }))
+  app.get('/auth/litellm-token', async c => {
+    const holder = c.get('holder')
+    const keys = await keysOf(house, holder)
+    return c.json({
+      data: house.embedded ? keys : { ...keys, teamToken: await teamKeyOf(house, holder.id) },
+    })
+  })
 
   // Everybody's key changes with it, so it is for those who look after the secrets.
   app.post('/auth/litellm-token', async c => {

@@ -4,6 +4,7 @@
 
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { Selectable } from 'kysely'
+import { PERMISSIONS } from '../../common/roles'
 import type { House } from '../house'
 import type { AccountTables } from './tables'
 
@@ -24,8 +25,20 @@ async function keyOf(house: House, owner: string, passwordNumber: number): Promi
   return `plv-${owner}-${proof}`
 }
 
-/** What a workspace's secrets are sealed under, so that the stages get them on whichever computer they run. */
-export const workspaceKey = (house: House, workspaceId: string) => keyOf(house, workspaceId, 0)
+/**
+ * What a team's secrets are sealed under, so that its stages get them on whichever computer they run: for everybody who
+ * may run any.
+ */
+export async function teamKeyOf(house: House, userId: string): Promise<string | null> {
+  const member = await house.db
+    .selectFrom('members')
+    .select('workspace_id')
+    .where('user_id', '=', userId)
+    .where('role', 'in', PERMISSIONS.canApproveDocuments)
+    .where('joined_at', 'is not', null)
+    .executeTakeFirst()
+  return member ? keyOf(house, member.workspace_id, 0) : null
+}
 
 /** Who holds this key; null when nobody with an active account does. Somebody who was removed from the workspace has theirs still. */
 export async function holderOfKey(house: House, key: string): Promise<{ isMember: boolean } | null> {

@@ -2,7 +2,6 @@
 
 import { z } from 'zod'
 import { MOST_SECRET_STAGES } from '../../common/limits'
-import { may } from '../../common/roles'
 import type { SecretRecord } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
@@ -10,7 +9,6 @@ import { readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { type Db, isDuplicate } from '../storage/database'
-import { workspaceKey } from './gateway-keys'
 
 const Envelope = z.object({
   v: z.literal(1),
@@ -46,13 +44,6 @@ export function secretRoutes(app: App, house: House): void {
     let query = listed(house.db, c.get('caller'))
     if (project) query = query.where('secrets.project_id', 'in', ['', project])
     return answer(c, (await query.execute()).map(secretRecord))
-  })
-
-  // For everybody who runs stages. Embedded, the one person has a key of their own.
-  app.get('/secrets/key', async c => {
-    const { workspaceId, role } = c.get('caller')
-    const isShared = !house.embedded && may(role, 'canApproveDocuments')
-    return answer(c, { key: isShared ? await workspaceKey(house, workspaceId) : null })
   })
 
   app.post('/secrets', allowed('canManageSecrets'), async c => {

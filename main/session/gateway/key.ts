@@ -14,6 +14,8 @@ interface Keys {
   gateway: string
   /** Stays the same when the other has to be replaced: nothing else opens what was sealed under it. */
   vault: string
+  /** The same for the secrets of a team. Null as long as the user runs no stages in it. */
+  team?: string | null
 }
 
 let keys: Keys | null = null
@@ -43,9 +45,10 @@ export async function gatewayKey(options?: { refresh: boolean }): Promise<Result
   return known.ok ? ok(known.data.gateway) : known
 }
 
-export async function vaultKey(): Promise<Result<string>> {
-  const known = await userKeys()
-  return known.ok ? ok(known.data.vault) : known
+/** The first seals new secrets. The user's own still opens what they had sealed before the team had one. */
+export async function vaultKeys(): Promise<Result<string[]>> {
+  const known = await userKeys({ refresh: keys?.team === null })
+  return known.ok ? ok([known.data.team, known.data.vault].filter(key => typeof key === 'string')) : known
 }
 
 async function userKeys({ refresh = false } = {}): Promise<Result<Keys>> {
@@ -89,13 +92,18 @@ async function fetchKeys(method = 'GET'): Promise<Result<Keys>> {
     return fail(isLost ? KEY_LOST : 'service_unavailable', redact(String(reason)))
   }
   const gateway = body?.data?.gatewayToken
-  const fetched = { vault: issued, gateway: typeof gateway === 'string' && gateway ? gateway : issued }
-  for (const key of Object.values(fetched)) remember('Plovin Platform key', key)
+  const team = body?.data?.teamToken
+  const fetched: Keys = {
+    vault: issued,
+    gateway: typeof gateway === 'string' && gateway ? gateway : issued,
+    ...(team !== undefined && { team: typeof team === 'string' && team ? team : null }),
+  }
+  for (const key of Object.values(fetched)) if (key) remember('Plovin Platform key', key)
   return ok(fetched)
 }
 
 interface KeyAnswer {
-  data?: { token?: unknown; gatewayToken?: unknown }
+  data?: { token?: unknown; gatewayToken?: unknown; teamToken?: unknown }
   message?: string
   error?: { code?: string; message?: string }
 }
