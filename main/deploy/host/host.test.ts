@@ -78,7 +78,10 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
     expect(second.plan.previous).toMatchObject({ container: first.plan.container, version: liveVersion })
 
     const third = version('throw new Error("no database")', { liveVersion: second.plan.version })
-    await expect(deploy(third)).rejects.toThrow('The container exits with code 1 right after starting.')
+    await expect(deploy(third)).rejects.toMatchObject({
+      message: 'The container exits with code 1 right after starting.',
+      causes: ['Its log says: Error: no database'],
+    })
     expect(third.lines.join('\n')).toContain('no database')
     expect(await ask(second.plan.hostPort)).toBe('2')
   })

@@ -16,7 +16,15 @@ const LONGEST_WAIT_MS = 3000
 /** How long a container has to run where nothing on the host can ask it. */
 const UNASKED_MS = 10_000
 
-const STATE = '{{.State.Status}}|{{if .State.Health}}{{.State.Health.Status}}{{end}}|{{.RestartCount}}'
+const STATE =
+  '{{.State.Status}}|{{if .State.Health}}{{.State.Health.Status}}|{{len .State.Health.Log}}{{else}}|{{end}}|{{.RestartCount}}'
+
+/** Docker’s usual pause before its first look, and some more. */
+const FIRST_LOOK_MS = 35_000
+
+/** As its own health check has it. Docker may look only after minutes: then it counts that the product answers. */
+export const isWell = (health: string, looks: number, waitedMs: number): boolean =>
+  health !== 'starting' || (looks === 0 && waitedMs > FIRST_LOOK_MS)
 
 /** Prints the status of a page of the application: 0 without an answer, "none" where nothing can ask. */
 export function probeScript(port: number, path = '/', hostname = `127.0.0.1:${port}`): string {
@@ -41,7 +49,7 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
     })
     const { stdout, stderr } = await onHost(context, look, { echo: false, timeoutMs: 30_000 })
     const [state = '', answer = ''] = stdout.split('#\n').map(part => part.trim())
-    const [status = '', health = '', restarts = ''] = state.split('|')
+    const [status = '', health = '', looks = '', restarts = ''] = state.split('|')
     // Whoever deployed later needed its port.
     if (/no such (?:object|container)/i.test(stderr)) throw overtaken(context)
     restartsBefore ??= Number(restarts)
@@ -55,7 +63,7 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
       )
     }
     const waited = Date.now() - started
-    if (status === 'running' && health !== 'starting') {
+    if (status === 'running' && isWell(health, Number(looks), waited)) {
       if (Number(answer) > 0) {
         add(`GET http://127.0.0.1:${port}/ on ${host} → ${answer}`, 'ok')
         return
@@ -89,6 +97,19 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
   }
 }
 
+/** "SESSION_SECRET is not set", "Missing environment variable" */
+const NAMES_VARIABLE =
+  /[Ee]nvironment variable|\b[A-Z][A-Z\d]*_[A-Z\d_]+\b.{0,20}\b(?:not (?:set|defined|found)|required|missing|undefined)|[Mm]issing .{0,20}\b[A-Z][A-Z\d]*_[A-Z\d_]+/
+const COMPLAINS = /\b(?:\w*error|\w*exception|cannot|can’t|can't|could not|denied|refused|fatal|panic)\b/i
+const LONGEST_WORDS = 200
+
+/** Why it has ended, as it says itself: below the reason, most programs print where in the code they were. */
+function lastWords(log: string): string {
+  const lines = log.split('\n').flatMap(line => line.trim() || [])
+  const said = lines.findLast(line => COMPLAINS.test(line) && !/^at /.test(line)) ?? lines.at(-1)
+  return said ? `Its log says: ${said.slice(0, LONGEST_WORDS)}` : 'It has printed nothing before its end.'
+}
+
 /** Left alone, it would be started over and over. Its log stays. */
 async function stopped(context: StepContext): Promise<StepError> {
   const { plan, add } = context
@@ -112,8 +133,10 @@ docker stop -t 1 ${name} >/dev/null 2>&1 || true`,
   return new StepError(
     `The container exits with code ${exitCode} right after starting.`,
     [
-      `A variable the app needs isn’t set (${setupName(context)} → Variables).`,
-      'It crashes at startup: its last log lines tell why.',
+      ...(NAMES_VARIABLE.test(log)
+        ? [`A variable the app needs isn’t set (${setupName(context)} → Variables).`]
+        : []),
+      lastWords(log),
     ],
     { toolId: null },
   )

@@ -1,13 +1,16 @@
 // What customers have left with a product is there again after each release, on a real host.
 
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
+import { keepConnected } from '../../../../connectors'
 import { testSetup } from '../../../../deploy/steps/for-tests'
 import { releaseStep } from '../for-tests'
 import { release, shop, versionsOn, wayBack } from './for-tests'
 
 await describeOnHost('what a product stores on disk', host => {
-  const { engine } = host
+  const { engine, login } = host
   const { given, version, order } = versionsOn(host)
 
   test('is there after a release, a redeploy, a way back, and when a container is gone', async () => {
@@ -17,7 +20,15 @@ await describeOnHost('what a product stores on disk', host => {
     await release(one)
     expect(await order('a')).toBe('200 one a | a')
     const two = version(program('two'), { liveVersion: one.plan.version }, declares)
+    // All commands of a release share one login.
+    const disconnect = await keepConnected(login, process.env)
+    const log = join(engine.folder, 'ssh/sshd.log')
+    const logins = () => readFileSync(log, 'utf8').split('Accepted publickey').length
+    const before = logins()
+    await expect.poll(logins).toBeGreaterThan(before)
     await release(two)
+    disconnect()
+    expect(logins() - before).toBeLessThan(5)
     expect(await order('b')).toBe('200 two a,b | a,b')
 
     const again = releaseStep({
