@@ -1,11 +1,12 @@
 // One listener for all services: on a port that stays the same across starts, and closed without cutting off a request.
 
 import { randomInt } from 'node:crypto'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http'
 import type { Socket } from 'node:net'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
+import { replaceFile } from '../../common/node/replace-file'
 
 export interface Listener {
   port: number
@@ -32,7 +33,7 @@ export async function listenAsBefore(folder: string, handle: RequestListener): P
     const wanted = port ?? randomInt(OWN_PORTS.from, OWN_PORTS.to)
     try {
       const listener = await listen({ host: '127.0.0.1', port: wanted }, handle)
-      if (port === null) writeFileSync(file, String(wanted), { mode: 0o600 })
+      if (port === null) replaceFile(file, String(wanted), 0o600)
       return listener
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException

@@ -138,6 +138,10 @@ test('reaches the user’s own git server with a key that is offered to nobody e
     },
   })
   const key = join(userData, 'ssh/plovin_ed25519')
+  // As a power cut can leave it.
+  writeFileSync(key, '')
+  await ask('sshSetup', { host: 'git.example.com', port: '2222' })
+  expect(readFileSync(key, 'utf8')).toContain('PRIVATE KEY')
   expect(statSync(key).mode & 0o777).toBe(0o600)
 
   sshProgram(folder, 'echo "Warning: Permanently added x" >&2; echo "Hi git!"; exit 1')

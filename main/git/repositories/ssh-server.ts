@@ -1,9 +1,10 @@
 // The user's own git server, reached over ssh with a key that the application makes for itself.
 
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { flushSoon } from '../../../common/node/replace-file'
 import type { SshSetup } from '../../core/bridge/repos'
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
@@ -90,12 +91,17 @@ export async function setUpSsh(input: Partial<Record<keyof SshSetup, unknown>>):
 
 /** Keeps a key that exists. Null, or why there is none. */
 async function ensureKey(): Promise<string | null> {
-  if (existsSync(keyFile())) return null
+  // A power cut leaves an empty one.
+  if (statSync(keyFile(), { throwIfNoEntry: false })?.size) return null
+  rmSync(keyFile(), { force: true })
   mkdirSync(keyFolder(), { recursive: true, mode: 0o700 })
   const comment = `plovin-arbenza@${hostname().replace(/\.local$/, '')}`
   const args = ['-t', 'ed25519', '-N', '', '-q', '-C', comment, '-f', keyFile()]
   const made = await run(program('ssh-keygen'), args, { timeoutMs: 15_000 })
-  if (made.code === 0) return null
+  if (made.code === 0) {
+    for (const file of [keyFile(), `${keyFile()}.pub`]) flushSoon(file)
+    return null
+  }
   const reason = firstNonEmpty(made.stderr, made.stdout, made.spawnError) ?? 'ssh-keygen failed.'
   return `Couldn’t generate the deploy key: ${redact(reason)}`
 }

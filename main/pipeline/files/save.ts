@@ -63,6 +63,7 @@ export async function writeWhole(path: string, fetch: () => Promise<Result<Conte
     const content = await fetch()
     if (!content.ok) return content
     await writeFile(file, content.data)
+    await file.sync()
     await file.close()
     await move(unfinished, path)
     return ok(null)

@@ -1,6 +1,7 @@
 // What the rest of the main process may use of the stage that tests the product.
 
 import { registerStage } from '../../pipeline'
+import { removeLeftContainers } from './kinds/docker/left-containers'
 import { stage07 } from './operations'
 import { registerTestingHandlers } from './policy/policy'
 
@@ -11,4 +12,5 @@ export { afterTesting } from './test-deployment'
 export function registerTestingStage(): void {
   registerStage('testing', stage07)
   registerTestingHandlers()
+  void removeLeftContainers().catch(error => console.error('[plovin] Removing left containers:', error))
 }

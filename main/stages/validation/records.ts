@@ -185,7 +185,8 @@ export type Stage09Event =
       ScenarioResult,
       'key' | 'status' | 'passedOnRetry' | 'durationMs' | 'error' | 'screenshot' | 'trace'
     >)
-  | ({ type: 'verify' } & Verdict & Asked)
+  /** `question` is a digest of all that it depends on. Earlier versions didn't say. */
+  | ({ type: 'verify'; question?: string } & Verdict & Asked)
   | { type: 'artifact'; artifactId: string; version: number; sha256: string }
   | { type: 'canceled' }
 

@@ -26,8 +26,8 @@ import { log, store, tell, workOn } from '../store'
 import { verify } from '../verdict/verify'
 import { ask, PLANNER, VERIFIER } from './ask'
 import { openBrowser } from './browser'
+import { paidVerdict, priorPlan, questionOf } from './earlier-runs'
 import { type FeaturesText, readFeatures } from './features'
-import { priorPlan } from './prior-plan'
 import { reportRequirements, reportScenarios, writeReport } from './report'
 import { walk } from './scenarios'
 
@@ -89,12 +89,20 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
 
   await inCheckout(store, r, drive, async tree => {
     const mode = r.policy.llmReview
-    const answer = await ask(r, drive, tree, VERIFIER, {
-      prompt: verifyPrompt(plan, r.scenarios),
-      protocol: verifyProtocol(mode),
-    })
-    const { engine: agent, model, costUsd, text } = answer
-    log(r, run, { type: 'verify', ...verify(text, plan, r.scenarios, mode), agent, model, costUsd })
+    const asked = { prompt: verifyPrompt(plan, r.scenarios), protocol: verifyProtocol(mode) }
+    const question = questionOf(asked, r.target.version, r.target.deploymentId)
+    const paid = await paidVerdict(r.runs, run, question)
+    if (paid) {
+      tell(
+        r,
+        run,
+        'The run before was cut off after its requirement check, and nothing has changed since: it counts.',
+      )
+      return log(r, run, { ...paid, costUsd: 0 })
+    }
+    const { engine: agent, model, costUsd, text } = await ask(r, drive, tree, VERIFIER, asked)
+    const verdict = verify(text, plan, r.scenarios, mode)
+    log(r, run, { type: 'verify', question, ...verdict, agent, model, costUsd })
   })
   await reportRequirements(r, drive)
   await drive.check()

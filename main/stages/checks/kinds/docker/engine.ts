@@ -5,6 +5,7 @@ import { type Env, OS } from '../../../../core/platform'
 import { type ChildRunResult, run, which } from '../../../../core/process'
 import { slug } from '../../../common/text'
 import type { CheckContext, ExecOptions } from '../../records'
+import { forgetContainer, noteContainer } from './left-containers'
 
 export const ANSWER_MS = 20_000
 const REMOVE_MS = 30_000
@@ -80,10 +81,12 @@ export async function withContainer<T>(
   use: (options: string[], name: string) => Promise<T>,
 ): Promise<T> {
   const name = `plovin-ci-${ciSlug(context)}-${Date.now().toString(36)}`
+  noteContainer(name, bin)
   try {
     return await use(['--name', name, ...ciLabels(context)], name)
   } finally {
     await remove(context, bin, name)
+    forgetContainer(name)
   }
 }
 

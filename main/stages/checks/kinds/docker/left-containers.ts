@@ -1,0 +1,37 @@
+// Which containers the checks of this application have: one that is ended leaves them running, and the next start removes
+// them.
+
+import { getShellEnv, isAlive, run } from '../../../../core/process'
+import { settingsFile } from '../../../../core/settings-file'
+
+interface Container {
+  /** The Docker program that knows it. */
+  bin: string
+  /** Of the application's process. */
+  pid: number
+}
+
+const file = settingsFile<Record<string, Container | undefined>>('check-containers.json')
+const REMOVE_MS = 30_000
+
+export const noteContainer = (name: string, bin: string): void => write(name, { bin, pid: process.pid })
+export const forgetContainer = (name: string): void => write(name, undefined)
+
+function write(name: string, container: Container | undefined): void {
+  try {
+    file.change({ [name]: container })
+  } catch (error) {
+    // The check does its work without.
+    console.warn(`[plovin] ${name} isn’t noted: ${(error as Error).message}`)
+  }
+}
+
+/** Once, before any check has begun. What no engine answers for stays noted. */
+export async function removeLeftContainers(): Promise<void> {
+  for (const [name, container] of Object.entries(file.read())) {
+    if (!container || (container.pid !== process.pid && isAlive(container.pid))) continue
+    const options = { env: await getShellEnv(), timeoutMs: REMOVE_MS, windowsHide: true }
+    const { code, stderr } = await run(container.bin, ['rm', '-f', '-v', name], options)
+    if (code === 0 || /no such container/i.test(stderr)) forgetContainer(name)
+  }
+}
