@@ -16,7 +16,7 @@ export { exchange, ServiceError } from './common/web'
 export { startRelay } from './obsidian/relay'
 export { exportDocuments, reachVault } from './obsidian/vault'
 export { providerPlan, turnTarget } from './ollama/turns'
-export { certificateCauses, proxyCauses } from './proxy-manager/causes'
+export { certificateCauses, isLimited, proxyCauses, SEE_ALL } from './proxy-manager/causes'
 export {
   disableProxyHost,
   type FoundCertificate,
@@ -24,15 +24,18 @@ export {
   findProxyHost,
   hasExpired,
   listProxyHosts,
+  mayBeHidden,
   type ProxyHost,
   type ProxySession,
   pointProxyHost,
   requestCertificate,
+  restoreProxyHost,
   setCertificate,
   signIn,
   upsertProxyHost,
 } from './proxy-manager/client'
 export { type ProxyLogin, readProxyLogin } from './proxy-manager/login'
+export { MARK, refusedAt } from './proxy-manager/mark'
 export { ProxyError } from './proxy-manager/request'
 export * as slackMessages from './slack/messages'
 export * as slack from './slack/post'

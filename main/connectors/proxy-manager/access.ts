@@ -1,7 +1,7 @@
 // What the saved user may do at the user's Nginx Proxy Manager. Whether this works decides whether the tool does.
 
 import { exchange, ServiceError, wordOf } from '../common/web'
-import { refusesLogin } from './client'
+import { type ProxyUser, refusesLogin, seesOnlyOwn } from './client'
 import type { ProxyLogin } from './login'
 
 export interface ProxyAccess {
@@ -12,6 +12,8 @@ export interface ProxyAccess {
   /** "manage", "view" or "hidden" */
   proxyHosts: string | null
   certificates: string | null
+  /** Others' proxy hosts and certificates aren't shown to this user, as to each new one. */
+  seesOnlyOwn: boolean
   /** What the user may not manage, although deployments need it: "Proxy Hosts", "SSL Certificates". */
   missing: string[]
 }
@@ -21,7 +23,7 @@ export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promi
   const { host } = new URL(login.url)
   const version = await versionAt(login.url, host, signal)
   const token = await tokenFor(login, signal)
-  const { status, json: user } = await exchange<User>(`${login.url}/api/users/me?expand=permissions`, {
+  const { status, json: user } = await exchange<ProxyUser>(`${login.url}/api/users/me?expand=permissions`, {
     headers: { authorization: `Bearer ${token}` },
     signal,
   })
@@ -35,14 +37,8 @@ export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promi
     ...(admin || proxyHosts === 'manage' ? [] : ['Proxy Hosts']),
     ...(admin || certificates === 'manage' ? [] : ['SSL Certificates']),
   ]
-  return { version, user: wordOf(user.name) ?? login.email, admin, proxyHosts, certificates, missing }
-}
-
-interface User {
-  name?: string
-  roles?: string[]
-  is_disabled?: boolean
-  permissions?: { proxy_hosts?: unknown; certificates?: unknown }
+  const name = wordOf(user.name) ?? login.email
+  return { version, user: name, admin, proxyHosts, certificates, seesOnlyOwn: seesOnlyOwn(user), missing }
 }
 
 async function versionAt(url: string, host: string, signal?: AbortSignal): Promise<string> {
@@ -54,6 +50,14 @@ async function versionAt(url: string, host: string, signal?: AbortSignal): Promi
   )
   if (status >= 300 && status < 400)
     throw new ServiceError(`${host} redirects (HTTP ${status}). Enter the address the admin is served at.`)
+  // Its nginx is there before the rest of it.
+  if (status >= 502 && status <= 504)
+    throw new ServiceError(
+      `Nginx Proxy Manager on ${host} is still starting (HTTP ${status}): try again in a minute.`,
+      {
+        unreachable: true,
+      },
+    )
   if (status !== 200 || json?.status !== 'OK' || !json.version)
     throw new ServiceError(`${host} doesn’t answer like Nginx Proxy Manager (HTTP ${status} at /api/).`)
   const { major, minor, revision } = json.version

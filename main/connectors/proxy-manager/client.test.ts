@@ -8,6 +8,7 @@ import {
   disableProxyHost,
   findCertificate,
   findProxyHost,
+  mayBeHidden,
   pointProxyHost,
   requestCertificate,
   setCertificate,
@@ -45,51 +46,57 @@ const visit = (port: number) =>
 test('a name leads to the version that it was pointed at last', async () => {
   const { proxy, session } = await manager()
   const [one, two] = [await version('one'), await version('two')]
-  expect(await visit(proxy.port)).toMatch(/^404 /)
+  const sees = (answer: RegExp | string) => expect.poll(() => visit(proxy.port)).toMatch(answer)
+  await sees(/^200 Congratulations/)
 
   const requests: string[] = []
   const host = await upsertProxyHost(session, undefined, one, undefined, undefined, line =>
     requests.push(line),
   )
   expect(requests).toEqual([`POST ${proxy.login.url}/api/nginx/proxy-hosts`])
-  expect(await visit(proxy.port)).toBe(`200 one ${SHOP}`)
+  await sees(`200 one ${SHOP}`)
 
   // What somebody has set there by hand stays.
   Object.assign(proxy.hosts[0]!, { advanced_config: 'client_max_body_size 1g;', certificate_id: 7 })
   await disableProxyHost(session, host.id)
-  expect(await visit(proxy.port)).toMatch(/^404 /)
+  await sees(/^200 Congratulations/)
   const existing = await findProxyHost(session, 'Shop.Example.com')
   const moved = await upsertProxyHost(session, existing, two, { id: 9, name: 'other' })
   expect(moved).toMatchObject({ id: host.id, enabled: true, certificate_id: 7 })
   expect(proxy.hosts).toMatchObject([{ advanced_config: 'client_max_body_size 1g;', certificate_id: 7 }])
-  expect(await visit(proxy.port)).toBe(`200 two ${SHOP}`)
+  await sees(`200 two ${SHOP}`)
 
-  await pointProxyHost(session, host.id, { forward_host: one.forwardHost, forward_port: one.forwardPort })
-  expect(await visit(proxy.port)).toBe(`200 one ${SHOP}`)
-  await pointProxyHost(session, host.id, { forward_host: '127.0.0.1', forward_port: 1 })
-  expect(await visit(proxy.port)).toMatch(/^502 /)
+  await pointProxyHost(session, host, { forward_host: one.forwardHost, forward_port: one.forwardPort })
+  await sees(`200 one ${SHOP}`)
+  await pointProxyHost(session, host, { forward_host: '127.0.0.1', forward_port: 1 })
+  await sees(/^502 /)
 })
 
 test('a certificate is issued by old and new releases, and served', async () => {
   const { proxy, session } = await manager()
   const lines: string[] = []
-  const issued = await requestCertificate(session, SHOP, 'ana@example.com', undefined, line =>
+  const issued = await requestCertificate(session, [SHOP], 'ana@example.com', undefined, line =>
     lines.push(line),
   )
   expect(lines).toHaveLength(3)
   expect(lines[1]).toMatch(/asking again without it\.$/)
   proxy.takesEmail = true
-  expect(await requestCertificate(session, 'b.example.com', 'ana@example.com')).toMatchObject({ id: 2 })
+  expect(await requestCertificate(session, ['b.example.com'], 'ana@example.com')).toMatchObject({ id: 2 })
 
-  expect(await findCertificate(session, SHOP)).toEqual(issued)
+  expect(await findCertificate(session, [SHOP])).toEqual(issued)
   const host = await upsertProxyHost(session, undefined, await version('one'), issued)
   expect(host).toMatchObject({ certificate_id: issued.id, ssl_forced: true, http2_support: true })
   await setCertificate(session, host.id, issued.id, false)
   expect(proxy.hosts[0]).toMatchObject({ certificate_id: issued.id, ssl_forced: false, http2_support: true })
 
   proxy.issues = false
-  const refused = await requestCertificate(session, 'c.example.com', 'ana@example.com').catch(error => error)
-  expect(refused).toMatchObject({ network: false, status: 500 })
+  const refused = await requestCertificate(session, ['c.example.com'], 'ana@example.com').catch(
+    error => error,
+  )
+  expect(refused).toMatchObject({
+    ...{ network: false, status: 500 },
+    message: expect.stringMatching(/→ 500: Some challenges have failed\.$/),
+  })
   expect(certificateCauses(refused, 'c.example.com')[0]).toContain('http://c.example.com/.well-known/')
 })
 
@@ -106,7 +113,7 @@ test.each([
   const expires_on = hours === null ? null : end.slice(0, 19).replace('T', ' ')
   proxy.certificates.push({ id: 4, nice_name: '', domain_names: ['a.test', pattern], expires_on })
   const expected = taken ? { id: 4, name: `a.test, ${pattern}` } : undefined
-  expect(await findCertificate(session, SHOP)).toEqual(expected)
+  expect(await findCertificate(session, [SHOP])).toEqual(expected)
 })
 
 test('failures tell whether to try again, and what is likely behind them', async () => {
@@ -126,6 +133,19 @@ test('failures tell whether to try again, and what is likely behind them', async
     network: false,
     message: `GET ${url}/api/nginx/proxy-hosts → 400: As planned`,
   })
+  // Everything new comes to nothing there, and its answer doesn't say why.
+  proxy.broken = 'nginx: [emerg] unknown directive "x" in /data/nginx/custom/http.conf:1'
+  expect(first(await failure(upsertProxyHost(session, undefined, await version('one'))))).toContain(
+    'nginx -t',
+  )
+  proxy.broken = null
+  proxy.hosts[0]!.owner_user_id = 2
+  expect(first(await failure(findProxyHost({ ...session, token: 'old' }, SHOP)))).toContain('signs in again')
+  proxy.user.visibility = 'user'
+  expect(await mayBeHidden(session, SHOP)).toBe(true)
+  expect(first(await failure(upsertProxyHost(session, undefined, await version('one'))))).toMatch(
+    /has a proxy host that the saved user can’t see/,
+  )
   proxy.user.proxyHosts = 'hidden'
   expect(first(await hosts())).toMatch(/^The saved user can’t manage proxy hosts/)
 

@@ -2,6 +2,7 @@
 // fails with a ProxyError.
 
 import type { ProxyLogin } from './login'
+import { marked, unmarked, withRefusal } from './mark'
 import { type OnRequest, ProxyError, req } from './request'
 
 export interface ProxySession {
@@ -18,6 +19,11 @@ export interface ProxyHost {
   /** 0: none. */
   certificate_id: number
   enabled: boolean
+  /** Who may see it; 0: everybody. */
+  access_list_id?: number
+  locations?: { path: string; forward_host: string; forward_port: number | string }[] | null
+  /** In nginx's own language. */
+  advanced_config?: string | null
   /** Whether nginx has taken it over. Otherwise the proxy's own page answers under the name. */
   meta?: { nginx_online?: boolean; nginx_err?: string | null }
 }
@@ -31,6 +37,8 @@ export interface ProxyTarget {
   hostname: string
   forwardHost: string
   forwardPort: number
+  /** What the proxy tells of itself once it leads there. */
+  mark?: string
 }
 
 const HOSTS = '/api/nginx/proxy-hosts'
@@ -64,6 +72,27 @@ export async function signIn(
 export const refusesLogin = (status: number | undefined, message = ''): boolean =>
   status === 401 || status === 403 || /invalid email or password/i.test(message)
 
+export interface ProxyUser {
+  name?: string
+  roles?: string[]
+  is_disabled?: boolean
+  permissions?: { proxy_hosts?: unknown; certificates?: unknown; visibility?: unknown }
+}
+
+export const seesOnlyOwn = ({ roles, permissions }: ProxyUser): boolean =>
+  !roles?.includes('admin') && permissions?.visibility === 'user'
+
+/** Whether somebody else may have a proxy host of this name there, which the saved user isn't shown. */
+export async function mayBeHidden(
+  session: ProxySession,
+  hostname: string,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const { base, token } = session
+  const user = await req<ProxyUser>(base, '/api/users/me?expand=permissions', { token, signal })
+  return seesOnlyOwn(user) && !(await findProxyHost(session, hostname, signal))
+}
+
 // ── Proxy hosts ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const listProxyHosts = async (
@@ -88,17 +117,21 @@ export async function findProxyHost(
 export async function upsertProxyHost(
   { base, token }: ProxySession,
   existing: ProxyHost | undefined,
-  { hostname, forwardHost, forwardPort }: ProxyTarget,
+  { hostname, forwardHost, forwardPort, mark }: ProxyTarget,
   certificate?: FoundCertificate & { isForced?: boolean },
   signal?: AbortSignal,
   onRequest?: OnRequest,
 ): Promise<ProxyHost> {
   const options = { token, signal, onRequest }
   const isForced = certificate !== undefined && certificate.isForced !== false
-  const target = { forward_scheme: 'http', forward_host: forwardHost, forward_port: forwardPort }
+  const target = {
+    ...{ forward_scheme: 'http', forward_host: forwardHost, forward_port: forwardPort },
+    ...(mark && { advanced_config: marked(existing?.advanced_config, mark) }),
+  }
   if (!existing) {
     const body = {
       domain_names: [hostname],
+      advanced_config: '',
       ...target,
       access_list_id: 0,
       ...served(certificate?.id ?? 0, isForced),
@@ -107,7 +140,6 @@ export async function upsertProxyHost(
       caching_enabled: false,
       block_exploits: true,
       allow_websocket_upgrade: true,
-      advanced_config: '',
       meta: {},
       locations: [],
     }
@@ -118,9 +150,9 @@ export async function upsertProxyHost(
   const host = await req<ProxyHost>(base, path, {
     ...options,
     method: 'PUT',
-    body: { ...target, ...secured },
+    // The request that only enables it would bring it back without its access list, open to everybody.
+    body: { ...target, ...secured, enabled: true },
   })
-  if (!existing.enabled) await req(base, `${path}/enable`, { ...options, method: 'POST' })
   return { ...existing, ...host, enabled: true }
 }
 
@@ -141,12 +173,27 @@ export const setCertificate = (
   signal?: AbortSignal,
 ): Promise<ProxyHost> => change(session, id, served(certificateId, forced), signal)
 
+/**
+ * To be called after each request for a certificate: the host comes back from it without its access list, open to everybody, until
+ * it is written anew.
+ */
+export const restoreProxyHost = (
+  session: ProxySession,
+  { id, advanced_config }: Pick<ProxyHost, 'id' | 'advanced_config'>,
+  isRefused: boolean,
+): Promise<ProxyHost> => {
+  const settings = isRefused ? withRefusal(advanced_config) : (advanced_config ?? '')
+  return change(session, id, { enabled: true, advanced_config: settings })
+}
+
+/** Back to what isn't a new version, so that it tells of none. */
 export const pointProxyHost = (
   session: ProxySession,
-  id: number,
+  { id, advanced_config }: Pick<ProxyHost, 'id' | 'advanced_config'>,
   target: Pick<ProxyHost, 'forward_scheme' | 'forward_host' | 'forward_port'>,
   signal?: AbortSignal,
-): Promise<ProxyHost> => change(session, id, target, signal)
+): Promise<ProxyHost> =>
+  change(session, id, { ...target, advanced_config: unmarked(advanced_config) }, signal)
 
 export const disableProxyHost = (
   { base, token }: ProxySession,
@@ -177,14 +224,15 @@ const certificates = async (
   return list ?? []
 }
 
-/** One that is good for another day. */
+/** One for all the names that is good for another day. */
 export async function findCertificate(
   session: ProxySession,
-  hostname: string,
+  names: readonly string[],
   signal?: AbortSignal,
 ): Promise<FoundCertificate | undefined> {
   const fits = ({ domain_names = [], expires_on }: Certificate) =>
-    domain_names.some(pattern => covers(pattern, hostname)) && !endsWithin(DAY_MS, expires_on)
+    names.every(name => domain_names.some(pattern => covers(pattern, name))) &&
+    !endsWithin(DAY_MS, expires_on)
   const certificate = (await certificates(session, signal)).find(fits)
   return certificate && found(certificate)
 }
@@ -211,19 +259,20 @@ const found = ({ id, nice_name, domain_names = [] }: Certificate): FoundCertific
   name: nice_name || domain_names.join(', '),
 })
 
-/** From Let's Encrypt, which visits the name for it. */
+/** From Let's Encrypt, which visits the names for it. Nobody else gets an answer there meanwhile. */
 export async function requestCertificate(
   { base, token }: ProxySession,
-  hostname: string,
+  names: readonly string[],
   email: string,
   signal?: AbortSignal,
   onRequest?: OnRequest,
 ): Promise<FoundCertificate> {
+  const nice_name = names.join(', ')
   const ask = (meta: object) =>
     req<Certificate | undefined>(base, CERTIFICATES, {
       method: 'POST',
       token,
-      body: { provider: 'letsencrypt', nice_name: hostname, domain_names: [hostname], meta },
+      body: { provider: 'letsencrypt', nice_name, domain_names: names, meta },
       signal,
       timeoutMs: ISSUE_MS,
       onRequest,
@@ -237,5 +286,5 @@ export async function requestCertificate(
     return ask({ dns_challenge: false })
   })
   if (!certificate?.id) throw new ProxyError('Nginx Proxy Manager didn’t return the certificate.')
-  return found({ nice_name: hostname, ...certificate })
+  return found({ nice_name, ...certificate })
 }

@@ -72,8 +72,12 @@ test('a user needs both permissions, or to be an administrator', async () => {
   const { proxy, connector, configure } = await setUp()
   proxy.user.certificates = 'view'
   expect(await configure(proxy.login)).toMatchObject({ ok: true, data: { authorized: false } })
+  proxy.user.visibility = 'user'
   const message = expect.stringContaining('Plovin can’t manage SSL Certificates, which stage 08 needs.')
   expect(await connector.test()).toMatchObject({ ok: false, onlyHere: true, message })
+  proxy.user.certificates = 'manage'
+  const own = expect.stringMatching(/user, who sees only their own items$/)
+  expect(await connector.test()).toMatchObject({ ok: true, message: own })
   proxy.user.admin = true
   expect(await connector.test()).toMatchObject({ ok: true, message: expect.stringMatching(/administrator$/) })
 
@@ -117,6 +121,8 @@ test('what answers differently is told apart', async () => {
   expect(await configure(proxy.login)).toMatchObject(
     refusal(/ doesn’t answer like .* \(HTTP 404 at \/api\/\)/),
   )
+  proxy.plan('GET /api/', 502)
+  expect(await configure(proxy.login)).toMatchObject(refusal(/is still starting \(HTTP 502\)/))
   proxy.plan('POST /api/tokens', 500)
   expect(await configure(proxy.login)).toMatchObject(refusal(/couldn’t sign in \(HTTP 500: As planned\)/))
   proxy.user.twoFactor = true

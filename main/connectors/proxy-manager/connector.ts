@@ -110,7 +110,7 @@ function describe({ proxyManager, server, tools }: ConnectorStatus): string {
   return [
     `Nginx Proxy Manager ${access.version}`,
     withoutScheme(url),
-    access.admin ? 'administrator' : 'user',
+    access.admin ? 'administrator' : access.seesOnlyOwn ? 'user, who sees only their own items' : 'user',
     server && `${server.name} ${server.version}`,
     server && `${tools.length} tool${tools.length === 1 ? '' : 's'}`,
     hosts !== undefined && `${hosts} proxy host${hosts === 1 ? '' : 's'}`,

@@ -15,8 +15,8 @@ export interface HttpCheckResult {
   ms: number
   /** One line; null when all is well. */
   error: string | null
-  /** Why nobody has answered, where that is known: the name leads nowhere, or its certificate isn't good. */
-  trouble?: 'name' | 'certificate'
+  /** Why nobody has answered, where that is known: the name leads nowhere, its certificate isn't good, or one page leads to another. */
+  trouble?: 'name' | 'certificate' | 'redirects'
   /** Asking again later may help. */
   transient: boolean
   /** Of the last answer. */
@@ -59,7 +59,7 @@ export async function httpCheck(
       if (status >= 200 && status < 300) return result(status, null)
       if (status < 300 || status >= 400 || location === null)
         return result(status, `answered ${status}`, NOT_YET.includes(status))
-      if (redirects === MAX_REDIRECTS) return result(null, 'too many redirects')
+      if (redirects === MAX_REDIRECTS) return { ...result(null, 'too many redirects'), trouble: 'redirects' }
       finalUrl = new URL(location, finalUrl).href
       if (LOGIN.test(finalUrl)) return result(401, 'Vercel asks for a login')
     }

@@ -1,113 +1,117 @@
 // The last step of the way through the user's own proxy: the address answers on every path that was chosen for it, and
 // its home page opens wherever Playwright is installed: this way has that tool also where the stage doesn't list it.
 
+import { findProxyHost, MARK, readProxyLogin, signIn } from '../../connectors'
 import { siteOrigin } from '../../core/config'
-import { movedLookup } from '../dns/lookup'
+import { addressesOf, movedLookup } from '../dns/lookup'
 import { isOvertaken, overtaken } from '../host/containers'
+import { statusOnHost } from '../host/until-it-answers'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
 import { withRetry } from '../steps/retry'
-import { setupName } from '../steps/text'
-import { type Asking, type HttpCheckResult, httpCheck, tellCheck } from './http-check'
+import { type Asking, httpCheck, tellCheck } from './http-check'
 import { renderCheck } from './render-check'
+import { isRefused, markAtProxy, settled } from './served'
+import { explained, FailedPath } from './smoke-causes'
 
-const CLOUDFLARE_CAUSES: Record<number, string> = {
-  520: 'Nginx Proxy Manager answered Cloudflare with something it couldn’t read (an empty or broken response).',
-  521: 'Nginx Proxy Manager refused Cloudflare’s connection: it’s down, or a firewall blocks Cloudflare’s addresses.',
-  522: 'Cloudflare timed out connecting to Nginx Proxy Manager: a firewall drops Cloudflare’s addresses, or the DNS target is wrong.',
-  523: 'Cloudflare can’t reach the DNS target: it doesn’t resolve, or it isn’t Nginx Proxy Manager’s public address.',
-  524: 'The app took over 100 seconds to answer through Cloudflare.',
-  525: 'Cloudflare reaches Nginx Proxy Manager over HTTPS (SSL mode Full/Strict) and the proxy host has no certificate for the name: retrying from step 5 issues one.',
-  526: 'The proxy host’s certificate isn’t valid for Cloudflare (expired, self-signed or for another name): retrying from step 5 issues a new one.',
-}
-
-const BY_HAND = 'add one there (SSL Certificates), then retry.'
-
-class FailedPath extends Error {
-  constructor(
-    readonly path: string,
-    readonly result: HttpCheckResult,
-  ) {
-    super()
-  }
-}
+/** Longer than a proxy needs to load a new target. */
+const PATIENCE_MS = 15_000
 
 export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}): Promise<StepResult> {
   const { plan, setup } = context
   const base = siteOrigin(plan.https, plan.hostname)
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
   let lookup: Asking['lookup']
+  let isGuarded = false
   const pass = async () => {
     lookup = await movedLookup(context)
-    for (const path of paths) await visit(context, base, path, { lookup })
+    await untilNew(context, base, paths[0]!, { lookup })
+    isGuarded = false
+    for (const path of paths) if (await visit(context, base, path, { lookup })) isGuarded = true
   }
   const transient = (error: unknown) => error instanceof FailedPath && error.result.transient
   await withRetry(context, pass, { transient, secondMs }).catch(error => {
     throw error instanceof FailedPath ? explained(error, context) : error
   })
-  const page = lookup ? null : await renderCheck(context, base)
+  const page = lookup || isGuarded ? null : await renderCheck(context, base)
   // With one port for all versions, it may have been somebody else's that answered.
   if (plan.hostPort !== null && (await isOvertaken(context, plan.hostPort))) throw overtaken(context)
   const title = page?.title ? ` · “${page.title}”` : ''
-  return { detail: `GET ${paths.join(' and ')} → 200${title}`, used: page !== null }
+  const where = isGuarded ? ` on ${plan.host} · visitors are asked for the proxy’s password` : ''
+  return { detail: `GET ${paths.join(' and ')} → 200${where}${title}`, used: page !== null }
 }
 
-async function visit(
-  { signal, add }: StepContext,
-  base: string,
-  path: string,
-  asking: Asking,
-): Promise<void> {
+/** The version before answers just as well, until the proxy leads to the new one. */
+async function untilNew(context: StepContext, base: string, path: string, asking: Asking): Promise<void> {
+  const { plan, signal, add, activity } = context
+  const { mark, hostname, hostPort } = plan
+  if (!mark) return
+  activity(`Waiting until ${hostname} leads to the new version…`)
+  const isNew = async () => {
+    const result = await askForMark(context, base, asking)
+    if (result.status !== null && result.status < 500) return result.isNew
+    tellCheck(add, result)
+    throw new FailedPath(path, result)
+  }
+  if (await settled(isNew, { signal, patienceMs: PATIENCE_MS })) {
+    // Whatever its name resolves to.
+    plan.elsewhere = undefined
+    return
+  }
+  throwIfCanceled(signal)
+  if (hostPort !== null && (await isOvertaken(context, hostPort))) throw overtaken(context)
+  // The proxy does lead there, and the name leads past it.
+  if (!plan.elsewhere && (await markAtProxy(plan, signal)) === mark)
+    plan.elsewhere = (await addressesOf(hostname))[0]
+  if (!plan.elsewhere) {
+    throw new StepError(
+      `${hostname} doesn’t lead to the new version: something else answers there.`,
+      [
+        'Nginx Proxy Manager hasn’t loaded the new target: retry in a minute.',
+        `${hostname} leads to another server than Nginx Proxy Manager (see the DNS step).`,
+      ],
+      { toolId: 'nginx_proxy_manager' },
+    )
+  }
+  add(`It isn’t the new version that answers at ${hostname}, which leads to ${plan.elsewhere}.`, 'warn')
+  await context.savePlan()
+}
+
+async function askForMark({ plan, signal }: StepContext, base: string, asking: Asking) {
+  const result = await httpCheck(base + MARK.path, signal, asking)
+  throwIfCanceled(signal)
+  return { ...result, isNew: result.headers[MARK.header] === plan.mark }
+}
+
+/** Answers whether the proxy asks for a password before it: then the host itself is asked for the page. */
+async function visit(context: StepContext, base: string, path: string, asking: Asking): Promise<boolean> {
+  const { plan, signal, add } = context
   const result = await httpCheck(base + path, signal, asking)
   throwIfCanceled(signal)
   tellCheck(add, result)
-  if (result.error) throw new FailedPath(path, result)
-}
-
-function explained({ path, result }: FailedPath, context: StepContext): StepError {
-  const { status, error } = result
-  const atCloudflare = status !== null && status >= 520 && status <= 527
-  const message =
-    status === null
-      ? `GET ${path} failed: ${error}`
-      : `GET ${path} answered ${status}${atCloudflare ? ' (from Cloudflare)' : ''}`
-  return new StepError(message, smokeCauses(result, context), {
-    status,
-    ...(atCloudflare && { toolId: 'cloudflare' }),
+  if (!result.error) return false
+  if (!isRefused(result.status) || plan.hostPort === null || !(await hasAccessList(context))) {
+    // A request for a certificate, say, takes the address from the product for a while.
+    const isOurs =
+      result.transient || !plan.mark || plan.elsewhere || (await askForMark(context, base, asking)).isNew
+    throw new FailedPath(path, isOurs ? result : { ...result, transient: true })
+  }
+  const status = await statusOnHost(context, plan.hostPort, path, plan.hostname)
+  const isWell = status >= 200 && status < 400
+  add(
+    `That’s the access list of Nginx Proxy Manager. GET http://127.0.0.1:${plan.hostPort}${path} on ${plan.host} → ${status || 'no answer'}`,
+    isWell ? 'ok' : 'error',
+  )
+  if (isWell) return true
+  throw new FailedPath(path, {
+    ...result,
+    status: status || null,
+    error: status ? `answered ${status}` : 'no answer on the host',
   })
 }
 
-function smokeCauses({ status, trouble }: HttpCheckResult, context: StepContext): string[] {
-  const { forwardHost, hostPort, container } = context.plan
-  const setup = setupName(context)
-  if (status === null) {
-    if (trouble === 'name') {
-      return [
-        'The DNS record is new and hasn’t reached every resolver yet: retry in a minute.',
-        'The name points elsewhere (see the DNS step).',
-      ]
-    }
-    return trouble === 'certificate'
-      ? [
-          `Nginx Proxy Manager has no certificate for this name: add one there, or serve it through Cloudflare’s proxy (${setup}).`,
-        ]
-      : []
-  }
-  if (status >= 520 && status <= 527) {
-    const cause = CLOUDFLARE_CAUSES[status]
-    // While people are using production, none is issued.
-    return cause ? [context.environment === 'production' ? cause.replace(/retrying .*/, BY_HAND) : cause] : []
-  }
-  if (status === 502 || status === 504) {
-    return [
-      `Nginx Proxy Manager can’t reach ${forwardHost}:${hostPort}: a firewall between them blocks it.`,
-      'The forward host is wrong for the proxy’s network (environment setup → Forward host).',
-    ]
-  }
-  return status < 400
-    ? []
-    : [
-        `The app answers ${status} at this path: its log on the host says why (docker logs ${container}).`,
-        `The path changed: update the smoke paths in the ${setup}.`,
-      ]
+async function hasAccessList({ plan, signal }: StepContext): Promise<boolean> {
+  const login = await readProxyLogin()
+  const find = async () => login && findProxyHost(await signIn(login, signal), plan.hostname, signal)
+  return Boolean((await find().catch(() => null))?.access_list_id)
 }

@@ -6,7 +6,7 @@ import { isIP } from 'node:net'
 import { config } from '../../core/config'
 
 export type ProxyProbe =
-  | { kind: 'reached'; status: number }
+  | { kind: 'reached'; status: number; headers: http.IncomingHttpHeaders }
   /** The proxy answers, but not from behind it. A null status: it says nothing at all. */
   | { kind: 'blocked'; status: number | null }
   /** The proxy can't be asked from here. */
@@ -14,6 +14,7 @@ export type ProxyProbe =
 
 interface Options {
   tls: boolean
+  path?: string
   timeoutMs?: number
   signal?: AbortSignal
 }
@@ -26,14 +27,14 @@ const NOT_REACHED = [502, 504]
 export function probeThroughProxy(
   proxy: string,
   name: string,
-  { tls, timeoutMs = TIMEOUT_MS, signal }: Options,
+  { tls, path = '/', timeoutMs = TIMEOUT_MS, signal }: Options,
 ): Promise<ProxyProbe> {
   const { testMode, testProxyPort } = config()
   const port = tls ? 443 : (testMode && testProxyPort) || 80
   return new Promise(resolve => {
     let isConnected = false
     const request = (tls ? https : http).get({
-      ...{ host: proxy.replace(/^\[|\]$/g, ''), port, path: '/', agent: false, signal },
+      ...{ host: proxy.replace(/^\[|\]$/g, ''), port, path, agent: false, signal },
       headers: { host: name, 'user-agent': 'Plovin Arbenza (route check)', accept: '*/*' },
       // It may be the proxy's own certificate, and nothing secret is sent.
       ...(tls && { rejectUnauthorized: false, ...(!isIP(name) && { servername: name }) }),
@@ -51,8 +52,10 @@ export function probeThroughProxy(
         isConnected = true
       })
     })
-    request.on('response', ({ statusCode: status = 0 }) =>
-      settle(NOT_REACHED.includes(status) ? { kind: 'blocked', status } : { kind: 'reached', status }),
+    request.on('response', ({ statusCode: status = 0, headers }) =>
+      settle(
+        NOT_REACHED.includes(status) ? { kind: 'blocked', status } : { kind: 'reached', status, headers },
+      ),
     )
     request.on('error', ({ message }) =>
       settle(signal?.aborted ? { kind: 'unknown', error: 'canceled' } : silent(message)),

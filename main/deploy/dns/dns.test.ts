@@ -37,20 +37,27 @@ test('a record is made, left alone, and changed only once what was there is note
   }
   expect(await ensureRecord(want, undefined, undefined, before)).toMatchObject({ action: 'present' })
   expect(notes).toEqual([])
-  const moved = recordFor(name, 'proxy.example.com', true, COMMENT)
+  const own = { comment: 'The old shop', ttl: 3600, tags: ['team:shop'] }
+  Object.assign(account.records[0]!, own)
+  const kept = { ttl: own.ttl, comment: own.comment }
+  const moved = recordFor(name, 'proxy.example.com', false, 'Plovin · Shop')
   expect(await ensureRecord(moved, undefined, undefined, before)).toMatchObject({
     action: 'updated',
-    before: record,
+    before: { ...record, ...kept },
   })
   expect(notes).toEqual([
     {
       kind: 'dns',
       name,
-      before: record,
-      now: { type: 'CNAME', content: 'proxy.example.com', proxied: true },
+      before: { ...record, ...kept },
+      now: { type: 'CNAME', content: 'proxy.example.com', proxied: false },
     },
   ])
-  expect(account.records).toMatchObject([{ type: 'CNAME', content: 'proxy.example.com', proxied: true }])
+  // What the user has set there stays.
+  expect(account.records).toMatchObject([
+    { ...own, type: 'CNAME', content: 'proxy.example.com', comment: 'The old shop · Plovin · Shop' },
+  ])
+  expect(await zoneInfo(name)).toMatchObject({ mode: null })
   account.sslMode = 'flexible'
   expect(await zoneInfo(name)).toMatchObject({
     zone: 'shop.example.com',
@@ -78,6 +85,9 @@ test('a name with several records, and one of somebody else, are never changed',
   const foreign = recordFor('www.example.org', '203.0.113.1', true, COMMENT)
   expect(await ensureRecord(foreign)).toMatchObject({ ok: false, reason: 'no_zone' })
   expect(await zoneInfo(foreign.hostname)).toMatchObject({ zone: null, record: null })
+  // Nobody asks Cloudflare for its names.
+  account.statuses['example.com'] = 'moved'
+  expect(await ensureRecord(want)).toMatchObject({ ok: false, reason: 'inactive', zone: 'example.com' })
   expect(account.calls.filter(call => !call.startsWith('GET '))).toEqual([])
 })
 
@@ -85,12 +95,14 @@ test('failures tell who can mend them', async () => {
   const { account, server } = await cloudflare('example.com')
   const want = recordFor('www.example.com', '203.0.113.1', true, 'x'.repeat(200))
   expect(want.comment).toHaveLength(100)
-  account.refuses = 'Too many records'
-  await expect(ensureRecord(want)).rejects.toMatchObject({
-    message: 'Too many records',
-    grant: false,
-    network: false,
-  })
+  const refusal = async (code: number, message: string) => {
+    account.refuses = { code, message }
+    return ensureRecord(want).catch(error => error)
+  }
+  const taken = 'An A, AAAA, or CNAME record with that host already exists.'
+  const ours = { grant: false, network: false }
+  expect(await refusal(81053, taken)).toMatchObject({ ...ours, message: taken, permission: false })
+  expect(await refusal(10000, 'Authentication error')).toMatchObject({ ...ours, permission: true })
   account.refuses = 'Unauthorized to access requested resource'
   await expect(ensureRecord(want)).rejects.toMatchObject({ grant: true })
   account.refuses = null

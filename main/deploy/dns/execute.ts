@@ -10,16 +10,20 @@ interface Failure {
   network?: boolean
   /** The user has to let the application in again. */
   grant?: boolean
+  /** It is let in, but not to this. */
+  permission?: boolean
 }
 
 export class DnsError extends Error {
   readonly network: boolean
   readonly grant: boolean
+  readonly permission: boolean
 
-  constructor(message: string, { network = false, grant = false }: Failure = {}) {
+  constructor(message: string, { network = false, grant = false, permission = false }: Failure = {}) {
     super(message)
     this.network = network
     this.grant = grant
+    this.permission = permission
   }
 }
 
@@ -52,9 +56,19 @@ export async function execute<T>(script: string, want: object, options: Options)
   }
 }
 
+/** "10000: Authentication error": what Cloudflare's interface has against a request, in front of its words. */
+const CODE = /\b(\d{4,6}): /g
+const NOT_PERMITTED = '10000'
+
 function toolError(text: string): DnsError {
-  const message = firstLine(text).replace(/^Error: /, '') || 'Cloudflare’s execute tool failed.'
-  return new DnsError(message, { network: isNetworkFailure(message), grant: /authoriz/i.test(message) })
+  const told = firstLine(text).replace(/^Error: /, '')
+  const codes = [...told.matchAll(CODE)].map(([, code]) => code)
+  const message = told.replace(CODE, '') || 'Cloudflare’s execute tool failed.'
+  return new DnsError(message, {
+    network: !codes.length && isNetworkFailure(message),
+    grant: /authoriz/i.test(message),
+    permission: codes.includes(NOT_PERMITTED),
+  })
 }
 
 function parsed<T>(text: string): T {

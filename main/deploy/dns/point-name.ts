@@ -44,11 +44,13 @@ export async function pointName(
   throw refused(want.hostname, result, add)
 }
 
-function causeOf({ grant, network }: DnsError): string {
+function causeOf({ grant, network, permission }: DnsError): string {
   if (grant) return 'Authorize Cloudflare again in Integrations (the grant expired or was revoked).'
-  return network
-    ? `Cloudflare’s MCP server didn’t answer: check ${OS.thisDevice}’s connection, then retry.`
-    : 'The authorization may lack DNS edit permission for this zone: authorize Cloudflare again and grant it.'
+  if (network)
+    return `Cloudflare’s MCP server didn’t answer: check ${OS.thisDevice}’s connection, then retry.`
+  return permission
+    ? 'The authorization may lack DNS edit permission for this zone: authorize Cloudflare again and grant it.'
+    : 'Cloudflare doesn’t take the record as it is: look at the name’s records there (DNS → Records), and at the DNS target in the setup.'
 }
 
 function refused(
@@ -65,6 +67,16 @@ function refused(
       toolId,
       code: 'dns_account',
     })
+  }
+  if (reason === 'inactive') {
+    const causes = [
+      `The name servers of ${zone} aren’t Cloudflare’s: set them at its registrar (Cloudflare → Overview says which).`,
+    ]
+    return new StepError(
+      `Cloudflare’s zone ${zone} isn’t active: a record for ${hostname} there would lead nobody.`,
+      causes,
+      { toolId, code: 'dns_account' },
+    )
   }
   for (const record of records) add(recordText(hostname, record))
   return new StepError(

@@ -14,9 +14,19 @@ export interface DnsRecord {
   proxied: boolean
 }
 
+/** With what else the user has set there. */
+export interface KeptRecord extends DnsRecord {
+  /** In seconds; 1: Cloudflare's own choice. */
+  ttl?: number
+  comment?: string | null
+}
+
 export interface DnsRecordRequest extends DnsRecord {
   hostname: string
+  /** By it, a deployment knows its own record. It stands behind the user's. */
   comment: string
+  /** The record gets these as well: it is put back. */
+  kept?: Pick<KeptRecord, 'ttl' | 'comment'>
 }
 
 export type EnsuredRecord =
@@ -25,12 +35,10 @@ export type EnsuredRecord =
       zone: string
       action: 'present' | 'updated' | 'created'
       record: DnsRecord
-      before: DnsRecord | null
-      /** Of the record that was there: by it, a deployment knows its own. */
-      comment: string | null
+      before: KeptRecord | null
     }
-  /** "several": nobody can tell which of them to change. */
-  | { ok: false; reason: 'no_zone' | 'several'; zone: string | null; records: DnsRecord[] }
+  /** "several": nobody can tell which of them to change. "inactive": nobody asks Cloudflare for the domain's names. */
+  | { ok: false; reason: 'no_zone' | 'several' | 'inactive'; zone: string | null; records: DnsRecord[] }
 
 export interface ZoneInfo {
   /** Null: the name lies in none of the account's. */
@@ -67,20 +75,20 @@ export async function ensureRecord(
   want: DnsRecordRequest,
   signal?: AbortSignal,
   onCall?: (call: string) => void,
-  before?: (change: Change, comment: string | null) => Promise<void>,
+  before?: (change: Extract<Change, { kind: 'dns' }>) => Promise<void>,
 ): Promise<EnsuredRecord> {
   const { hostname, type } = want
   onCall?.(`execute → ${hostedServer('cloudflare').url} (zone lookup, then ${type} ${hostname})`)
   const run = (write: boolean) =>
     execute<EnsuredRecord>(
       ENSURE,
-      { ...want, write, zones: [...parents(hostname).slice(1), hostname] },
+      { ...want, write, maxComment: MAX_COMMENT, zones: [...parents(hostname).slice(1), hostname] },
       { signal, timeoutMs: CHANGE_MS },
     )
   if (before) {
     const found = await run(false)
     if (!found.ok || found.action === 'present') return found
-    await before({ kind: 'dns', name: hostname, before: found.before, now: found.record }, found.comment)
+    await before({ kind: 'dns', name: hostname, before: found.before, now: found.record })
   }
   return run(true)
 }
@@ -107,14 +115,18 @@ const COMMON = `
   const ask = async (method, path, body) => {
     const answer = await cloudflare.request({ method, path, body })
     if (answer.success !== false) return answer.result
-    const reasons = (answer.errors ?? []).map(error => error.message ?? String(error))
+    const reasons = (answer.errors ?? []).map(({ code, message }) => (code ? code + ': ' : '') + message)
     throw new Error(reasons.join('; ') || 'Cloudflare refused the request.')
   }
+  const isActive = ({ status, paused }) => !status || status === 'active' || paused
   const findZone = async () => {
+    let other
     for (const name of want.zones) {
       const [zone] = await ask('GET', '/zones?name=' + encodeURIComponent(name))
-      if (zone) return zone
+      if (zone && isActive(zone)) return zone
+      other ??= zone
     }
+    return other
   }
   const bare = ({ type, content, proxied }) => ({ type, content, proxied: Boolean(proxied) })
   const recordsIn = async zone => {
@@ -127,10 +139,11 @@ const COMMON = `
 
 const ENSURE = `${COMMON}
   if (!zone) return { ok: false, reason: 'no_zone', zone: null, records: [] }
+  if (!isActive(zone)) return { ok: false, reason: 'inactive', zone: zone.name, records: [] }
   const records = await recordsIn(zone)
   if (records.length > 1) return { ok: false, reason: 'several', zone: zone.name, records: records.map(bare) }
   const [old] = records
-  const before = old ? bare(old) : null
+  const before = old ? { ...bare(old), ttl: old.ttl, comment: old.comment ?? null } : null
   const record = bare(want)
   const same =
     before &&
@@ -139,11 +152,15 @@ const ENSURE = `${COMMON}
     before.proxied === record.proxied
   const action = same ? 'present' : old ? 'updated' : 'created'
   if (want.write && !same) {
-    const path = '/zones/' + zone.id + '/dns_records' + (old ? '/' + old.id : '')
-    const body = { ...record, name: want.hostname, ttl: 1, comment: want.comment }
-    await ask(old ? 'PUT' : 'POST', path, body)
+    const path = '/zones/' + zone.id + '/dns_records'
+    const own = old?.comment ?? ''
+    const both = !own || own.includes(want.comment) ? own || want.comment : own + ' · ' + want.comment
+    const comment = [...both].length > want.maxComment ? want.comment : both
+    // Whatever isn't named stays as the user has set it.
+    if (old) await ask('PATCH', path + '/' + old.id, { ...record, comment, ...want.kept })
+    else await ask('POST', path, { ...record, name: want.hostname, ttl: 1, comment })
   }
-  return { ok: true, zone: zone.name, action, record, before, comment: old?.comment ?? null }
+  return { ok: true, zone: zone.name, action, record, before }
 `
 
 const INFORM = `${COMMON}

@@ -4,8 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { Canceled, StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { setupName } from '../steps/text'
-import { onHost } from './on-host'
-import { probeScript } from './until-it-answers'
+import { statusOnHost } from './until-it-answers'
 
 const PAUSE_S = 3
 
@@ -15,10 +14,7 @@ export async function isFitToBeSeen(context: StepContext, secondMs = 1000): Prom
   const { hostPort, hostname, container, host } = plan
   if (hostPort === null) return
   for (const path of setup?.smokePaths ?? []) {
-    const ask = async () => {
-      const asked = await onHost(context, probeScript(hostPort, path, hostname), { echo: false })
-      return Number(asked.stdout.trim()) || 0
-    }
+    const ask = () => statusOnHost(context, hostPort, path, hostname)
     let status = await ask()
     if (status >= 500) {
       // It may still be warming up.

@@ -5,17 +5,23 @@ import {
   certificateCauses,
   type FoundCertificate,
   findCertificate,
+  findProxyHost,
+  isLimited,
   isLocalHost,
   ProxyError,
+  type ProxyHost,
   type ProxySession,
   readProxyLogin,
+  refusedAt,
   requestCertificate,
+  restoreProxyHost,
   setCertificate,
 } from '../../connectors'
 import { retry } from '../../core/retry'
+import { asksForPassword, isServed } from '../checks/served'
 import { type DnsRecord, zoneSslMode } from '../dns/records'
 import { StepError, throwIfCanceled } from '../steps/errors'
-import type { StepContext } from '../steps/records'
+import type { DeployPlan, StepContext } from '../steps/records'
 import { httpsOnly } from './https-only'
 import { onProxy, type Pace } from './proxy-session'
 
@@ -28,6 +34,9 @@ interface Served {
 
 const TRIES = 2
 const WAIT_S = 20
+const HOUR_MS = 3_600_000
+/** Each request takes the address offline for seconds, also one that is refused once more. */
+const NOT_AGAIN_MS = { test: HOUR_MS, production: 7 * 24 * HOUR_MS }
 
 /** `point` writes the record: Let's Encrypt finds its way only past Cloudflare's proxy. */
 export async function ensureTls(
@@ -42,7 +51,8 @@ export async function ensureTls(
   const mode = served.proxied ? await zoneSslMode(hostname, signal) : null
   throwIfCanceled(signal)
   if (served.proxied) {
-    const shown = mode ?? 'unknown (the grant can’t read zone settings; treated as Full)'
+    const shown =
+      mode ?? 'unknown (the grant can’t read zone settings; treated as Full, without forced HTTPS)'
     add(`Cloudflare SSL mode for ${hostname}: ${shown}`)
   }
   const overHttp = mode === 'flexible' || mode === 'off'
@@ -62,6 +72,17 @@ export async function ensureTls(
       add('Cloudflare reaches Nginx Proxy Manager over HTTP: no certificate needed there.')
       return served
     }
+    const host = await patiently(() => findProxyHost(session, hostname, signal))
+    const refused = refusedAt(host?.advanced_config)
+    const isInUse = Boolean(plan.previous || liveVersion)
+    if (isInUse && refused && Date.now() - refused < NOT_AGAIN_MS[environment] && !httpsOnly(hostname)) {
+      const when = new Date(refused).toISOString().slice(0, 16).replace('T', ' ')
+      add(
+        `Let’s Encrypt refused a certificate for ${hostname} (${when} UTC), and asking takes the address offline: add one in Nginx Proxy Manager (SSL Certificates), which the next deployment takes.`,
+        'warn',
+      )
+      return { proxied: isProduction && served.proxied, note: 'HTTP only (no certificate)' }
+    }
     activity(`Issuing a certificate for ${hostname}…`)
     add(
       `${hostname} has no certificate on Nginx Proxy Manager: issuing one with Let’s Encrypt (the record is DNS only meanwhile).`,
@@ -69,7 +90,7 @@ export async function ensureTls(
     const { content } = (await point(false)).record
     const isInReach = !isLocalHost(content)
     if (!isInReach) add(`Let’s Encrypt can’t visit ${content}, which is in a network of its own.`)
-    const { certificate, causes } = isInReach ? await issue(context, session, email, pace) : UNREACHED
+    const { certificate, causes } = isInReach ? await issue(context, session, host, email, pace) : UNREACHED
     if (!certificate) {
       if (isProduction && httpsOnly(hostname)) {
         const kind = hostname.slice(hostname.lastIndexOf('.'))
@@ -87,11 +108,13 @@ export async function ensureTls(
       add(`Serving ${hostname} over HTTP, DNS only, until a certificate can be issued.`, 'warn')
       return { proxied: false, note: 'HTTP only (no certificate)' }
     }
-    const forced = !(isProduction && served.proxied)
+    // Where nobody can tell how Cloudflare comes, it may come over HTTP, and would be sent on for ever.
+    const forced = !served.proxied || (!isProduction && mode !== null)
     await attach(certificate.id, forced)
     plan.tls = true
     plan.certId = certificate.id
     await context.savePlan()
+    await isServed(plan, signal)
     const how = forced ? 'HTTPS forced' : 'HTTPS not forced: Cloudflare’s proxy may reach it over HTTP'
     add(`Certificate “${certificate.name}” issued and served by the proxy host (${how}).`, 'ok')
     return served
@@ -110,20 +133,31 @@ const UNREACHED: Issued = {
 }
 
 async function issue(
-  { plan, signal, add }: StepContext,
+  { plan, liveVersion, signal, add }: StepContext,
   session: ProxySession,
+  host: ProxyHost | undefined,
   email: string,
   { secondMs = 1000 }: Pace,
 ): Promise<Issued> {
   const { hostname } = plan
-  const certified = async () =>
+  const isInUse = Boolean(plan.previous || liveVersion)
+  const names = host?.domain_names ?? [hostname]
+  // Canceled, it would go on there, and leave the address open to everybody at its end.
+  const patience = host?.access_list_id ? undefined : signal
+  const certified = async () => {
     // An earlier request may have been answered when nobody listened any more.
-    (await findCertificate(session, hostname, signal)) ??
-    (await requestCertificate(session, hostname, email, signal, call => add(call, 'cmd')))
+    const found = await findCertificate(session, names, signal)
+    if (found) return found
+    const wasGuarded = host?.access_list_id ? await asksForPassword(plan) : null
+    const request = requestCertificate(session, names, email, patience, call => add(call, 'cmd'))
+    const [{ status }] = await Promise.allSettled([request])
+    if (host) await bringBack(plan, session, host, { isRefused: status === 'rejected', wasGuarded })
+    return request
+  }
   const afterError = (error: unknown, attempt: number) => {
     if (!(error instanceof ProxyError)) return null
     add(`Let’s Encrypt: ${error.message}`, 'error')
-    return attempt < TRIES ? WAIT_S * secondMs : null
+    return attempt < TRIES && !isInUse && !isLimited(error.message) ? WAIT_S * secondMs : null
   }
   try {
     return { certificate: await retry(certified, { afterError, signal }), causes: [] }
@@ -132,4 +166,28 @@ async function issue(
     if (!(error instanceof ProxyError)) throw error
     return { certificate: null, causes: certificateCauses(error, hostname) }
   }
+}
+
+/** Visitors are with the product again, and whoever had to give a password has to again. */
+async function bringBack(
+  plan: DeployPlan,
+  session: ProxySession,
+  host: ProxyHost,
+  { isRefused, wasGuarded }: { isRefused: boolean; wasGuarded: boolean | null },
+): Promise<void> {
+  const { hostname } = plan
+  const write = async () => {
+    await restoreProxyHost(session, host, isRefused)
+    await isServed(plan)
+    if (wasGuarded && (await asksForPassword(plan)) === false) throw new Error('It has no access list.')
+  }
+  const afterError = (_: unknown, attempt: number) => (attempt < 3 ? 1000 : null)
+  await retry(write, { afterError }).catch(error => {
+    if (!host.access_list_id) throw error
+    throw new StepError(
+      `${hostname} may be open to everybody: Nginx Proxy Manager took its access list away for a certificate.`,
+      [`Open the proxy host of ${hostname} in Nginx Proxy Manager, and save it: that brings the list back.`],
+      { toolId: 'nginx_proxy_manager' },
+    )
+  })
 }

@@ -1,10 +1,7 @@
 // How an address gets its certificate and its record, and what is told when it doesn't.
 
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
-import type { SshHost } from '../../connectors'
-import { gitProject } from '../../git/for-tests'
 import { clearSealed } from '../../integrations'
 import { testBrowser } from '../../integrations/for-tests'
 import { smokeTest } from '../checks/smoke-test'
@@ -13,32 +10,13 @@ import type { Change } from '../way-back/records'
 import { keepChanges, undoChanges } from '../way-back/undo'
 import { configureProxy } from './configure-proxy'
 import { createDns } from './create-dns'
-import { published } from './for-tests'
+import { published, version } from './for-tests'
 
 const soon = { secondMs: 1 }
-const host: SshHost = {
-  ...{ host: 'testhost', port: 22, user: 'ana' },
-  auth: 'agent',
-  keyPath: null,
-  passphrase: null,
-}
-
-/** A version that answers already, and the step that publishes it. */
-async function version(answer: string, given: Partial<Parameters<typeof testStep>[0]> = {}) {
-  const server = createServer((_, response) => response.end(answer))
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => void server.close())
-  const { port } = server.address() as AddressInfo
-  const { plan, setup = testSetup(), ...rest } = given
-  return testStep({
-    ...{ host, checkout: gitProject().checkout, sha: null, env: {} },
-    ...{ ...rest, setup: { ...setup, ports: [{ container: 3000, host: port }] } },
-    plan: { hostPort: port, ...plan },
-  })
-}
 
 test('an address behind Cloudflare gets its certificate past Cloudflare’s proxy', async () => {
   const { account, proxy, visit, hostname } = await published()
+  account.sslMode = 'full'
   const step = await version('hello', { setup: testSetup({ proxied: true, dnsTarget: '203.0.113.10' }) })
   const target = `127.0.0.1:${step.plan.hostPort}`
   expect(await configureProxy(step)).toMatchObject({ detail: `${hostname} → ${target}` })
@@ -70,6 +48,12 @@ test('an address behind Cloudflare gets its certificate past Cloudflare’s prox
   // Forced to HTTPS, it would send Cloudflare in circles.
   account.sslMode = 'flexible'
   await createDns(step)
+  expect(proxy.hosts).toMatchObject([{ certificate_id: proxy.certificates[0]!.id, ssl_forced: false }])
+
+  // What the grant says nothing about may be just that.
+  account.sslMode = null
+  proxy.hosts[0]!.certificate_id = 0
+  await configureProxy(step)
   expect(proxy.hosts).toMatchObject([{ certificate_id: proxy.certificates[0]!.id, ssl_forced: false }])
 
   account.sslMode = 'strict'
@@ -164,9 +148,12 @@ test('who can mend a failure is told', async () => {
     failure: { toolId: 'nginx_proxy_manager', unreachable: false },
   })
 
-  proxy.hosts[0]!.meta = { nginx_online: false, nginx_err: 'nginx: [emerg]\nunknown directive "ad_header"\n' }
-  await expect(configureProxy(step)).rejects.toThrow(`${hostname}: unknown directive "ad_header"`)
-  proxy.hosts[0]!.meta = {}
+  const { advanced_config } = proxy.hosts[0]!
+  proxy.hosts[0]!.advanced_config = 'ad_header x y;'
+  await expect(configureProxy(step)).rejects.toThrow(
+    `${hostname}: unknown directive "ad_header" in /data/nginx/proxy_host/1.conf:45`,
+  )
+  proxy.hosts[0]!.advanced_config = advanced_config
 
   clearSealed('cloudflare', 'oauth')
   expect(await createDns(step)).toMatchObject({
@@ -197,8 +184,11 @@ test('who can mend a failure is told', async () => {
 
 test('a first release that fails goes out of service, and its name leads where it did', async () => {
   const { account, visit, proxy, hostname } = await published()
-  const old = { type: 'A', name: hostname, content: '198.51.100.7', proxied: true }
-  account.records.push({ id: 'old', ttl: 1, comment: '', ...old })
+  const old = {
+    ...{ type: 'A', name: hostname, content: '198.51.100.7', proxied: false },
+    ...{ ttl: 3600, comment: 'The old shop', tags: ['team:shop'] },
+  }
+  account.records.push({ id: 'old', ...old })
   const step = await version('broken', {
     environment: 'production',
     setup: testSetup({ dnsTarget: '203.0.113.10' }),
@@ -219,7 +209,7 @@ test('a first release that fails goes out of service, and its name leads where i
   expect(await visit()).toBe('200 broken')
   expect(later.saved.changes).toMatchObject([{ kind: 'proxy' }])
   expect(await undoChanges(later)).toMatchObject([{ to: 'out of service (first release)', error: null }])
-  expect(await visit()).toMatch(/^404 /)
+  expect(await visit()).toMatch(/^200 Congratulations/)
   expect(later.saved.changes).toEqual([])
   expect(await undoChanges(later)).toEqual([])
 
@@ -314,7 +304,7 @@ test('what answers where the name led before doesn’t pass for the new version'
     `${hostname} still leads some visitors to 127.0.0.2: asking 127.0.0.1, and opening no browser`,
   )
   proxy.hosts[0]!.enabled = false
-  await expect(smokeTest(step)).rejects.toThrow('GET / answered 404')
+  await expect(smokeTest(step)).rejects.toThrow(`${hostname} doesn’t lead to the new version`)
 })
 
 test('the home page is opened as a visitor opens it', async () => {

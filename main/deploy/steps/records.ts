@@ -84,6 +84,8 @@ export interface DeployPlan {
   builtOn?: 'host' | 'local'
   previous: LiveContainer | null
   proxyId: number | null
+  /** What the proxy tells of itself once it leads visitors to this version. */
+  mark?: string
   /** A certificate is served. */
   tls?: boolean
   certId?: number | null

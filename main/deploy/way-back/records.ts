@@ -1,4 +1,4 @@
-import type { DnsRecord } from '../dns/records'
+import type { DnsRecord, KeptRecord } from '../dns/records'
 
 export interface ProxyTarget {
   forwardHost: string
@@ -21,6 +21,6 @@ export type Change =
   /** The address was pointed elsewhere. Null: it led nowhere. */
   | { kind: 'proxy'; name: string; before: ProxyTarget | null; now: ProxyTarget }
   /** Null: there was no such record. */
-  | { kind: 'dns'; name: string; before: DnsRecord | null; now: DnsRecord }
+  | { kind: 'dns'; name: string; before: KeptRecord | null; now: DnsRecord }
   /** The address led to another of Vercel's deployments, by their ids. Null: it led to none. */
   | { kind: 'alias'; name: string; before: string | null; now: string }

@@ -1,6 +1,7 @@
 // Puts back what a deployment has changed, so that the address shows again what it showed before. That works any number
 // of times: after a crash, the list that the plan still has is worked off by whoever deploys next.
 
+import { setTimeout as wait } from 'node:timers/promises'
 import {
   disableProxyHost,
   findProxyHost,
@@ -11,6 +12,7 @@ import {
 } from '../../connectors'
 import { OS } from '../../core/platform'
 import { shellQuoted } from '../../core/process'
+import { markAtProxy, settled } from '../checks/served'
 import { ensureRecord, recordFor } from '../dns/records'
 import { type HostContainer, isNewer, isTaken as isPortTaken, listContainers } from '../host/containers'
 import { onHost } from '../host/on-host'
@@ -85,6 +87,10 @@ export async function undoChanges(given: StepContext): Promise<Undone[]> {
   return undone
 }
 
+/** How long a proxy may take to lead elsewhere, and how long it takes where nobody can look. */
+const SWITCH_MS = 8000
+const UNSEEN_MS = 1500
+
 const ADDRESSES: readonly Kind[] = ['proxy', 'alias', 'dns']
 
 /**
@@ -123,7 +129,10 @@ async function undoProxy(context: StepContext, changes: Changes<'proxy'>) {
     host && changes.some(({ now }) => leadsTo(host, now)) && (await isOwnPort(context, host.forward_port))
   if (!before) {
     if (host?.enabled && !ours) return TAKEN
-    if (host?.enabled) await disableProxyHost(session, host.id, signal)
+    if (host?.enabled) {
+      await disableProxyHost(session, host.id, signal)
+      await untilLeft(host, name)
+    }
     return 'out of service (first release)'
   }
   if (!host) return TAKEN
@@ -131,9 +140,19 @@ async function undoProxy(context: StepContext, changes: Changes<'proxy'>) {
   if (!leadsTo(host, before)) {
     if (!ours) return TAKEN
     const target = { forward_scheme: forwardScheme, forward_host: forwardHost, forward_port: forwardPort }
-    await pointProxyHost(session, host.id, target, signal)
+    await pointProxyHost(session, host, target, signal)
+    await untilLeft(host, name)
   }
   return `${forwardHost}:${forwardPort}`
+}
+
+/** The version is stopped next, and visitors would be led to nothing. */
+async function untilLeft({ certificate_id }: ProxyHost, hostname: string): Promise<void> {
+  const hasLeft = async () => {
+    const told = await markAtProxy({ hostname, tls: certificate_id > 0 })
+    return told === undefined ? null : told === null
+  }
+  if ((await settled(hasLeft, { patienceMs: SWITCH_MS })) === null) await wait(UNSEEN_MS)
 }
 
 /**
@@ -196,15 +215,17 @@ function undoAlias({ plan }: StepContext, changes: Changes<'alias'>) {
 async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
   const [{ name, before }] = changes
   if (!before) return null
-  const { type, content, proxied } = before
-  const want = recordFor(name, content, proxied, recordComment(context))
+  const { type, content, proxied, ttl, comment } = before
+  const want = {
+    ...recordFor(name, content, proxied, recordComment(context)),
+    ...(comment !== undefined && { kept: { ttl, comment: comment ?? '' } }),
+  }
   let isOurs = true
-  const check = async (change: Change, comment: string | null) => {
-    const current = change.kind === 'dns' && change.before
+  const check = async ({ before: current }: Extract<Change, { kind: 'dns' }>) => {
     isOurs =
-      // It may go on with the service's name.
-      comment?.startsWith(want.comment) === true &&
-      changes.some(({ now }) => current && now.type === current.type && now.content === current.content)
+      // It may stand behind the user's own, and go on with the service's name.
+      current?.comment?.includes(want.comment) === true &&
+      changes.some(({ now }) => now.type === current.type && now.content === current.content)
     if (!isOurs) throw new Error('Somebody else has changed it.')
   }
   const result = await ensureRecord(want, context.signal, undefined, check).catch(error => {
@@ -213,6 +234,6 @@ async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
   if (!result) return null
   if (result.ok) return `${type} ${name} → ${content}`
   throw new Error(
-    result.reason === 'no_zone' ? `No Cloudflare zone for ${name}.` : `${name} has several records.`,
+    result.reason === 'several' ? `${name} has several records.` : `No active Cloudflare zone for ${name}.`,
   )
 }

@@ -1,33 +1,40 @@
 // What visitors of the sites get: the target's answer, or the proxy's own where there is none.
 
 import { request as ask, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { ProxyHost } from './admin'
+import type { Location, Nginx, Site } from './nginx'
 
-export function forward(
-  hosts: readonly ProxyHost[],
-  request: IncomingMessage,
-  response: ServerResponse,
-): void {
-  const name = (request.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()
-  const host = hosts.find(({ domain_names, enabled }) => enabled && domain_names.includes(name))
-  const refuse = (status: number, text: string) => {
+/** Whom the access lists let in. */
+export const GUEST = `Basic ${btoa('guest:open sesame')}`
+
+/** Under names that lead nowhere. */
+const WELCOME = 'Congratulations! You’ve successfully started the Nginx Proxy Manager.'
+
+export function forward(nginx: Nginx, request: IncomingMessage, response: ServerResponse): void {
+  const { method, url = '/', headers } = request
+  const answer = (status: number, text: string, more: Record<string, string> = {}) => {
     if (response.headersSent) response.destroy()
-    else response.writeHead(status, { 'content-type': 'text/plain' }).end(text)
+    else response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8', ...more }).end(text)
   }
-  if (!host) {
-    refuse(404, `No site has the name ${name}.`)
+  const site = nginx.siteOf((headers.host ?? '').replace(/:\d+$/, '').toLowerCase())
+  if (!site) {
+    answer(200, WELCOME)
     return
   }
-  const { method, url, headers } = request
+  const place = placeIn(site, url.replace(/\?.*/, ''))
+  if (place?.answer) {
+    answer(place.answer.status, place.answer.text, place.answer.headers)
+    return
+  }
+  if ((place ?? site).isGuarded && headers.authorization !== GUEST) {
+    answer(401, 'Authorization Required', { 'www-authenticate': 'Basic realm="Authorization required"' })
+    return
+  }
+  const { host, port } = place?.target ?? site.target
   const passed = ask({
-    host: host.forward_host,
-    port: host.forward_port,
-    method,
-    path: url,
+    ...{ host, port, method, path: url, agent: false },
     headers: { ...headers, 'x-forwarded-host': headers.host, 'x-forwarded-proto': 'http' },
-    agent: false,
   })
-  passed.on('error', () => refuse(502, 'Bad Gateway'))
+  passed.on('error', () => answer(502, 'Bad Gateway'))
   passed.on('response', answer => {
     response.writeHead(answer.statusCode!, answer.headers)
     answer.on('error', () => response.destroy())
@@ -36,3 +43,10 @@ export function forward(
   response.on('close', () => passed.destroy())
   request.pipe(passed)
 }
+
+/** The longest that fits; one for this very page comes first. */
+const placeIn = ({ locations }: Site, path: string): Location | undefined =>
+  locations.find(one => one.isExact && one.path === path) ??
+  locations
+    .filter(one => !one.isExact && path.startsWith(one.path))
+    .toSorted((a, b) => b.path.length - a.path.length)[0]

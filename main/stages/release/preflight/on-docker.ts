@@ -2,9 +2,11 @@
 
 import {
   findCertificate,
+  mayBeHidden,
   type ProxyLogin,
   type ProxySession,
   readProxyLogin,
+  SEE_ALL,
   type SshHost,
   signIn,
   ssh,
@@ -155,12 +157,13 @@ async function routeItem(
 ): Promise<LocalCheck> {
   const { hostname, ports, autoHostPorts } = config
   const wanted = ports.length ? ports.map(port => port.host) : autoHostPorts
-  const [target, published, certificate, zone] = await Promise.all([
+  const [target, published, certificate, zone, isHidden] = await Promise.all([
     targetCheck(config, { proxyHost: new URL(url).hostname, dockerHost: host?.host ?? null }),
     host && hostPortsCheck(host, wanted, project.id, ports.length > 0, env).catch(() => null),
     // Null: nobody knows.
-    findCertificate(session, hostname, within(ASK_MS)).then(Boolean, () => null),
+    findCertificate(session, [hostname], within(ASK_MS)).then(Boolean, () => null),
     cloudflareReady().then(ready => (ready ? zoneInfo(hostname, within(ASK_MS)) : null)),
+    mayBeHidden(session, hostname, within(ASK_MS)).catch(() => false),
   ])
   if (published?.status === 'fail') {
     const shown = ports.length
@@ -175,6 +178,9 @@ async function routeItem(
   }
   if (!https.passed) return { ...https, toolId: 'cloudflare' }
   const served = certificate === null ? 'couldn’t list Nginx Proxy Manager’s certificates' : https.detail
-  const note = published?.status === 'warn' ? ` · host ports: ${published.detail}` : ''
+  const note = [
+    published?.status === 'warn' ? ` · host ports: ${published.detail}` : '',
+    isHidden ? ` · if ${hostname} has another user’s proxy host, ${SEE_ALL}` : '',
+  ].join('')
   return { passed: true, detail: `${target.detail} · ${served}${note}`, toolId: null }
 }

@@ -37,6 +37,7 @@ const ProxyTarget = z.object({
   forwardScheme: z.enum(['http', 'https']).optional(),
 })
 const DnsRecord = z.object({ type: z.enum(['A', 'AAAA', 'CNAME']), content: Place, proxied: z.boolean() })
+const KeptRecord = DnsRecord.extend({ ttl: Id.optional(), comment: z.string().nullish() })
 
 const CHANGES = {
   container: z.object({ kind: z.literal('container'), name: Name }),
@@ -48,7 +49,7 @@ const CHANGES = {
     before: ProxyTarget.nullable(),
     now: ProxyTarget,
   }),
-  dns: z.object({ kind: z.literal('dns'), name: Place, before: DnsRecord.nullable(), now: DnsRecord }),
+  dns: z.object({ kind: z.literal('dns'), name: Place, before: KeptRecord.nullable(), now: DnsRecord }),
   alias: z.object({ kind: z.literal('alias'), name: Place, before: Name.nullable(), now: Name }),
 } satisfies { [Kind in Change['kind']]: z.ZodType<Extract<Change, { kind: Kind }>> }
 
@@ -71,7 +72,7 @@ const Plan = z.object({
   previous: z
     .object({ container: Name, version: Name.or(NoName).nullable(), port: Port.nullable() })
     .nullable(),
-  ...{ proxyId: Id.nullable(), tls: z.boolean().optional(), certId: Id.nullish() },
+  ...{ proxyId: Id.nullable(), mark: Name.optional(), tls: z.boolean().optional(), certId: Id.nullish() },
   vercel: z
     .object({
       ...{ teamId: Name.nullable(), team: Text, project: Name, projectId: Name.nullable() },

@@ -31,6 +31,10 @@ export async function checkDns({
     const problem = `No Cloudflare zone for ${hostname} in the authorized account (authorize the account that has the domain in Integrations → Cloudflare).`
     return { ...blocked('dns', `No zone for ${hostname} in the authorized account.`, problem), ...answer }
   }
+  if (info.status && info.status !== 'active' && !info.paused) {
+    const problem = `Cloudflare’s zone ${info.zone} is ${info.status}: a record for ${hostname} there would lead nobody (the domain’s name servers at the registrar must be Cloudflare’s).`
+    return { ...blocked('dns', problem), ...answer }
+  }
   const parts = [
     `Zone ${info.zone}`,
     ...(info.mode ? [`SSL mode ${info.mode}`] : []),

@@ -72,7 +72,7 @@ test('what a deployment needs is found, filled in or told', async () => {
       'ok Test host: testhost · Docker 28.2.2 · builds there',
       expect.stringMatching(/^ok Host ports: 2\d{4} \/ 2\d{4} \(automatic\)$/),
       expect.stringMatching(/^ok Nginx Proxy Manager: 127\.0\.0\.1:\d+ · signed in$/),
-      'ok Cloudflare: Zone example.com · SSL mode full · DNS only',
+      'ok Cloudflare: Zone example.com · DNS only',
       `fixed HTTPS: No certificate for ${t.hostname} yet: step 5 issues one with Let’s Encrypt`,
       'fixed Variables: Filled 1: APP_URL (the test address)',
       'warn Variables to set: Not set (the app may need them): STRIPE_SECRET_KEY',
@@ -131,6 +131,22 @@ test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | nu
     'fail Test host',
   ],
   ['a proxy that restarts', t => t.proxy.plan('POST /api/tokens', 502), null, 'warn Nginx Proxy Manager'],
+  [
+    'a user who may not see whose the address is',
+    t => {
+      t.proxy.user.visibility = 'user'
+    },
+    null,
+    'warn Nginx Proxy Manager',
+  ],
+  [
+    'a domain that has left Cloudflare',
+    t => {
+      t.account.statuses['example.com'] = 'moved'
+    },
+    'Cloudflare’s zone example.com is moved: a record for shop.test.example.com there would lead nobody (the domain’s name servers at the registrar must be Cloudflare’s).',
+    'fail Cloudflare',
+  ],
   [
     'another password of the proxy',
     t => t.proxy.plan('POST /api/tokens', 401),

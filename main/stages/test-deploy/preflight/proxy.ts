@@ -3,8 +3,10 @@
 import {
   type FoundCertificate,
   findCertificate,
+  mayBeHidden,
   ProxyError,
   readProxyLogin,
+  SEE_ALL,
   signIn,
 } from '../../../connectors'
 import { OS } from '../../../core/platform'
@@ -26,9 +28,15 @@ export async function checkProxy({
     return blocked('proxy', 'Sign in to it in Integrations → Nginx Proxy Manager.', problem)
   }
   try {
-    const certificate = await findCertificate(await signIn(login, signal), plan.hostname, signal)
+    const session = await signIn(login, signal)
+    const [certificate, isHidden] = await Promise.all([
+      findCertificate(session, [plan.hostname], signal),
+      mayBeHidden(session, plan.hostname, signal),
+    ])
     const detail = `${new URL(login.url).host} · signed in`
-    return { rows: [row('proxy', 'ok', detail)], certificate: certificate ?? null }
+    const hidden = `${detail}, as a user who sees only their own items. If ${plan.hostname} has a proxy host already, ${SEE_ALL}.`
+    const rows = [isHidden ? row('proxy', 'warn', hidden) : row('proxy', 'ok', detail)]
+    return { rows, certificate: certificate ?? null }
   } catch (error) {
     if (!(error instanceof ProxyError)) throw error
     const { message, network, status = 0 } = error

@@ -76,7 +76,7 @@ function loginStep({ url, email, access, loginError }: ProxyManager): Omit<StepP
       ),
     }
   }
-  const { version, user, admin, missing } = access
+  const { version, user, admin, missing, seesOnlyOwn } = access
   return {
     state: missing.length ? 'warn' : 'done',
     title: `Nginx Proxy Manager ${version}`,
@@ -91,6 +91,12 @@ function loginStep({ url, email, access, loginError }: ProxyManager): Omit<StepP
             Can’t manage {missing.join(' or ')}, which stage 08 needs. Give this user “Manage” for both in
             Nginx Proxy Manager.
           </Note>
+        )}
+        {seesOnlyOwn && (
+          <p>
+            Sees only their own items. To deploy to a name that has a proxy host already, let them see all
+            (Users → Permissions → Item Visibility).
+          </p>
         )}
         {admin && (
           <p>

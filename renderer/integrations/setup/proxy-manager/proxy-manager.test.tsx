@@ -18,6 +18,7 @@ const MANAGER: ProxyManager = {
     admin: false,
     proxyHosts: 'manage',
     certificates: 'manage',
+    seesOnlyOwn: false,
     missing: [],
   },
   loginError: null,

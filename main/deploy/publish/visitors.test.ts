@@ -1,0 +1,118 @@
+// What visitors of an address get while versions follow one another behind it, and what may pass for the new one.
+
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { config, setConfig } from '../../core/config'
+import { smokeTest } from '../checks/smoke-test'
+import { testSetup } from '../steps/for-tests'
+import { undoChanges } from '../way-back/undo'
+import { configureProxy } from './configure-proxy'
+import { createDns } from './create-dns'
+import { published, version } from './for-tests'
+
+const soon = { secondMs: 1 }
+const production = { environment: 'production', liveVersion: 'one' } as const
+
+test('the version before doesn’t pass for one that fails, or that nobody reaches', async () => {
+  const { proxy, visit } = await published()
+  await configureProxy(await version('one'))
+  expect(await visit()).toBe('200 one')
+
+  const broken = await version('two', {}, 500)
+  // Nobody here gets through to the proxy but by the address.
+  const settings = config()
+  setConfig({ ...settings, testProxyPort: 1 })
+  await configureProxy(broken)
+  setConfig(settings)
+  expect(await visit()).toBe('200 one')
+  await expect(smokeTest(broken, soon)).rejects.toThrow('GET / answered 500')
+  expect(await undoChanges(broken)).toMatchObject([{ error: null }])
+  expect(await visit()).toBe('200 one')
+
+  const away = await version('three', { plan: { hostPort: 1 } })
+  await configureProxy(away)
+  await expect(smokeTest(away, soon)).rejects.toThrow('GET / answered 502')
+  await undoChanges(away)
+  expect(await visit()).toBe('200 one')
+  // What the user finds there is as it was.
+  expect(proxy.hosts).toMatchObject([{ advanced_config: '' }])
+})
+
+test('a password before an address outlives its certificate and its way back into service, and the smoke test', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ssh-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const sshCommand = join(folder, 'ssh')
+  writeFileSync(
+    sshCommand,
+    '#!/bin/sh\nfor last; do :; done\ncase "$last" in *curl*) exec sh -c "$last";; esac\n',
+  )
+  chmodSync(sshCommand, 0o755)
+  const { proxy, visit } = await published({ sshCommand })
+  proxy.issues = false
+  const setup = testSetup({ dnsTarget: '203.0.113.10' })
+  const first = await version('one', { setup, env: process.env })
+  await configureProxy(first)
+  Object.assign(proxy.hosts[0]!, { access_list_id: 3, enabled: false })
+
+  const second = await version('two', { setup, env: process.env })
+  await configureProxy(second)
+  expect(await visit()).toBe('401 Authorization Required')
+  await createDns(second, soon)
+  expect(await visit()).toBe('401 Authorization Required')
+  expect(await proxy.visitAsGuest(second.plan.hostname)).toBe('200 two')
+  expect(await smokeTest({ ...second, env: process.env }, soon)).toMatchObject({
+    detail: 'GET / → 200 on testhost · visitors are asked for the proxy’s password',
+  })
+
+  const broken = await version('three', { setup, env: process.env }, 500)
+  await configureProxy(broken)
+  await expect(smokeTest(broken, soon)).rejects.toThrow('GET / answered 500')
+})
+
+test('an address that is in use isn’t taken offline again for a certificate that was refused', async () => {
+  const { proxy, hostname } = await published()
+  proxy.issues = false
+  const setup = testSetup({ dnsTarget: '203.0.113.10' })
+  const asked = () => proxy.calls.filter(call => call === 'POST /api/nginx/certificates').length
+  const first = await version('one', { ...production, setup })
+  await configureProxy(first)
+  expect((await createDns(first, soon)).detail).toContain('HTTP only')
+  expect(first.lines.join('\n')).toContain('Some challenges have failed.')
+  expect(asked()).toBe(2)
+  const second = await version('two', { ...production, setup })
+  await configureProxy(second)
+  expect((await createDns(second, soon)).detail).toContain('HTTP only')
+  expect(asked()).toBe(2)
+
+  // One that is refused nothing, and has a second name.
+  proxy.issues = true
+  const names = [hostname, 'www.shop.test']
+  Object.assign(proxy.hosts[0]!, { domain_names: names, advanced_config: 'client_max_body_size 1g;' })
+  proxy.certificates.push({ id: 7, nice_name: hostname, domain_names: [hostname], expires_on: null })
+  const third = await version('three', { ...production, setup })
+  await configureProxy(third)
+  expect(third.plan.tls).toBe(false)
+  await createDns(third, soon)
+  expect(proxy.certificates[1]).toMatchObject({ domain_names: names })
+  expect(proxy.hosts[0]).toMatchObject({ certificate_id: 8, ssl_forced: true })
+})
+
+test.each([
+  [
+    'a location of its own',
+    { locations: [{ path: '/', forward_scheme: 'http', forward_host: 'old', forward_port: 80 }] },
+  ],
+  ['one in its own words', { advanced_config: 'location / {\n  proxy_pass http://old:80;\n}' }],
+])('an address with %s, which no target changes, is refused', async (_, own) => {
+  const { proxy } = await published()
+  await configureProxy(await version('one'))
+  Object.assign(proxy.hosts[0]!, own)
+  const before = structuredClone(proxy.hosts)
+  await expect(configureProxy(await version('two'))).rejects.toThrow('has a location “/” of its own')
+  expect(proxy.hosts).toEqual(before)
+  proxy.hosts[0]!.locations = null
+  proxy.hosts[0]!.advanced_config = 'location / {\n  proxy_pass $forward_scheme://$server:$port;\n}'
+  await configureProxy(await version('three'))
+})
