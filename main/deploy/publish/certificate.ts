@@ -150,8 +150,11 @@ async function issue(
     if (found) return found
     const wasGuarded = host?.access_list_id ? await asksForPassword(plan) : null
     const request = requestCertificate(session, names, email, patience, call => add(call, 'cmd'))
-    const [{ status }] = await Promise.allSettled([request])
-    if (host) await bringBack(plan, session, host, { isRefused: status === 'rejected', wasGuarded })
+    const error = await request.then(
+      () => null,
+      (error: ProxyError) => error,
+    )
+    if (host) await bringBack(plan, session, host, { isRefused: error?.network === false, wasGuarded })
     return request
   }
   const afterError = (error: unknown, attempt: number) => {
