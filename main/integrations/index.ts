@@ -24,7 +24,7 @@ export { findApp, listening, lookAtApp, serverPath } from './desktop-apps/find'
 export { type AppLaunch, isRunning, launchApp, launchEnv, openAppLink } from './desktop-apps/launch'
 export { GrantError, hasGrant, withSession } from './hosted-mcp/access'
 export { hostedStatus } from './hosted-mcp/connector'
-export { type HostedServer, hostedServer } from './hosted-mcp/servers'
+export { type HostedServer, hostedServer, lackingTools } from './hosted-mcp/servers'
 export {
   handIn,
   type LaterAreas,

@@ -40,6 +40,9 @@ const channelOf = (id: string, name: string, more: Partial<SlackDoubleChannel> =
   ...more,
 })
 
+/** A page of channels has fewer. */
+const MOST_LISTED = 1000
+
 const LONGEST: Record<string, number> = { header: 150, section: 3000, context: 3000 }
 
 /** Slack takes neither empty texts nor long ones, and no more than fifty blocks. */
@@ -110,6 +113,7 @@ export async function startSlack(): Promise<SlackDouble> {
             types.includes(is_private ? 'private_channel' : 'public_channel') &&
             !(form.exclude_archived === 'true' && is_archived),
         )
+        if (!(Number(form.limit) < MOST_LISTED)) return refuse('invalid_limit')
         const from = Number(form.cursor || 0)
         const end = from + Number(form.limit)
         const next_cursor = end < found.length ? String(end) : ''

@@ -5,8 +5,9 @@ import { ServiceError, wordOf } from '../common/web'
 import { lackingScopes, POSTS_ANYWHERE } from './app'
 import { missingScopes, SlackError, slackCall } from './request'
 
-const PAGE = 200
-const MOST_PAGES = 10
+/** The largest that Slack takes: it counts the questions of a minute. */
+const PAGE = 999
+const MOST_PAGES = 20
 
 export interface SlackAccess {
   team: { id: string; name: string; url: string | null }

@@ -89,10 +89,13 @@ const EVENT_WORDS: [event: keyof SlackEvents, words: string][] = [
   ['failures', 'failed runs'],
 ]
 
+/** Its id, or the link that Slack copies. */
+const CHANNEL = /^(?:https:\/\/[\w.-]+\/archives\/)?([A-Z\d]{6,20})(?:[/?#].*)?$/
+
 /** Only a message shows that the bot may post there. */
-async function pickChannel(id: unknown, token: string, access: SlackAccess, signal: AbortSignal) {
-  if (typeof id !== 'string' || !/^[A-Z\d]{6,20}$/.test(id))
-    throw new ServiceError('That isn’t a Slack channel.')
+async function pickChannel(given: unknown, token: string, access: SlackAccess, signal: AbortSignal) {
+  const [, id] = (typeof given === 'string' && CHANNEL.exec(given.trim())) || []
+  if (!id) throw new ServiceError('That isn’t a Slack channel.')
   const channel = await readChannel(token, id, access, signal)
   await postTo(token, id, welcomeTo(channel.name), signal)
   return channel

@@ -112,7 +112,7 @@ test('a token or a channel that the bot can’t use is refused, and what was kep
 
 test('a large workspace’s channels come page by page', async () => {
   const { slack, configure } = await setUp()
-  const more = Array.from({ length: 450 }, (_, at) => ({
+  const more = Array.from({ length: 4500 }, (_, at) => ({
     ...slack.channels[0]!,
     id: `C1${1000 + at}`,
     name: `team-${at}`,
@@ -120,7 +120,12 @@ test('a large workspace’s channels come page by page', async () => {
   slack.channels.push(...more)
   await configure({ token: slack.token })
   const listed = await laterAreas().slackChannels(signal)
-  expect(listed.ok && listed.data.length).toBe(453)
+  expect(listed.ok && listed.data.length).toBe(4503)
+  // One that isn't listed, with what Slack's own "Copy link" gives.
+  const channelId = ' https://halden-works.slack.com/archives/C14499 '
+  expect(await configure({ channelId })).toMatchObject({
+    data: { slack: { channel: { name: 'team-3499' } } },
+  })
 })
 
 test('answers that are no texts are neither kept nor shown', async () => {

@@ -1,6 +1,7 @@
 // The first step: finds or makes the project on Vercel, and gives it the variables of the environment.
 
 import { lockedGit, plumbing } from '../../git'
+import { hostedServer, lackingTools } from '../../integrations'
 import { composeFacts } from '../compose/facts'
 import { StepError } from '../steps/errors'
 import { shortHash, slugOf } from '../steps/names'
@@ -10,14 +11,7 @@ import type { Vercel } from './client'
 import { isOfAnother } from './deployments'
 import { detectFramework } from './framework'
 import { onVercel, type Pace } from './on-vercel'
-import {
-  ensureProject,
-  keepNameOffBuilds,
-  listTeams,
-  missingTools,
-  setVariables,
-  type Team,
-} from './projects'
+import { ensureProject, keepNameOffBuilds, listTeams, setVariables, type Team } from './projects'
 import { variablesFor } from './variables'
 
 export async function prepareProject(context: StepContext, pace: Pace = {}): Promise<StepResult> {
@@ -91,14 +85,14 @@ async function frameworkOf({ checkout, plan }: StepContext): Promise<string | nu
 }
 
 async function checkTools(vercel: Vercel): Promise<void> {
-  const missing = await missingTools(vercel)
-  if (!missing.length) return
-  const names = new Intl.ListFormat('en-GB').format(missing)
-  throw new StepError(
-    `Vercel’s MCP server doesn’t offer ${names}: Plovin can’t deploy through it.`,
-    ['Run Test connection in Integrations → Vercel: it lists the tools the server offers.'],
-    { toolId: 'vercel', code: 'vercel_tools' },
-  )
+  const server = hostedServer('vercel')
+  const lacking = lackingTools(server, await vercel.tools())
+  if (!lacking) return
+  const causes = [
+    'Run Test connection in Integrations → Vercel: it lists the tools the server offers.',
+    server.needs?.otherwise ?? '',
+  ]
+  throw new StepError(lacking, causes, { toolId: 'vercel', code: 'vercel_tools' })
 }
 
 /** Null: the personal account. */

@@ -5,16 +5,6 @@ import { isObject } from '../../../common/texts'
 import { remember } from '../../core/process'
 import { isNotFound, type Vercel, VercelError } from './client'
 
-/** Without these, nothing can be deployed. */
-const REQUIRED_TOOLS = [
-  'list_teams',
-  'get_project',
-  'create_project',
-  'upload_file',
-  'create_deployment',
-  'get_deployment',
-]
-
 export type Target = 'preview' | 'production'
 
 export interface Team {
@@ -33,11 +23,6 @@ const optional = z.string().min(1).optional().catch(undefined)
 const TeamAnswer = z
   .object({ id: z.string(), slug: optional, name: optional })
   .transform(({ id, slug = id, name = slug }): Team => ({ id, slug, name }))
-
-export async function missingTools(vercel: Vercel): Promise<string[]> {
-  const offered = await vercel.tools()
-  return REQUIRED_TOOLS.filter(tool => !offered.includes(tool))
-}
 
 export async function listTeams(vercel: Vercel): Promise<Team[]> {
   const answer = await vercel.call('list_teams', { limit: 50 })

@@ -15,17 +15,25 @@ export async function authorize(
   signal: AbortSignal,
   prompt: (url: string, code: null) => void,
 ): Promise<Outcome> {
+  let isAsked = false
+  const ask: typeof prompt = (...page) => {
+    isAsked = true
+    prompt(...page)
+  }
   try {
     const loopback = await startLoopback()
     try {
-      await askUser(server, loopback, signal, prompt)
+      await askUser(server, loopback, signal, ask)
       return { ok: true, message: 'Authorized.' }
     } finally {
       loopback.close()
     }
   } catch (error) {
     clearGrant(server.toolId)
-    const message = signal.aborted ? 'Authorization canceled.' : explainMcpError(error)
+    if (signal.aborted) return { ok: false, message: 'Authorization canceled.' }
+    const isRefused = !isAsked && (error as { errorCode?: string }).errorCode !== undefined
+    if (!isRefused || !server.needs) return { ok: false, message: explainMcpError(error) }
+    const message = `${server.product} doesn’t let this application in. ${server.needs.otherwise}`
     return { ok: false, message }
   }
 }

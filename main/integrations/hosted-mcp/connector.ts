@@ -8,7 +8,7 @@ import { GrantError, hasGrant, refresh, withSession } from './access'
 import { authorize } from './authorize'
 import { clearGrant, readGrant } from './grants'
 import { revoke } from './revoke'
-import type { HostedServer } from './servers'
+import { type HostedServer, lackingTools } from './servers'
 
 const PAGE_MS = 20_000
 const DAY_MS = 86_400_000
@@ -55,7 +55,12 @@ export async function hostedStatus(server: HostedServer): Promise<ConnectorStatu
       async client => ({ server: serverOf(client), tools: await allTools(client, { timeout: PAGE_MS }) }),
       { where: '' },
     )
-    return { ...status, ...found, latencyMs: Math.round(performance.now() - started) }
+    const lacking = lackingTools(
+      server,
+      found.tools.map(({ name }) => name),
+    )
+    const error = lacking && `${lacking} ${server.needs?.otherwise}`
+    return { ...status, ...found, error, latencyMs: Math.round(performance.now() - started) }
   } catch (error) {
     const refused = error instanceof GrantError
     return { ...status, authorized: !refused, error: explainMcpError(error) }
@@ -74,7 +79,9 @@ async function test(server: HostedServer) {
   const ok = authorized && !error
   // Read last: the test may have renewed the authorization.
   const expiry = ok ? await tokenExpiry(server) : null
-  return { ok, onlyHere: !authorized, latencyMs, message, status, tokenExpiry: expiry }
+  // Another account may be offered more.
+  const onlyHere = !authorized || (status.server !== null && !ok)
+  return { ok, onlyHere, latencyMs, message, status, tokenExpiry: expiry }
 }
 
 async function tokenExpiry({ toolId, refreshTokenDays }: HostedServer): Promise<string | null> {

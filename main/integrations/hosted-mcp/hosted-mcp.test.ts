@@ -12,7 +12,7 @@ import { setShell } from '../../core/shell'
 import { withSession } from './access'
 import { hostedConnector } from './connector'
 import { readGrant } from './grants'
-import { hostedServer, isTrustedPage } from './servers'
+import { type HostedServerId, hostedServer, isTrustedPage } from './servers'
 
 function testShell() {
   const folder = mkdtempSync(join(tmpdir(), 'hosted-'))
@@ -28,14 +28,21 @@ async function openedPage(shell: FakeShell): Promise<string> {
   return shell.done.shift()!.replace('openAddress ', '')
 }
 
-/** Linear's server, with a user who can let the application in. */
-async function vendor(options: { tools?: Tools; pageSize?: number } = {}) {
+/** Linear's server, or another one, with a user who can let the application in. */
+async function vendor({
+  toolId = 'linear',
+  ...options
+}: {
+  toolId?: HostedServerId
+  tools?: Tools
+  pageSize?: number
+} = {}) {
   const { folder, shell } = testShell()
   const log = join(folder, 'calls.jsonl')
   const double = await startHostedMcp({ log, ...options })
   onTestFinished(() => double.close())
-  setConfig(loadConfig({ PLOVIN_LINEAR_MCP_URL: double.url }))
-  const server = hostedServer('linear')
+  setConfig(loadConfig({ PLOVIN_LINEAR_MCP_URL: double.url, PLOVIN_VERCEL_MCP_URL: double.url }))
+  const server = hostedServer(toolId)
   const connector = hostedConnector(server)
   const authorize = async (
     visit: (page: string) => Promise<unknown> = fetch,
@@ -157,6 +164,20 @@ test('a connection that breaks is no reason to ask the user again, a refusal is'
   expect((await connector.rotate!()).message).toMatch(
     /^Your Linear account didn’t renew the authorization \(/,
   )
+})
+
+test('a server that can’t be deployed through says so at once, and what can be used in its place', async () => {
+  const { connector, authorize, plan } = await vendor({ toolId: 'vercel', tools: { list_teams: () => [] } })
+  const otherwise = expect.stringMatching(/ Deploy with Docker to a server of yours in its place, /)
+  plan('POST /register', { status: 403, body: '{"error":"access_denied"}' })
+  expect(await connector.authorize!(new AbortController().signal, () => {})).toEqual({
+    ok: false,
+    message: otherwise,
+  })
+  expect(await authorize()).toMatchObject({ ok: true })
+  const tested = await connector.test()
+  expect(tested).toMatchObject({ ok: false, onlyHere: true, message: otherwise })
+  expect(tested.message).toMatch(/^Vercel’s MCP server doesn’t offer .*upload_file.*: Plovin can’t deploy/)
 })
 
 test('a long list of tools is read to the tenth page', async () => {

@@ -14,6 +14,8 @@ export interface HostedServer {
   isTrustedAuthHost(host: string): boolean
   /** How long an authorization lasts that nobody renews, where it is known. */
   refreshTokenDays?: number
+  /** The tools that nothing goes without, and what else serves when the server lacks them or doesn't let the application in. */
+  needs?: { tools: readonly string[]; otherwise: string }
 }
 
 export type HostedServerId = 'plovin_platform' | 'cloudflare' | 'vercel' | 'linear'
@@ -51,6 +53,18 @@ export const HOSTED_SERVERS: readonly HostedServer[] = [
     scope: 'openid offline_access',
     account: 'Vercel account',
     isTrustedAuthHost: onDomains('vercel.com'),
+    needs: {
+      tools: [
+        'list_teams',
+        'get_project',
+        'create_project',
+        'upload_file',
+        'create_deployment',
+        'get_deployment',
+      ],
+      otherwise:
+        'Deploy with Docker to a server of yours in its place, or by a GitHub Actions workflow that deploys to Vercel.',
+    },
   },
   {
     toolId: 'linear',
@@ -66,6 +80,14 @@ export const HOSTED_SERVERS: readonly HostedServer[] = [
 
 export const hostedServer = (toolId: HostedServerId): HostedServer =>
   HOSTED_SERVERS.find(server => server.toolId === toolId)!
+
+/** Null: it has all that is needed. */
+export function lackingTools({ product, needs }: HostedServer, offered: readonly string[]): string | null {
+  const missing = needs?.tools.filter(tool => !offered.includes(tool)) ?? []
+  if (!missing.length) return null
+  const names = new Intl.ListFormat('en-GB').format(missing)
+  return `${product.replace(/ MCP$/, '’s MCP server')} doesn’t offer ${names}: Plovin can’t deploy through it.`
+}
 
 /** A server on this computer has its pages there too, and needs no https. */
 export function isTrustedPage(server: HostedServer, address: string): boolean {

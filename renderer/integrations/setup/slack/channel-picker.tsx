@@ -5,7 +5,7 @@ import type { SlackAccess } from '../../../../main/connectors/slack/access'
 import type { SlackChannel } from '../../../../main/integrations/later-areas'
 import { useApi } from '../../../ui/data'
 import { counted } from '../../../ui/format'
-import { Button, Field, Loading, Select } from '../../../ui/kit'
+import { Button, Field, Input, Loading, Select } from '../../../ui/kit'
 import { Note, SetupForm, type SetupFormProps } from '../pieces'
 
 interface ChannelPickerProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
@@ -22,6 +22,8 @@ export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerPro
     { failure: 'Something went wrong talking to the executor.' },
   )
   const [chosen, setChosen] = useState(saved?.id)
+  const [typed, setTyped] = useState('')
+  const link = typed.trim()
   const channels = data ?? []
   // Those with the bot in them come first.
   const picked = channels.find(({ id }) => id === chosen) ?? channels[0]
@@ -37,7 +39,7 @@ export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerPro
     <SetupForm
       {...form}
       tool={tool}
-      input={picked && !listing ? { channelId: picked.id } : null}
+      input={link ? { channelId: link } : picked && !listing ? { channelId: picked.id } : null}
       label="Save the channel"
       saving="Posting…"
       more={
@@ -58,7 +60,7 @@ export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerPro
         ) : (
           <Select
             value={picked?.id ?? ''}
-            disabled={tool.busy !== null || !picked}
+            disabled={tool.busy !== null || !picked || link !== ''}
             onChange={event => setChosen(event.target.value)}
           >
             {!picked && <option value="">No channels found</option>}
@@ -73,7 +75,14 @@ export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerPro
         )}
       </Field>
       {error && <Note tone="danger">{error}</Note>}
-      {picked && needsInvite(picked, access) ? (
+      <Field label="Not in the list?" hint="In Slack: Copy → Copy link, in the channel’s menu">
+        <Input
+          value={typed}
+          placeholder="https://…slack.com/archives/C…"
+          onChange={event => setTyped(event.target.value)}
+        />
+      </Field>
+      {picked && !link && needsInvite(picked, access) ? (
         <Note tone="warning" icon={Lock}>
           Invite the bot first: type /invite @{access.bot.name} in #{picked.name}, then save.
         </Note>

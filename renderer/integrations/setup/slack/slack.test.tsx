@@ -101,6 +101,11 @@ test('a channel that can’t be posted to any more is picked anew', async () => 
   await expect.element(drawer.getByText('#releases needs attention')).toBeVisible()
   await expect.element(drawer.getByText('Something went wrong talking to the executor.')).toBeVisible()
   await expect.element(button('Save the channel')).toBeDisabled()
+  const link = 'https://halden-works.slack.com/archives/C0GENERAL'
+  await drawer.getByLabelText('Not in the list?').fill(link)
+  await button('Save the channel').click()
+  expect(callsOf('integrations:mcp-configure').at(-1)).toEqual(['slack', { channelId: link }])
+  await drawer.getByLabelText('Not in the list?').clear()
   answer({ 'integrations:slack-channels': channels })
   await button('Refresh').click()
   await expect.element(drawer.getByLabelText('Channel')).toHaveValue(RELEASES.id)
