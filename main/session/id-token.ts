@@ -26,6 +26,12 @@ export async function getAccountId(): Promise<string | null> {
   return typeof user === 'string' && user ? user : null
 }
 
+/** The same without asking anybody, and also offline: who was signed in when it was last known. */
+export function lastAccountId(): string | null {
+  const user = last?.user
+  return typeof user === 'string' && user ? user : null
+}
+
 function userOf(token: string): unknown {
   const { user_id, sub } = decodeJwt(token)
   return user_id ?? sub

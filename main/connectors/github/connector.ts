@@ -30,7 +30,7 @@ export const gitHubConnector = (toolId: GitHubTool): Connector => ({
   async forget() {
     // The workspace has let go of the one tool; the other lives on the same token.
     if (toolId === 'github_actions' || !(await github.hasToken('github'))) return
-    github.disconnect()
+    await github.disconnect()
     await gitHubMirror.mirrorDisconnected()
   },
 })

@@ -1,8 +1,9 @@
 import { existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { loadConfig, setConfig } from '../../core/config'
 import { redact } from '../../core/process'
+import { getIdToken, setIdTokenSource } from '../../session/id-token'
 import { cancelConnect, disconnect, finishConnect, startConnect, status } from './connection'
 import { pollForToken } from './device-flow'
 import { testGitHub } from './for-tests'
@@ -14,7 +15,7 @@ const RENEWAL = 'POST /oauth/access_token'
 
 test('connects by a code, keeps the token sealed, and uses it again', async () => {
   const github = await testGitHub()
-  disconnect()
+  await disconnect()
   expect(await status()).toMatchObject({ connected: false, valid: false, login: null, error: null })
   expect(await startConnect()).toMatchObject({ ok: true, data: { userCode: 'WDJB-MJHT', expiresInSec: 900 } })
   expect(github.shell.done).toEqual(['openAddress https://github.com/login/device'])
@@ -43,7 +44,7 @@ test('connects by a code, keeps the token sealed, and uses it again', async () =
 
 test('takes the client ID of an OAuth app from the user, and needs no new start', async () => {
   const github = await testGitHub()
-  disconnect()
+  await disconnect()
   setConfig(loadConfig({ ...github.env, PLOVIN_GITHUB_CLIENT_ID: '' }))
   expect(await startConnect()).toMatchObject({
     ok: false,
@@ -60,7 +61,7 @@ test('takes the client ID of an OAuth app from the user, and needs no new start'
 
 test('ends when the user cancels, refuses or takes too long', async () => {
   const github = await testGitHub()
-  disconnect()
+  await disconnect()
   await startConnect()
   const finishing = finishConnect()
   cancelConnect()
@@ -80,7 +81,7 @@ test('ends when the user cancels, refuses or takes too long', async () => {
 test('a new token outlives a lost connection, but neither a refusal nor a missing key store', async () => {
   const github = await testGitHub()
   const connect = async () => {
-    disconnect()
+    await disconnect()
     await startConnect()
     return finishConnect()
   }
@@ -135,7 +136,7 @@ test('a renewed token counts although the disk is full, and doesn’t undo a dis
   const send = fetch
   vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
     const response = await send(...request)
-    disconnect()
+    await disconnect()
     return response
   })
   await getToken('github')
@@ -171,11 +172,35 @@ test('a connection without the permission for workflow files works on, and is ma
 
 test('GitHub may stumble while the user types the code', async () => {
   const github = await testGitHub()
-  disconnect()
+  await disconnect()
   const page = '<html>Unicorn!</html>'
   github.plan('POST /device/code', { status: 502, body: page })
   expect(await startConnect()).toMatchObject({ error: { message: 'GitHub answered 502.' } })
   await startConnect()
   github.plan(RENEWAL, { status: 502, body: page }, 'break')
   expect(await finishConnect()).toMatchObject({ ok: true, data: { valid: true } })
+})
+
+test('whoever signs in on the same computer has a connection of their own', async () => {
+  await testGitHub()
+  const signIn = async (user: string) => {
+    setIdTokenSource(async () => `e30.${btoa(JSON.stringify({ sub: user }))}.x`)
+    await getIdToken()
+  }
+  onTestFinished(() => setIdTokenSource(async () => null))
+  const anas = await getToken('github')
+  await signIn('ana')
+  // Connected before tokens said whose they are.
+  expect(await getToken('github')).toBe(anas)
+  await setToken('github', { accessToken: 'of Ana' })
+  await signIn('bruno')
+  expect(await status()).toMatchObject({ connected: false })
+  await disconnect()
+  await setToken('github', { accessToken: 'of Bruno' })
+  await signIn('ana')
+  expect(await getToken('github')).toBe('of Ana')
+  await disconnect()
+  expect(await hasToken('github')).toBe(false)
+  await signIn('bruno')
+  expect(await getToken('github')).toBe('of Bruno')
 })

@@ -129,7 +129,7 @@ export const finishConnect = operation(async (): Promise<GitHubStatus> => {
     const saved = await setToken('github', issued)
     if (!saved.ok) throw new GitHubError(saved.error.code, saved.error.message)
     const { status, refused } = await look(await readToken('github'))
-    if (refused) clear('github')
+    if (refused) await clear('github')
     if (!status.valid)
       throw new GitHubError('not_accepted', status.error ?? 'GitHub didn’t accept the new token.')
     return status
@@ -141,7 +141,7 @@ export const finishConnect = operation(async (): Promise<GitHubStatus> => {
 export const cancelConnect = (): void => pending?.stop.abort()
 
 /** What the user has allowed on GitHub stays there until they revoke it. */
-export const disconnect = (): void => clear('github')
+export const disconnect = (): Promise<void> => clear('github')
 
 function settings(): { clientId: string; scope: string } {
   const { clientId = null, scope = '' } = REMOTE.github ?? {}

@@ -79,7 +79,7 @@ test('checks a name before it is taken', async () => {
   expect(await reason('new')).toBeNull()
   github.plan('GET /repos/acme/new', 'break')
   expect(await checkName('acme', 'new')).toMatchObject({ ok: false, error: { code: 'network_error' } })
-  github.disconnect()
+  await github.disconnect()
   expect(await reason('new')).toContain('Connect GitHub in Settings')
 })
 

@@ -1,11 +1,14 @@
-// The tokens of the code hosts: sealed on disk, renewed before they expire, and known to nobody else.
+// The tokens of the code hosts: sealed on disk, renewed before they expire, and known to nobody else. Whoever signs in to this
+// application on the same computer has their own.
 
+import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { remember } from '../../core/process'
 import type { Result } from '../../core/result'
 import { readSealedFile, removeSealedFile, writeSealedFile } from '../../core/sealed-file'
 import { shell } from '../../core/shell'
+import { lastAccountId } from '../../session'
 import { type IssuedToken, RefreshRejected, refreshAccessToken } from './device-flow'
 import { withLock } from './lock-file'
 import { type ProviderId, REMOTE } from './providers'
@@ -23,16 +26,40 @@ const StoredToken = z.object({
   refreshToken: text,
   expiresAt: text,
   refreshExpiresAt: text,
+  /** Whose account of this application it belongs to. Older ones don't say. */
+  owner: text,
 })
 
 export type GitHubToken = z.infer<typeof StoredToken>
 
-const renewals = new Map<ProviderId, Promise<GitHubToken | null>>()
+/** By file, like those below. */
+const renewals = new Map<string, Promise<GitHubToken | null>>()
 
 /** Renewed tokens that could not be saved, with a full disk for one: the host no longer takes the one in the file. */
-const unsaved = new Map<ProviderId, GitHubToken>()
+const unsaved = new Map<string, GitHubToken>()
 
-const fileOf = (provider: ProviderId) => `mcp-${provider}-token.bin`
+interface Place {
+  file: string
+  token: GitHubToken | null
+  /** Null: nobody is signed in. */
+  account: string | null
+}
+
+/** The first person on a computer has the plain file, and whoever comes after them one of their own. */
+async function placeOf(provider: ProviderId): Promise<Place> {
+  const account = lastAccountId()
+  const own = account && fileOf(provider, `-${digest(account)}`)
+  const ownToken = own ? await readFrom(own) : null
+  if (own && ownToken) return { file: own, token: ownToken, account }
+  const plain = fileOf(provider)
+  const token = await readFrom(plain)
+  const isTheirs = account && token?.owner && token.owner !== account
+  return own && isTheirs ? { file: own, token: null, account } : { file: plain, token, account }
+}
+
+const fileOf = (provider: ProviderId, whose = '') => `mcp-${provider}-token${whose}.bin`
+
+const digest = (account: string) => createHash('sha256').update(account).digest('hex').slice(0, 16)
 
 /** Renewed first when it is about to expire. */
 export async function readToken(provider: ProviderId): Promise<GitHubToken | null> {
@@ -45,28 +72,31 @@ export const getToken = async (provider: ProviderId): Promise<string | null> =>
 
 export const hasToken = async (provider: ProviderId): Promise<boolean> => (await read(provider)) !== null
 
-export function setToken(provider: ProviderId, issued: IssuedToken): Promise<Result<null>> {
-  unsaved.delete(provider)
-  return writeSealedFile(fileOf(provider), recordOf(issued))
+export async function setToken(provider: ProviderId, issued: IssuedToken): Promise<Result<null>> {
+  const { file, account } = await placeOf(provider)
+  unsaved.delete(file)
+  return writeSealedFile(file, { ...recordOf(issued), owner: account ?? undefined })
 }
 
-export function clear(provider: ProviderId): void {
-  unsaved.delete(provider)
-  removeSealedFile(fileOf(provider))
+export async function clear(provider: ProviderId): Promise<void> {
+  const { file } = await placeOf(provider)
+  unsaved.delete(file)
+  removeSealedFile(file)
 }
 
 /** Answers the token in effect afterwards. `stale` is the access token that no longer works, or soon won't. */
-export function renew(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
-  const running = renewals.get(provider)
+export async function renew(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
+  const { file } = await placeOf(provider)
+  const running = renewals.get(file)
   if (running) return running
-  const lock = join(shell().app.path('userData'), `${fileOf(provider)}.lock`)
-  const renewal = withLock(lock, () => renewNow(provider, stale)).finally(() => renewals.delete(provider))
-  renewals.set(provider, renewal)
+  const lock = join(shell().app.path('userData'), `${file}.lock`)
+  const renewal = withLock(lock, () => renewNow(provider, stale)).finally(() => renewals.delete(file))
+  renewals.set(file, renewal)
   return renewal
 }
 
 async function renewNow(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
-  const token = await read(provider)
+  const { file, token } = await placeOf(provider)
   const clientId = REMOTE[provider]?.clientId
   if (!token?.refreshToken || !clientId) return token
   // Another process has renewed it meanwhile.
@@ -75,16 +105,17 @@ async function renewNow(provider: ProviderId, stale: string): Promise<GitHubToke
   // Meanwhile the user may have disconnected, or connected another account.
   const current = await read(provider)
   if (renewed === token || current?.accessToken !== token.accessToken) return current
-  const saved = await writeSealedFile(fileOf(provider), renewed)
-  if (saved.ok) unsaved.delete(provider)
-  else unsaved.set(provider, renewed)
+  const saved = await writeSealedFile(file, renewed)
+  if (saved.ok) unsaved.delete(file)
+  else unsaved.set(file, renewed)
   return renewed
 }
 
 /** The same record when there is nothing to store. */
 async function refresh(clientId: string, token: GitHubToken, refreshToken: string): Promise<GitHubToken> {
   try {
-    return { ...recordOf(await refreshAccessToken(clientId, refreshToken)), obtainedAt: token.obtainedAt }
+    const { obtainedAt, owner } = token
+    return { ...recordOf(await refreshAccessToken(clientId, refreshToken)), obtainedAt, owner }
   } catch (error) {
     if (!(error instanceof RefreshRejected)) return token
     return { ...token, refreshToken: undefined, refreshExpiresAt: undefined }
@@ -94,8 +125,10 @@ async function refresh(clientId: string, token: GitHubToken, refreshToken: strin
 export const expiring = ({ refreshToken, expiresAt }: GitHubToken): boolean =>
   Boolean(refreshToken && expiresAt && Date.parse(expiresAt) - Date.now() < RENEW_BEFORE_MS)
 
-async function read(provider: ProviderId): Promise<GitHubToken | null> {
-  const token = unsaved.get(provider) ?? StoredToken.safeParse(await readSealedFile(fileOf(provider))).data
+const read = async (provider: ProviderId): Promise<GitHubToken | null> => (await placeOf(provider)).token
+
+async function readFrom(file: string): Promise<GitHubToken | null> {
+  const token = unsaved.get(file) ?? StoredToken.safeParse(await readSealedFile(file)).data
   return token ? known(token) : null
 }
 

@@ -66,7 +66,7 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
   handle(ReposChannels.githubCancelConnect, () => connection.cancelConnect())
   handle(ReposChannels.githubDisconnect, () =>
     answer('internal_error', async () => {
-      connection.disconnect()
+      await connection.disconnect()
       await mirror.mirrorDisconnected()
       return status()
     }),

@@ -150,6 +150,6 @@ test('a clone that fails says why, leaves nothing behind, and can be tried again
     message: 'acme/shop isn’t on GitHub, or the connected account can’t see it.',
     missing: { github: 'acme/shop' },
   })
-  github.disconnect()
+  await github.disconnect()
   await fails('Connect GitHub in Settings')
 })

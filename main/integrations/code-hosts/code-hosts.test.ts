@@ -21,7 +21,7 @@ const code = (expected: string) => ({ ok: false, error: { code: expected, messag
 
 test('connects GitHub with a code, lists what is there, and lets go of it', async () => {
   const { ask, disconnect, shell, addRepository } = await testScreens()
-  disconnect()
+  await disconnect()
   await addRepository('acme/shop')
   expect(await ask('list-repositories', 'github')).toMatchObject({
     error: { message: 'GitHub não está conectado.' },
@@ -50,12 +50,12 @@ test('connects GitHub with a code, lists what is there, and lets go of it', asyn
 
 test('only a token that GitHub refuses is not kept, and a cancel ends the wait', async () => {
   const { ask, disconnect, plan } = await testScreens()
-  disconnect()
+  await disconnect()
   await ask('start-connect', 'github')
   plan('GET /user', 'break')
   expect(await ask('finish-connect', 'github')).toEqual(code('connect_failed'))
   expect(await ask('start-connect', 'github')).toMatchObject({ data: { reused: true } })
-  disconnect()
+  await disconnect()
   await ask('start-connect', 'github')
   plan('GET /user', { status: 401 }, { status: 401 })
   expect(await ask('finish-connect', 'github')).toEqual(code('connect_failed'))

@@ -49,7 +49,7 @@ export const cancelConnect = (id: ProviderId): void => {
 }
 
 export async function disconnect(id: ProviderId, mirror: GitHubMirror): Promise<CodeHostState> {
-  github.clear(id)
+  await github.clear(id)
   if (id === 'github') await mirror.mirrorDisconnected()
   return stateOf(id)
 }

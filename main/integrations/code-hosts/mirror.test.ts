@@ -29,7 +29,7 @@ test('the workspace knows of GitHub as long as it is connected', async () => {
   const record = must(await call<IntegrationRecord>('GET', '/integrations/github'))
   expect(record.status).toBe('connected')
 
-  hub.disconnect()
+  await hub.disconnect()
   await gitHubMirror.mirrorDisconnected()
   await gitHubMirror.mirrorConnected(await github.status())
   expect(await known()).toMatchObject({ status: 'disconnected' })

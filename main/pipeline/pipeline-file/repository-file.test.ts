@@ -48,7 +48,7 @@ test('the pipeline that a repository brings along is read before there is a proj
     expect(await read('', name)).toEqual({ status: 'none' })
   }
   expect(github.calls()).toHaveLength(before)
-  github.disconnect()
+  await github.disconnect()
   expect(await ask('pipeline:repository-pipeline-file', 'acme/shop', '')).toMatchObject({
     error: { code: 'github_failed' },
   })
