@@ -4,6 +4,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
+import { secretsGiven } from '../../session'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
@@ -53,7 +54,7 @@ export async function guard<T>(
     if (now !== branch)
       throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
     await mustHave(handle, branch, before.head)
-    await keepKeysOut(handle, before.head)
+    await keepKeysOut(handle, before.head, Object.values(secretsGiven(env ?? {})))
     const meant = typeof writes === 'function' ? writes() : writes
     return meant ? stashOthers(handle, branch, before, { label, writes: meant }) : null
   })

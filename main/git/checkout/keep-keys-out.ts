@@ -1,34 +1,57 @@
 // An agent that commits by itself takes files with keys along, and what was pushed once can't be called back.
 
+import { redact } from '../../core/process'
 import { isSecret } from '../commands/add'
-import { type CheckoutHandle, must } from '../commands/git'
+import { ask, type CheckoutHandle, must } from '../commands/git'
 import { identity } from '../commands/identity'
 import { only } from '../commands/pathspec'
 import { sha } from '../commands/sha'
 
-/** The commits since then become one without these files, which stay in the folder. */
-export async function keepKeysOut(handle: CheckoutHandle, since: string): Promise<void> {
+/**
+ * The commits since then become one without these files, which stay in the folder. The same when one of them has a secret's
+ * value that was taken out again: in what came before, everybody could still read it.
+ */
+export async function keepKeysOut(
+  handle: CheckoutHandle,
+  since: string,
+  secrets: readonly string[] = [],
+): Promise<void> {
   if (!since || (await sha(handle, 'HEAD')) === since) return
   const log = (...args: string[]) => must(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
   const added = await log('-m', '--no-renames', '--diff-filter=A', '--name-only', '--format=', '-z')
   const keys = [...new Set(added.split('\0'))].filter(isSecret)
-  if (!keys.length) return
-  const merged = (await log('--merges', '--format=%P'))
-    .split('\n')
-    .flatMap(parents => parents.split(' ').slice(1))
+  const isTold = await holdsAny(handle, `${since}..HEAD`, secrets)
+  if (!keys.length && !isTold) return
+  const merged: string[] = []
+  for (const parents of (await log('--merges', '--format=%P')).split('\n'))
+    for (const commit of parents.split(' ').slice(1))
+      if (!isTold || !(await holdsAny(handle, `${since}..${commit}`, secrets))) merged.push(commit)
   // Others have published theirs already.
   const known = await Promise.all(
     merged.map(commit => must(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
   )
   const own = keys.filter(path => !known.some(files => files.split('\0').includes(path)))
-  if (!own.length) return
+  if (!own.length && !isTold) return
 
-  const words = await log('--reverse', '--format=%B')
+  const words = redact(await log('--reverse', '--format=%B'))
   await must(handle, ['reset', '--quiet'])
-  await must(handle, ['rm', '--cached', '--quiet', '--ignore-unmatch', ...only(own)])
+  if (own.length) await must(handle, ['rm', '--cached', '--quiet', '--ignore-unmatch', ...only(own)])
   const tree = (await must(handle, ['write-tree'])).trim()
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']
   const commit = (await must(handle, args, { input: words })).trim()
   await must(handle, ['reset', '--soft', commit])
+}
+
+/** Also when it is no more than a common word: one commit in place of several does no harm. */
+async function holdsAny(handle: CheckoutHandle, range: string, secrets: readonly string[]): Promise<boolean> {
+  const lines = secrets.flatMap(value => value.split(/\r?\n/)).filter(line => line.trim())
+  if (!lines.length) return false
+  const log = await must(handle, ['log', '--format=%H%x00%B%x00', range, '--not', '--remotes', '--'])
+  if (lines.some(line => log.includes(line))) return true
+  const commits = log.split('\0').flatMap((text, at) => (at % 2 ? [] : text.trim() || []))
+  if (!commits.length) return false
+  // Not among the arguments, which all users of the computer can read.
+  const args = ['grep', '--quiet', '--text', '--fixed-strings', '-f', '-', ...commits, '--']
+  return (await ask(handle, args, undefined, { input: lines.join('\n') })) !== null
 }

@@ -18,8 +18,13 @@ export const git = (handle: CheckoutHandle, args: string[], options?: GitOptions
  * For a question: null is git's "no". A git that fails doesn't say no, and who takes it for one overwrites what is there.
  * `no` is what else git says to a question after something that doesn't exist.
  */
-export async function ask(handle: CheckoutHandle, args: string[], no?: RegExp): Promise<string | null> {
-  const result = await git(handle, args)
+export async function ask(
+  handle: CheckoutHandle,
+  args: string[],
+  no?: RegExp,
+  options?: GitOptions,
+): Promise<string | null> {
+  const result = await git(handle, args, options)
   if (result.code === 0) return result.stdout
   if (result.code === 1 || no?.test(result.stderr)) return null
   throw new GitError(why(result))

@@ -122,9 +122,9 @@ const turn = (
   text: string,
   act = () => {},
   signal = new AbortController().signal,
-  env: Env = {},
+  env: Env = process.env,
 ) =>
-  hold(shop.stage(7), {}, tree =>
+  hold(shop.stage(7), { env }, tree =>
     fixFinding(
       { signal, env },
       tree,
@@ -165,6 +165,16 @@ test('a fix is what the agent has changed, but for what the user was changing', 
   expect(fixed.changed.toSorted()).toEqual(['src/a.ts', 'src/new folder/b é.ts'])
 })
 
+/** What was pushed has it for good, whatever comes behind it. */
+const commitTwice = (shop: GitProject, value: string) => () => {
+  shop.git('switch', '--quiet', '--create', 'side')
+  shop.commit('own.ts', value)
+  shop.commit('own.ts', 'process.env.STRIPE_KEY')
+  shop.git('switch', '--quiet', '-')
+  shop.git('merge', '--quiet', '--no-ff', '--no-edit', 'side')
+  shop.git('commit', '--quiet', '--allow-empty', '--message', `Take ${value} out`)
+}
+
 test('a secret’s value that the user tries out in the code doesn’t hold up a fix, one of the agent’s does', async () => {
   await testServices()
   const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' } as const
@@ -177,6 +187,10 @@ test('a secret’s value that the user tries out in the code doesn’t hold up a
   const fix = (path: string, content: string) =>
     turn(shop, 'COMMIT: fix: pay', () => shop.write(path, content), undefined, env)
   expect(await fix('pay.ts', 'paid')).toMatchObject({ outcome: 'commit', changed: ['pay.ts'] })
+  const own = await turn(shop, 'COMMIT: fix: pay', commitTwice(shop, value), undefined, env)
+  expect(own).toMatchObject({ outcome: 'commit', changed: ['own.ts'] })
+  expect(shop.git('log', '--format=%s %b', '-S', value)).toBe('')
+  expect(shop.git('log', '-1', '--format=%B')).not.toContain(value)
   const reason = expect.stringMatching(/^key\.ts:1 has the value of STRIPE_KEY\. /)
   expect(await fix('key.ts', value)).toMatchObject({ outcome: 'blocked', reason })
 })

@@ -8,6 +8,7 @@ import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
 import type { Answer } from '../../common/turn'
 import { isStopped } from '../../common/work'
+import { leakReason, leaksIn } from '../agent/leaks'
 import { PLAN_PROTOCOL, type PlanRequest, planPrompt } from '../agent/plan-prompt'
 import { PLAN_TURN } from '../agent/tools'
 import type { Stage06Memory } from '../phases/memory'
@@ -40,10 +41,12 @@ export async function planPhase(r: Stage06Memory, drive: Drive, tree: Tree, row:
   workOn(r, { phase, task: null, planning: true })
   const scene = { key: termKey(phase, null), focus: { phase, task: null } }
   return withTerminal(r, drive, tree, scene, async tracker => {
+    const head = await tree.head()
     const answer = await askForTasks(r, drive, tree, row, { tracker, firstTask })
     const { ok, error, costUsd } = answer
     const tasks = ok ? await tasksIn(tree, row, firstTask) : []
-    const problem = ok ? problemOf(tasks, answer) : `Planning ${phaseTitle(row)} failed: ${error}`
+    const leak = await leakIn(tree, drive, head)
+    const problem = ok ? (problemOf(tasks, answer) ?? leak) : `Planning ${phaseTitle(row)} failed: ${error}`
     const { tokens } = tracker
     if (problem) {
       const reason = error ?? (tasks.length ? problem : 'no tasks')
@@ -70,6 +73,13 @@ async function readPlan({ path }: Tree, row: PhaseRow): Promise<void> {
   if (planned.features.length) row.features = planned.features
 }
 
+/** Among the tasks. What else is changed in the folder is the user's. */
+async function leakIn(tree: Tree, drive: Drive, since: string | null): Promise<string | null> {
+  const isTasks = (path: string) => WRITES.some(folder => path.startsWith(`${folder}/`))
+  const paths = (await tree.changed(since)).filter(isTasks)
+  return leakReason(await leaksIn(tree, drive, since, { paths }))
+}
+
 /** Why the phase can't be built from these. */
 const problemOf = (tasks: readonly TaskFile[], { engine }: Answer): string | null =>
   tasks.length
@@ -93,7 +103,7 @@ async function askForTasks(
     others: othersOf(r, row),
     firstTask,
     existing: left.map(({ file }) => file),
-    problem: planProblem(left),
+    problem: planProblem(left) ?? (await leakIn(tree, drive, null)),
     specFiles: documents.files,
     ...knownOf(documents, r.project),
     featuresDoc: posix.basename(documents.features),

@@ -91,10 +91,12 @@ export async function talkTurn(
     }
     const { subject, question, ...end } = parseOutcome(answer.text)
     const isHalf = reworks && !subject && !question && !(await isUntouched(tree, head, before))
+    // Also of what waits for an answer: the agent may have committed it.
+    const leak = reworks && leakReason(await leaksIn(tree, drive, head, own ? { paths: own } : {}))
     const blocked =
       end.blocked ??
       (isHalf ? 'It didn’t say whether the change is finished.' : null) ??
-      (reworks && !question ? leakReason(await leaksIn(tree, drive, head, own ? { paths: own } : {})) : null)
+      (question ? null : leak || null)
     if (isStopped(drive) || !answer.ok || blocked) await breakOff(talk, answer, blocked)
     else if (question) {
       tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${question}`)
