@@ -4,7 +4,16 @@ import type { PhaseView, Stage06View } from '../../../main/stages/build/phases/r
 import { counted, pad2, uncapitalized } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
 import { approvalNote, type GateContext, unlockedPhrase } from '../common'
-import { countDone, currentPhase, isCutShort, nextTaskIn, phaseNumbered, phaseTitle, taskAt } from './words'
+import {
+  countDone,
+  currentPhase,
+  isCutShort,
+  nextTaskIn,
+  phaseNumbered,
+  phaseTitle,
+  requestOf,
+  taskAt,
+} from './words'
 
 export interface GateContext06 extends Pick<GateContext, 'next' | 'approver'> {
   /** The agent, as "Claude Code". */
@@ -66,7 +75,7 @@ function workOf(state: Stage06View, { product }: GateContext06): GateCardProps |
     const what = parts?.filter(Boolean).join(' and ') || `Merging ${base} in`
     return {
       ...AT_WORK,
-      title: `${product} is fixing PR #${currentPhase(state)?.pullRequest?.number ?? ''}`,
+      title: `${product} is fixing ${requestOf(currentPhase(state))}`,
       description: fix
         ? `${what}. Plovin commits and pushes the fix, then watches CI again.`
         : working.activity || 'Preparing the fix…',

@@ -16,6 +16,10 @@ type Phases = Pick<Stage06View, 'phases'>
 export const phaseNumbered = ({ phases }: Phases, number: number | null | undefined) =>
   phases.find(phase => phase.number === number) ?? null
 
+/** What is merged in the end. */
+export const requestOf = (phase: Pick<PhaseView, 'pullRequest'> | null | undefined) =>
+  phase?.pullRequest ? `PR #${phase.pullRequest.number}` : 'the phase’s branch'
+
 export const currentPhase = (state: Phases & Pick<Stage06View, 'current'>) =>
   phaseNumbered(state, state.current)
 

@@ -22,7 +22,8 @@ export interface PullRequestFix {
   /** Its name. */
   project: string
   phase: { number: number; name: string }
-  pullRequest: { number: number; url: string }
+  /** Null: there is none, and the phase's branch is to be brought together with what others have pushed to it. */
+  pullRequest: { number: number; url: string } | null
   base: string
   /** What the conflicts are with: the base branch, or what others have pushed to the phase's own. */
   merging: string
@@ -37,13 +38,15 @@ export interface PullRequestFix {
 export function pullRequestPrompt(fix: PullRequestFix): string {
   const { project, phase, pullRequest, base, attempt, stopped } = fix
   return sections(
-    `Fix pull request #${pullRequest.number} (${pullRequest.url}) — phase ${phase.number} · ${phase.name} of the ${project} MVP — so it can be merged into ${base}.`,
+    pullRequest
+      ? `Fix pull request #${pullRequest.number} (${pullRequest.url}) — phase ${phase.number} · ${phase.name} of the ${project} MVP — so it can be merged into ${base}.`
+      : `Bring phase ${phase.number} · ${phase.name} of the ${project} MVP together with what others have pushed to its branch.`,
     attempt > 1 && `This is attempt ${attempt}.${stopped ? ` The last one stopped: ${stopped}` : ''}`,
     conflictsOf(fix),
     checksOf(fix),
     `Then:
 1. Run the project’s tests, lint and typecheck that exist, and fix what fails.
-2. Keep the change to what the PR needs. Don’t refactor unrelated code.
+2. Keep the change to what ${pullRequest ? 'the PR' : 'the merge'} needs. Don’t refactor unrelated code.
 3. Finish with a two- or three-line summary of what changed, then the COMMIT (or BLOCKED) line.`,
   )
 }

@@ -46,7 +46,7 @@ export function drive(r: Stage06Memory): Result<Stage06View> {
       try {
         while (!isStopped(drive) && (await step(r, drive)));
       } catch (error) {
-        if (!(error instanceof ApartError) || !currentRow(r)?.pr) throw error
+        if (!(error instanceof ApartError) || !currentRow(r)) throw error
         r.isApart = true
         throw new Error(error.what)
       }

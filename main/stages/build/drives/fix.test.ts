@@ -71,25 +71,36 @@ test('a secret’s value that an agent writes while it merges is in no commit', 
   expect(t.remote.git('log', '--all', '--format=%h', '--', 'ci.yml')).toBe('')
 })
 
-test('what a colleague has pushed is merged with the build’s own work, and the build goes on', async () => {
-  const t = await testPhases({ phases: ['Cart'] })
-  const { r } = t
-  const row = r.phases[0]!
-  await t.build(row)
-  await ensurePullRequest(r, t.run, row)
-  await t.github!.repository.commit({ 'src/Cart.ts': 'export const Cart = 2\n' }, { branch: row.branch! })
-  expect((await t.commit(row, 'src/Cart.ts', 'export const Cart = 3\n')).pushError).toContain('conflicts')
-  drive(r)
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  expect(r.error?.message).toContain(`What others have pushed to ${row.branch} conflicts with the work here`)
-  expect(r.recovery).toEqual({ kind: 'fix', phase: 1 })
+test.each([
+  ['in its pull request', true],
+  ['where there is no pull request', false],
+])(
+  'what a colleague has pushed is merged with the build’s own work, %s, and the build goes on',
+  async (_, github) => {
+    const t = await testPhases({ phases: ['Cart'], github })
+    const { r } = t
+    const row = r.phases[0]!
+    await t.build(row)
+    await ensurePullRequest(r, t.run, row)
+    t.seed.git('fetch', '--quiet')
+    t.seed.git('switch', '--quiet', row.branch!)
+    t.seed.commit('src/Cart.ts', 'export const Cart = 2\n')
+    t.seed.git('push', '--quiet')
+    expect((await t.commit(row, 'src/Cart.ts', 'export const Cart = 3\n')).pushError).toContain('conflicts')
+    drive(r)
+    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+    expect(r.error?.message).toContain(
+      `What others have pushed to ${row.branch} conflicts with the work here`,
+    )
+    expect(r.recovery).toEqual({ kind: 'fix', phase: 1 })
 
-  must(await stage06.retry(t.id))
-  await vi.waitFor(() => expect(row.finishedAt).not.toBeNull())
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  expect([r.error, r.gitError]).toEqual([null, null])
-  expect(t.remote.subjects(row.branch!)[0]).toBe(`Merge origin/${row.branch} into ${row.branch}`)
-  const merged = t.remote.at(row.branch!, 'src/Cart.ts')
-  expect(merged).toContain('Cart = 2')
-  expect(merged).toContain('Cart = 3')
-})
+    must(await stage06.retry(t.id))
+    await vi.waitFor(() => expect(row.finishedAt).not.toBeNull())
+    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+    expect([r.error, r.gitError]).toEqual([null, null])
+    expect(t.remote.subjects(row.branch!)[0]).toBe(`Merge origin/${row.branch} into ${row.branch}`)
+    const merged = t.remote.at(row.branch!, 'src/Cart.ts')
+    expect(merged).toContain('Cart = 2')
+    expect(merged).toContain('Cart = 3')
+  },
+)

@@ -1,13 +1,14 @@
-// Mends the pull request of a phase that waits for its approval.
+// Mends the pull request of a phase, or brings its branch together with what others have pushed to it.
 
 import { about, type Failure, type Result } from '../../../core/result'
 import type { Tree } from '../../../git'
+import type { Drive } from '../../common/drive'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06View } from '../phases/records'
 import { phaseStatus } from '../phases/standing'
 import { monitor, refreshReport } from '../pull-request/refresh'
 import { inPhase } from '../turns/place'
-import { fixPullRequest } from '../turns/pull-request'
+import { fixPullRequest, nameOfWork } from '../turns/pull-request'
 import { begin } from './begin'
 import { afterWork, drive } from './build'
 
@@ -16,18 +17,14 @@ const LOOK_AFTER_MS = 10_000
 
 export function fixDrive(r: Stage06Memory, row: PhaseRow): Result<Stage06View> {
   const { number: phase } = row.api
-  const name = `PR #${row.pr?.number ?? 0}`
+  const name = nameOfWork(row)
   const stopOn = (error: Failure) => void Object.assign(r, { error, recovery: { kind: 'fix', phase } })
   const isHeldUp = r.isApart
   Object.assign(r, { recovery: null, isApart: false })
   return begin(r, {
     working: { activity: `Preparing to fix ${name}…`, phase, fixing: true },
     async run(job) {
-      job.say('Reading the pull request…')
-      const report = (await refreshReport(r, row)) ?? row.report
-      if (!report) throw new Error(`Couldn’t read ${name}.`)
-      if (report.state === 'merged') throw new Error(`${name} is already merged.`)
-      if (report.state === 'closed') throw new Error(`${name} was closed on GitHub. Reopen it first.`)
+      const report = row.pr ? await readReport(r, row, job) : { ...NO_REPORT, base: r.base }
       const fix = (tree: Tree) => fixPullRequest(r, job, tree, row, report)
       const problem = await inPhase(r, job, row, fix, { mayConflict: true })
       if (problem) stopOn(problem)
@@ -41,4 +38,16 @@ export function fixDrive(r: Stage06Memory, row: PhaseRow): Result<Stage06View> {
       else afterWork(r)
     },
   })
+}
+
+const NO_REPORT = { url: '', mergeable: 'unknown', conflicts: [], checks: [] } as const
+
+async function readReport(r: Stage06Memory, row: PhaseRow, job: Pick<Drive, 'say'>) {
+  const name = nameOfWork(row)
+  job.say('Reading the pull request…')
+  const report = (await refreshReport(r, row)) ?? row.report
+  if (!report) throw new Error(`Couldn’t read ${name}.`)
+  if (report.state === 'merged') throw new Error(`${name} is already merged.`)
+  if (report.state === 'closed') throw new Error(`${name} was closed on GitHub. Reopen it first.`)
+  return report
 }

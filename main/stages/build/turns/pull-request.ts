@@ -1,9 +1,16 @@
 // One attempt at making a phase's pull request mergeable: the base branch is merged in, an agent resolves the conflicts and
-// mends what the checks complain of, and the result is pushed.
+// mends what the checks complain of, and the result is pushed. Where there is no pull request, others may have pushed to the
+// phase's branch all the same.
 
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
 import { type Failure, newFailure } from '../../../core/result'
-import { startBaseMerge, stashPhaseWork, type Tree, unresolvedConflicts } from '../../../git'
+import {
+  type PhaseConflict,
+  startBaseMerge,
+  stashPhaseWork,
+  type Tree,
+  unresolvedConflicts,
+} from '../../../git'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
 import { isStopped, messageOf } from '../../common/work'
@@ -21,18 +28,29 @@ import { stepsOf } from '../phases/threads'
 import { phaseTarget, updatePrBody } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { commitWork, outdateReport } from './commit'
-import { askInTerminal, keptInStash, withTerminal, workOn } from './frame'
+import { askToTheEnd, keptInStash, withTerminal, workOn } from './frame'
 
 const NAMED_FILES = 3
 const LONGEST_SUBJECT = 100
 const REPAIR = /^(?:fix|test|chore|refactor|build|ci)(?:\([^)]*\))?!?: /
+
+type Report = Readonly<
+  Pick<PullRequestReport, 'base' | 'url' | 'mergeable'> & {
+    conflicts: readonly PhaseConflict[]
+    checks: readonly CheckEntry[]
+  }
+>
+
+/** "PR #4", "the branch phase-1-cart" */
+export const nameOfWork = ({ pr, branch }: PhaseRow): string =>
+  pr ? `PR #${pr.number}` : `the branch ${branch}`
 
 interface Attempt {
   r: Stage06Memory
   drive: Drive
   tree: Tree
   row: PhaseRow
-  report: PullRequestReport
+  report: Report
   /** Under way. */
   fix: PrFixRow
   tracker: TurnTracker
@@ -47,7 +65,7 @@ export async function fixPullRequest(
   drive: Drive,
   tree: Tree,
   row: PhaseRow,
-  report: PullRequestReport,
+  report: Report,
 ): Promise<Failure | null> {
   const { run, env } = drive
   const target = phaseTarget(r, row)
@@ -99,24 +117,28 @@ export async function fixPullRequest(
           await end('stopped', 'Stopped before it finished.')
           return null
         }
-        const { blocked, subject } = parseOutcome(answer.text)
+        const { subject, question, ...said } = parseOutcome(answer.text)
+        const blocked = said.blocked ?? question
         const leaks = await leaksIn(tree, drive, head, { merges: merge !== null })
         const reason = answer.ok
-          ? (blocked ?? (await stillInConflict(attempt)) ?? leakReason(leaks))
+          ? (blocked ??
+            (await stillInConflict(attempt)) ??
+            leakReason(leaks) ??
+            (subject ? null : 'It didn’t say whether the fix is finished.'))
           : answer.error
         if (reason) {
           const isBlocked = answer.ok && blocked !== null
           await end(isBlocked ? 'blocked' : 'failed', reason)
           const message = isBlocked
-            ? `${AGENT_PRODUCT[answer.engine]} is blocked on PR #${report.number}: ${reason}`
-            : `The fix didn’t work on PR #${report.number}: ${reason}`
+            ? `${AGENT_PRODUCT[answer.engine]} is blocked on ${nameOfWork(row)}: ${reason}`
+            : `The fix didn’t work on ${nameOfWork(row)}: ${reason}`
           return newFailure(isBlocked ? 'blocked' : 'failed', message, answer.way)
         }
         proposed = subject
       }
       tracker.completeSteps()
       fix.steps = stepsOf(tracker, 'active')
-      workOn(r, { activity: `Pushing the fix to PR #${report.number}…` })
+      workOn(r, { activity: `Pushing the fix to ${nameOfWork(row)}…` })
       const made = await commitWork(r, drive, tree, row, tracker, {
         ...(merge ? mergeMessage(attempt, proposed) : fixMessage(attempt, proposed)),
         since: head,
@@ -162,7 +184,7 @@ const keepApart = (
   row: PhaseRow,
   { n }: PrFixRow,
 ): Promise<string | null> =>
-  stashPhaseWork(phaseTarget(r, row), `PR #${row.pr?.number} fix ${n} (not committed)`, { env })
+  stashPhaseWork(phaseTarget(r, row), `${nameOfWork(row)} fix ${n} (not committed)`, { env })
 
 async function stillInConflict({ r, row, fix }: Attempt): Promise<string | null> {
   const left = await unresolvedConflicts(phaseTarget(r, row), fix.conflicts)
@@ -178,8 +200,8 @@ function askForFix(attempt: Attempt, stopped: string | null) {
   }
   showSteps()
   const known = new Map(report.conflicts.map(conflict => [conflict.path, conflict]))
-  const label = `PR #${report.number}`
-  return askInTerminal(
+  const label = nameOfWork(row)
+  return askToTheEnd(
     r,
     drive,
     tree,
@@ -191,7 +213,7 @@ function askForFix(attempt: Attempt, stopped: string | null) {
       prompt: pullRequestPrompt({
         project: r.project.name,
         phase: row.api,
-        pullRequest: report,
+        pullRequest: row.pr && { number: row.pr.number, url: report.url },
         base: report.base,
         merging: merging ?? report.base,
         conflicts: fix.conflicts.map(path => known.get(path) ?? { path, reason: null, lockfile: false }),
@@ -217,9 +239,9 @@ const mergeMessage = ({ row, report, fix, merging }: Attempt, proposed: AgentOut
     .join('\n\n'),
 })
 
-function fixMessage({ r, report, fix }: Attempt, proposed: AgentOutcome['subject']) {
+function fixMessage({ r, row, fix }: Attempt, proposed: AgentOutcome['subject']) {
   const names = fix.failing.join(', ')
-  const own = `fix(stage-${pad2(r.stage.number)}): make PR #${report.number} pass ${names || 'CI'}`
+  const own = `fix(stage-${pad2(r.stage.number)}): make ${nameOfWork(row)} pass ${names || 'CI'}`
   const subject = proposed && REPAIR.test(proposed) ? proposed : own
   return { subject: subject.slice(0, LONGEST_SUBJECT), body: names && `Failing checks: ${names}.` }
 }

@@ -3,6 +3,7 @@ import type { PhaseView, PrFixRow, ReturnFixTask } from '../../../../main/stages
 import { counted, pad2, relativeTime } from '../../../ui/format'
 import type { SignState } from '../../../ui/kit'
 import { shortSha, useStageAgent } from '../../common'
+import { requestOf } from '../words'
 import { Running } from './current-task'
 import { Steps } from './steps'
 import { Reason, WorkCard } from './work-card'
@@ -25,7 +26,7 @@ export interface CurrentFixProps {
 
 export function CurrentFix({ phase, fix, live }: CurrentFixProps) {
   const { n, status, steps, reason, startedAt, finishedAt } = fix
-  const request = `PR #${phase.pullRequest?.number ?? ''}`
+  const request = requestOf(phase)
   return (
     <WorkCard
       sign={live ? 'running' : FIX_SIGN[status]}
