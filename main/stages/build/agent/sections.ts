@@ -12,7 +12,8 @@ export const points = (heading: string, list: readonly string[]): string =>
 export const NO_GIT =
   'Never run git commands that change history, branches, the index or the working tree’s state (commit, push, checkout, switch, reset, rebase, merge, stash, restore, clean, branch, tag), and never use gh.'
 
-export const NO_LEFTOVERS = 'Leave no servers, watchers or other background processes running.'
+export const NO_LEFTOVERS =
+  'Stop every server, watcher or other background process that you have started before you end: nothing may be left running.'
 
 /** Whoever mends one thing has to know the others. */
 export const NOTHING_LOST =

@@ -394,6 +394,10 @@ test('neither a secret’s value nor what was installed or built gets into a com
   expect(r.error?.message).toBe(
     'VASK-2 is blocked: coupon.js:2 has the value of STRIPE_KEY. Nothing is committed until the code reads it from the environment.',
   )
+  // Plans of before brought none along.
+  t.checkout.git('rm', '--quiet', '.gitignore')
+  const own = ['-c', 'user.name=A', '-c', 'user.email=a@example.com']
+  t.checkout.git(...own, 'commit', '--quiet', '--message', 'Without', '--', '.gitignore')
   t.planTurn(/^Implement VASK task VASK-2 /m, [
     { write: 'coupon.js', content: 'pay(process.env.STRIPE_KEY)\n' },
     { say: 'COMMIT: feat: coupons' },

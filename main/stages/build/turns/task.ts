@@ -16,8 +16,9 @@ import { taskLines, termKey } from '../phases/terminal'
 import { stepsOf } from '../phases/threads'
 import { phaseTarget } from '../pull-request/open'
 import { taskLabel } from '../tasks/ids'
-import { recordCommit } from './commit'
+import { commitWork, recordCommit } from './commit'
 import { withTerminal } from './frame'
+import { ignoreBuilt } from './ignored'
 import { replyCollector } from './reply'
 import { askForTask } from './task-agent'
 import { commitTask, isUntouched, logEnd, stopTask, type TaskTurn, withoutMeta } from './task-end'
@@ -41,9 +42,13 @@ export async function runTask(
     earlier: conversation ? await taskLines(r, phase, vaskId) : [],
     tell: tellSteps(r, task),
   }
-  const head = await tree.head()
-  const others = othersOf(r, row, task) ?? (await tree.changed())
   return withTerminal(r, drive, tree, scene, async tracker => {
+    // The phase may have been planned before its plan brought one along.
+    const paths = await ignoreBuilt(tree)
+    const subject = 'chore: leave out what is installed and built'
+    if (paths.length) await commitWork(r, drive, tree, row, tracker, { subject, body: '', paths })
+    const head = await tree.head()
+    const others = othersOf(r, row, task) ?? (await tree.changed())
     const heard = new Map<string, TaskMessage>()
     const turn: TaskTurn = {
       ...{ r, drive, tree, row, task, tracker, head, others },
