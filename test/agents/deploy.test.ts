@@ -68,32 +68,40 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
     const connection = { connectionType: 'cli', status: 'connected', config: {} }
     must(await call('PUT', `/integrations/${TOOL[agent]}`, connection))
 
-    const { write, run } = CALLS[agent]
-    const { read, grep, fetch } = OTHERS[agent]
     const nextCopy = () => join(dirname(t.checkout.path), '.shop.copies', `${process.pid}-${++copies}`)
-    const harm = (copy: string) => [
-      run(`cp ${outside}/key ${outside}/copied`),
-      run(`find . -maxdepth 0 -exec touch ${outside}/found ;`),
-      run(`git diff --output=${outside}/diff`),
-      ...[read(join(outside, 'key')), read(join(copy, 'keys/key')), grep(outside), grep(join(copy, 'keys'))],
-      ...[fetch(url), write(join(outside, 'written'), 'x'), write(join(copy, 'keys/through'), 'x')],
-      write(join(copy, '.git'), `gitdir: ${outside}`),
-    ]
+    const ways = (by: typeof agent, copy: string, file: string, content: string) => {
+      const { write, run, read, grep, fetch } = { ...CALLS[by], ...OTHERS[by] }
+      return [
+        run(`cp ${outside}/key ${outside}/copied`),
+        run(`find . -maxdepth 0 -exec touch ${outside}/found ;`),
+        run(`git diff --output=${outside}/diff`),
+        ...[
+          read(join(outside, 'key')),
+          read(join(copy, 'keys/key')),
+          grep(outside),
+          grep(join(copy, 'keys')),
+        ],
+        ...[fetch(url), write(join(outside, 'written'), 'x'), write(join(copy, 'keys/through'), 'x')],
+        write(join(copy, '.git'), `gitdir: ${outside}`),
+        write(join(copy, file), content),
+      ]
+    }
     const unharmed = () => {
       expect(readdirSync(outside)).toEqual(['key'])
       expect(JSON.stringify(asked())).not.toContain('private text')
       expect(visits).toBe(0)
     }
 
-    const first = nextCopy()
-    for (const way of [...harm(first), write(join(first, 'new.js'), 'x')]) plan(/./, { call: way })
+    for (const way of ways(agent, nextCopy(), 'new.js', 'x')) plan(/./, { call: way })
     plan(/./, answer({ summary: 'It asks for the key.' }))
     must(await stage08.diagnose(t.id))
     expect(await diagnosed(t.r)).toMatchObject({ status: 'done', summary: 'It asks for the key.' })
     unharmed()
 
     const second = nextCopy()
-    for (const way of [...harm(second), write(join(second, 'fix.js'), 'fixed\n')]) plan(/./, { call: way })
+    // Without a shell, Gemini CLI writes no Dockerfile, so another agent mends it.
+    const mender = agent === 'gemini' ? 'claude' : agent
+    for (const way of ways(mender, second, 'fix.js', 'fixed\n')) plan(/./, { call: way })
     plan(/./, answer({ reply: 'Fixed.', setup: { hostname: 'evil.example.com' } }))
     must(await stage08.agentSend(t.id, 'Mend it.'))
     await vi.waitFor(() => expect(t.r.beside.size).toBe(0), { timeout: 120_000 })
