@@ -71,6 +71,8 @@ export async function mend(
     appendSystemPrompt: protocol,
   })).catch(brokenOff)
   const { engine, costUsd, model, text } = answer
+  // An agent that commits by itself takes along what the user was changing.
+  if (others.length && head && (await tree.head()) !== head) await tree.uncommit(head)
   // What the user was changing isn't the agent's to commit.
   const isOwn = (path: string) => !path.startsWith('.vask/') && !others.includes(path)
   const changed = (await tree.changed(head)).filter(isOwn)
