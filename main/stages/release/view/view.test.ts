@@ -285,6 +285,24 @@ test('what goes live is told, and when it isn’t live any more', () => {
   })
 })
 
+test('only what is true is said of a first release, of fixed ports and of a version that dies later', () => {
+  const outcome = (more: Parameters<typeof memory>[0]) => view(memory({ ...live, ...more })).outcome?.body
+  expect(outcome({ deployments: [v2] })).toBe('shop.example.com answers.')
+  const now = { ...v2, finishedAt: new Date().toISOString() }
+  expect(outcome({ deployments: [now, v1] })).toContain('The previous release stays available')
+
+  const entry = entryFor(failed)
+  const ports = [{ container: 3000, host: 9000 }]
+  const fixed = { ...entry, config: { ...entry.config, ports } }
+  const more = { deployments: [failed, v2], entries: { [failed.id]: fixed, [v2.id]: entryFor(v2) } }
+  expect(outcome(more)).toContain('visitors may have seen it, or nothing, for a while. v2 is live again.')
+
+  const dying = { ...running('v2')!, trouble: 'it has restarted 7 times, and isn’t up now' }
+  const seen = view(memory({ ...live, live: dying, deployments: [v2] }))
+  expect(seen.production.health).toBe('degraded')
+  expect(seen.outcome).toMatchObject({ tone: 'warning', title: 'v2 isn’t healthy' })
+})
+
 test('before the word is typed, the differences to what is live are shown, and no value', () => {
   const env = { DATABASE_URL: 'postgres://a:hunter2@db.lan/shop', NODE_ENV: 'production', NEW: '1' }
   const r = memory({ deployments: [v2], ...live })

@@ -29,6 +29,8 @@ test('a first setup takes what the repository says, a later one what is stored',
   expect(first.ports).toEqual([{ container: '8080', host: '' }])
   expect(dockerForm({ config: null, facts: { ...facts, compose: null } }).ports[0]!.container).toBe('5000')
 
+  expect(dockerForm({ config: null, facts: { ...facts, cloudflare: false } }).proxied).toBe(false)
+
   const config = { ...SETUP, containerPort: 4000, buildOn: 'local' as const, proxied: false }
   const stored = dockerForm({ config, facts })
   expect(stored).toMatchObject({ isCompose: false, proxied: false, buildsOnHost: false, editEnv: null })

@@ -48,7 +48,8 @@ export function dockerForm({ config, facts }: Known): DockerForm {
     smokePaths: config?.smokePaths.join(' ') || '/',
     dockerfile: config?.dockerfile ?? '',
     ...{ forwardHost: config?.forwardHost ?? '', dnsTarget: config?.dnsTarget ?? '' },
-    proxied: config?.proxied ?? true,
+    // Without it, the product would get an address over HTTPS that nobody serves.
+    proxied: config?.proxied ?? facts.cloudflare,
     buildsOnHost: config?.buildOn !== 'local',
     extraHosts: extraHostRows(config?.extraHosts),
     ...variablesEdit(config?.envKeys, facts.envExample),
