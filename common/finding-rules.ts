@@ -26,6 +26,27 @@ export const isAgentFixable = (rule: Rule): boolean =>
 export const isMended = (fix: { status: string; reason: string | null } | null | undefined): boolean =>
   fix?.status === 'done' && fix.reason === null
 
+/** A check that has ended, and nothing that it found is open. */
+export const isSettled = ({
+  status,
+  canceled,
+  findings,
+}: {
+  status: string
+  canceled: boolean
+  findings: readonly { resolution: string }[]
+}): boolean =>
+  status === 'passed' ||
+  (status !== 'queued' &&
+    status !== 'running' &&
+    !canceled &&
+    findings.length > 0 &&
+    !findings.some(({ resolution }) => resolution === 'open'))
+
+/** The same, where it had found something. */
+export const isResolved = (check: Parameters<typeof isSettled>[0]): boolean =>
+  check.status !== 'passed' && isSettled(check)
+
 /** Says why a check couldn't tell whether the product is all right. */
 export const isNoResult = (rule: Rule): boolean =>
   isSetup(rule) || isTimeout(rule) || (rule?.startsWith(ERROR_RULE) ?? false) || rule === LLM_ERROR_RULE

@@ -36,6 +36,7 @@ async function product() {
 test('what a check writes, a document and a key are no part of the code, and everything else is', async () => {
   const { shop, target, check } = await product()
   const code = await nameOfCode(target)
+  expect((await codeNow(target)).pending).toEqual(['src/new/pay.ts'])
   const staged = shop.git('diff', '--cached', '--name-only')
   const { wrote } = await check(
     'src/version.ts',
@@ -81,7 +82,7 @@ test('an approval merges what was checked, and leaves what the checks wrote', as
   const { code } = await check('test-results/trace.json', 'src/version.ts', 'src/new/pay.snap')
   const left = ['src/new/pay.snap', 'src/version.ts', 'test-results']
   const committed = await commitCode(target, code!, wording)
-  expect({ ...committed, left: committed.left.sort() }).toEqual({ code, left, differs: true })
+  expect({ ...committed, left: committed.left.sort() }).toEqual({ code, left, differs: true, pending: [] })
   // From now on it isn't what anybody has approved.
   shop.write('README.md', 'Half a fix\n')
   shop.approve(7)

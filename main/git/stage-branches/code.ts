@@ -52,7 +52,7 @@ export const codeNow = (
       if (fetches) await fetch(handle)
       const seen = await look(handle, target)
       const ahead = fetches && seen.now === seen.committed ? await furtherOn(handle, target) : null
-      return ahead ? { code: ahead, left: [], differs: false } : stateIn(seen)
+      return ahead ? { code: ahead, left: [], differs: false, pending: [] } : stateIn(seen)
     },
     { env, by: target },
   )
@@ -69,7 +69,7 @@ async function furtherOn(handle: CheckoutHandle, target: StageTarget): Promise<s
   )
 }
 
-const stateIn = ({ now, left, differs }: Seen): CodeState => ({ code: now, left, differs })
+const stateIn = ({ now, left, differs, pending }: Seen): CodeState => ({ code: now, left, differs, pending })
 
 export interface Checked<T> {
   result: T
@@ -108,6 +108,8 @@ export interface CodeState {
   left: string[]
   /** Committed files are among that: a merge brings others than those that were judged. */
   differs: boolean
+  /** What is part of it and isn't committed: an approval commits it. Whose it is, nobody can tell. */
+  pending: string[]
 }
 
 /**
@@ -141,6 +143,7 @@ interface Seen {
   left: string[]
   /** Committed files among it. */
   differs: boolean
+  pending: string[]
 }
 
 /** The same inside a job, for a branch that was just fetched. `commit` is the new one. */
@@ -156,19 +159,19 @@ export async function commitSeen(
   if (seen.now !== code || seen.committed === code) return { ...seen, commit: null }
   const { leaveOut = [] } = await scopeOf(handle, target)
   const commit = await commitTree(handle, text, { leaveOut: [...leaveOut, ...seen.left] })
-  return { ...seen, committed: code, commit }
+  return { ...seen, committed: code, pending: [], commit }
 }
 
 /** `folder` are the files to look at, in place of those that are there now. */
 async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files): Promise<Seen> {
   const { local, remote, current } = await tipsOf(handle, await branchOf(handle, target))
   const tip = local ?? remote
-  if (!tip) return { now: null, committed: null, left: [], differs: false }
+  if (!tip) return { now: null, committed: null, left: [], differs: false, pending: [] }
   const { leaveOut = [] } = await scopeOf(handle, target)
   const isOther = coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut])
   const last = await filesIn(handle, tip)
   const committed = nameOf(last, isOther)
-  if (!current) return { now: committed, committed, left: [], differs: false }
+  if (!current) return { now: committed, committed, left: [], differs: false, pending: [] }
 
   const files = folder ?? (await filesInFolder(handle))
   const written = await writtenIn(handle)
@@ -177,7 +180,8 @@ async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files)
   const merged = new Map([...files].filter(([path]) => !coverOf(path)))
   for (const [path, content] of written.length ? last : []) if (coverOf(path)) merged.set(path, content)
   const differs = left.some(path => last.has(path))
-  return { now: nameOf(merged, isOther), committed, left: [...new Set(left)], differs }
+  const pending = changedIn(last, merged).filter(path => !isOther(path))
+  return { now: nameOf(merged, isOther), committed, left: [...new Set(left)], differs, pending }
 }
 
 function nameOf(files: Files, isOther: (path: string) => unknown): string {

@@ -15,5 +15,5 @@ export function approves(r: Stage07Memory): { what: string; pieces: unknown } | 
     code,
     findings.map(each => [each.id, each.resolution, each.resolutionReason]),
   ])
-  return { what: `Run #${run.number}`, pieces: [run.id, results] }
+  return { what: `Run #${run.number}`, pieces: [run.id, results, r.pending] }
 }

@@ -139,14 +139,16 @@ const SCENES: Record<string, Scene> = {
     works: `console.log('Checked 20 files in 3ms. No fixes applied.')`,
     idles: `console.log('Checked 1 file in 3ms. No fixes applied.')`,
   }),
-  'The lint script': withTool('lint', scripted('lint')),
+  'The lint script': withTool('lint', {
+    ...{ ...scripted('lint'), silent: false, works: `console.log('Checked 3 files in 3ms')` },
+  }),
   'The compiler': withTool('typecheck', {
     ...{ files: { 'tsconfig.json': {} }, tool: bin('tsc') },
     works: `console.log('Files:   90')`,
     idles: `console.log('Files:    0')`,
   }),
   'The typecheck script': withTool('typecheck', {
-    ...scripted('typecheck'),
+    ...{ ...scripted('typecheck'), silent: false, works: `console.log('> tsc --noEmit')` },
     files: { ...scripted('typecheck').files, 'tsconfig.json': {} },
   }),
   Vitest: withTool('unit', {
@@ -158,7 +160,7 @@ const SCENES: Record<string, Scene> = {
     ...{ works: tests(3), idles: `console.error('No tests found, exiting with code 1'); process.exit(1)` },
   }),
   'The test script': withTool('unit', {
-    ...scripted('test'),
+    ...{ ...scripted('test'), silent: false, works: `console.log('# tests 3\\n# pass 3')` },
     idles: `console.log('# tests 0\\n# pass 0')`,
   }),
   // Docker itself: see its own tests, which have an engine.

@@ -73,7 +73,7 @@ export async function testContext(root: string, more: Partial<CheckContext> = {}
   const context: CheckContext = {
     ...{ shellEnv, stageTools: [], featuresDocs: ['.vask/specs/PRODUCT.md'], runId: 'run_1', reports },
     ...{ display: '~/shop', project: { id: 'prj_1', name: 'Shop' }, repository: 'acme/shop', commit: null },
-    ...{ log, progress() {} },
+    ...{ log, progress() {}, written: async () => [], asMerged: work => work(root) },
     exec: execIn({ ...scene, add: log, onLimit: () => void hits++ }),
     ...scene,
   }

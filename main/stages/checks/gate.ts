@@ -1,6 +1,8 @@
 // Where the stage stands, and what keeps its results from being approved. Green means: it ran, on this code, and nothing that
 // it found is open.
 
+import { isDeepStrictEqual } from 'node:util'
+import { isSettled } from '../../../common/finding-rules'
 import type { CodeState } from '../../git'
 import { isStageDone } from '../../pipeline'
 import { elsewhereOf, newestRun, pad2 } from '../common/record'
@@ -12,15 +14,6 @@ import type { CheckState, FindingRecord, Stage07Phase } from './records'
 import { isUnfinished } from './rows'
 
 export const isOpenFinding = ({ resolution }: FindingRecord): boolean => resolution === 'open'
-
-/** Whatever it found is settled. */
-export const isSettled = ({
-  status,
-  findings,
-  canceled,
-}: Pick<CheckState, 'status' | 'findings' | 'canceled'>): boolean =>
-  status === 'passed' ||
-  (!isUnfinished({ status }) && !canceled && findings.length > 0 && !findings.some(isOpenFinding))
 
 export const CODE_CHANGED = 'The code has changed since the checks ran: run them again.'
 
@@ -63,10 +56,10 @@ export function hasOldResults(r: Pick<Stage07Memory, 'checks' | 'code' | 'events
 }
 
 /** Whoever looks at the results has to know what a merge leaves in the folder. True: something of it is news. */
-export function seeCode(r: Stage07Memory, { code, left }: CodeState): boolean {
+export function seeCode(r: Stage07Memory, { code, left, pending }: CodeState): boolean {
   const gitError = left.length ? notMerged(left) : null
-  if (code === r.code && gitError === r.gitError) return false
-  Object.assign(r, { code, gitError })
+  if (code === r.code && gitError === r.gitError && isDeepStrictEqual(pending, r.pending)) return false
+  Object.assign(r, { code, gitError, pending })
   return true
 }
 

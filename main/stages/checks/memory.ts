@@ -3,6 +3,7 @@
 import type { TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { Artifact, Stage } from '../../session/records'
 import type { StageRecord } from '../common/record'
+import type { Found } from './findings/finding'
 import type {
   CheckDefinition,
   CheckState,
@@ -38,6 +39,8 @@ export interface Stage07Memory extends StageRecord {
   /** The base branch. */
   base: string
   repo: RepoFacts | null
+  /** Packages that couldn't be installed, by their folder. `of`: the files that it was tried with. */
+  lacks: Map<string, { of: string; found: Found }>
   /** The coding agent's product name. */
   agent: string
   commit: Commit | null
@@ -45,6 +48,8 @@ export interface Stage07Memory extends StageRecord {
   left: string[]
   /** The state of the code on the stage's branch, as last read. What is approved must have been checked in this one. */
   code: string | null
+  /** What of it isn't committed: an approval commits it, whoever has written it. */
+  pending: string[]
   live: LiveTerminal | null
   /** Of the job in hand: stopping a fix stops only this. */
   jobController: AbortController | null

@@ -76,6 +76,10 @@ export interface CheckContext {
   llm?: LlmReviewContext
   /** Of the review alone. */
   reviewer?: Reviewer
+  /** What checks have written into the checkout. Folders stand for all below them. */
+  written(): Promise<readonly string[]>
+  /** `work` gets a folder with all that a merge would bring, and nothing else: no packages, no builds. It is gone afterwards. */
+  asMerged<T>(work: (folder: string) => Promise<T>): Promise<T>
   log(text: string, level?: LineLevel): void
   /** What the check is doing, and how far it is, from 0 to 1. */
   progress(sub: string | null, fraction?: number | null): void
@@ -359,6 +363,8 @@ export interface Stage07View extends StageView {
   buildResult: { artifactId: string; version: number } | null
   costUsd: number
   gitError: string | null
+  /** Files that nobody has committed: an approval merges them with the others. */
+  pending: string[]
   error: string | null
   missingRepository: string | null
   planned: { key: CheckKey; name: string; tool: string }[]

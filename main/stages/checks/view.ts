@@ -7,9 +7,9 @@ import { failureInWords } from '../../pipeline'
 import { elsewhereOf } from '../common/record'
 import type { OwnView } from '../common/store-types'
 import { plural } from '../common/text'
-import { isAgentFixable, isSetup, MORE_RULE } from './findings/rules'
+import { isAgentFixable, isSettled, isSetup, MORE_RULE } from './findings/rules'
 import { rankOf } from './findings/words'
-import { gateReasons, isOpenFinding, isSettled, stagePhase } from './gate'
+import { gateReasons, isOpenFinding, stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
 import type { CheckState, CheckView, FindingRecord, FindingView, Stage07View } from './records'
 import { NO_REPO } from './repository/records'
@@ -42,6 +42,7 @@ export function view(r: Stage07Memory): OwnView<'testing'> {
     buildResult: buildResult && { artifactId: buildResult.id, version: buildResult.currentVersion },
     costUsd: Math.round(totalCost(r) * 100) / 100,
     gitError: r.gitError,
+    pending: r.pending,
     error: r.error?.message ?? null,
     missingRepository: r.missingRepository,
     planned: r.defs.map(({ key, name, tool }) => ({ key, name, tool: tool(r.repo ?? NO_REPO, r.agent) })),

@@ -196,6 +196,16 @@ describe('a finding', () => {
   })
 })
 
+test('files that nobody has committed are named before an approval merges them', async () => {
+  shows({ ...ready, pending: ['src/half-a-fix.ts', 'notes.txt'] })
+  await render(<App />)
+  await expect.element(page.getByText(/^2 files in the checkout aren’t committed/)).toBeVisible()
+  await button('Approve Build-result.md').click()
+  const files = page.getByRole('list', { name: 'Files that aren’t committed' })
+  await expect.element(files).toHaveTextContent('src/half-a-fix.tsnotes.txt')
+  await expectAccessible()
+})
+
 test('the results are approved as they are seen, with a note', async () => {
   shows(ready)
   answer({ 'stage07:approve': () => refused('The code has changed.', 'gate_not_satisfied') })

@@ -96,7 +96,7 @@ export function view07(more: Partial<Stage07View> = {}): Stage07View {
     openFindings: checks.reduce((sum, { open }) => sum + open, 0),
     ...{ gateReasons: [], live: null, fixQueue: [], commit: COMMIT, base: 'main' },
     ...{ checkout: '~/Plovin/tidewatch', repository: 'halden/tidewatch', repositoryUrl: REPOSITORY },
-    ...{ buildResult: null, costUsd: 0, gitError: null, error: null, missingRepository: null },
+    ...{ buildResult: null, costUsd: 0, gitError: null, pending: [], error: null, missingRepository: null },
     planned: SUITE.map(([key, name, tool]) => ({ key, name, tool })),
     featuresDoc: 'PRODUCT.md',
     testing: resolveTestingPolicy({}),

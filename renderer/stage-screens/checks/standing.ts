@@ -1,6 +1,6 @@
 /** How checks and findings stand, as their rows, cards and dialogs say it. */
 
-import { isNoResult } from '../../../common/finding-rules'
+import { isNoResult, isResolved } from '../../../common/finding-rules'
 import { isClosedRun } from '../../../common/runs'
 import type { CheckView, FindingView, Severity, Stage07View } from '../../../main/stages/checks/records'
 import type { Resolution } from '../../../main/stages/common/records'
@@ -25,10 +25,6 @@ export const needsRerun = ({ phase, openFindings }: Pick<Stage07View, 'phase' | 
 export const closedRun = (run: Stage07View['run']) =>
   `Run #${run?.number} is closed: run the checks again to fix what they find`
 
-/** It has found something, and all of that is settled. */
-export const resolved = ({ status, findings, open }: CheckView) =>
-  (status === 'needs_review' || status === 'failed') && findings.length > 0 && open === 0
-
 /** Why nobody knows whether the product passes the check; null: the check itself tells. */
 export function whyUnknown({ name, status, canceled, findings, summary }: CheckView): string | null {
   if (canceled || status === 'queued' || status === 'running') return null
@@ -46,7 +42,7 @@ const ICON: Record<CheckView['status'], SignState> = {
 
 export function checkIcon(check: CheckView): SignState {
   if (check.canceled) return 'canceled'
-  if (resolved(check)) return 'passed'
+  if (isResolved(check)) return 'passed'
   return whyUnknown(check) ? 'unknown' : ICON[check.status]
 }
 
@@ -60,7 +56,7 @@ const STATUS_LABEL: Record<CheckView['status'], string> = {
 
 export function checkStatusLabel(check: CheckView): string {
   if (check.canceled) return 'canceled'
-  if (resolved(check)) return 'resolved'
+  if (isResolved(check)) return 'resolved'
   return whyUnknown(check) ? 'no result' : STATUS_LABEL[check.status]
 }
 

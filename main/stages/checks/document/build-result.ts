@@ -3,9 +3,9 @@
 import { describeTestingPolicy, type TestingPolicy } from '../../../core/bridge/testing-policy'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
-import { isSettled } from '../gate'
+import { isResolved, isSettled } from '../findings/rules'
 import type { CheckView, FindingView, Suggestion } from '../records'
-import { counts, duration, isResolved, type RunResults, shortSha } from './results'
+import { counts, duration, type RunResults, shortSha } from './results'
 
 export interface BuildResultInput extends RunResults {
   /** "owner/name" */

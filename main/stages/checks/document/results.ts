@@ -3,7 +3,6 @@
 import { pad2 } from '../../../../common/texts'
 import type { Run, Stage } from '../../../session/records'
 import type { Resolution } from '../../common/records'
-import { isSettled } from '../gate'
 import type { CheckView, Commit } from '../records'
 
 export interface RunResults {
@@ -14,9 +13,6 @@ export interface RunResults {
   /** In the order of the suite. */
   checks: readonly CheckView[]
 }
-
-/** It found something, and all of that is settled. */
-export const isResolved = (check: CheckView): boolean => check.status !== 'passed' && isSettled(check)
 
 /** Of all checks' findings, by what became of them. */
 export function counts(checks: readonly CheckView[]): Record<Resolution, number> {

@@ -1,8 +1,9 @@
 // What a run found in a few lines, to be posted where others read it.
 
 import { pad2 } from '../../common/record'
+import { isResolved } from '../findings/rules'
 import type { CheckView } from '../records'
-import { counts, duration, isResolved, type RunResults, shortSha } from './results'
+import { counts, duration, type RunResults, shortSha } from './results'
 
 const ICON: Record<CheckView['status'], string> = {
   passed: '✅',

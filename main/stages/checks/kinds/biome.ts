@@ -11,7 +11,8 @@ import { writeReportsFile } from '../repository/reports'
 import { isConfigFile } from '../repository/sources'
 import { endedByItself, outputOf } from './script'
 
-const LINT = ['lint', '.']
+/** What git ignores was made here, and is no part of the product. */
+const LINT = ['lint', '--vcs-enabled=true', '--vcs-client-kind=git', '--vcs-use-ignore-file=true', '.']
 const EXCERPT_LINES = 16
 
 export async function biome(context: CheckContext, program: string): Promise<CheckOutcome> {

@@ -1,7 +1,7 @@
 // One finding for each message of ESLint's own report. A report that this very run hasn't written doesn't count.
 
 import { readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
 import { firstLine, redact } from '../../../core/process'
 import { plural } from '../../common/text'
 import { type Found, finding } from '../findings/finding'
@@ -12,7 +12,8 @@ import { configOf, emptyOutput, report } from '../outcome'
 import type { CheckConfig, CheckContext, CheckOutcome } from '../records'
 import { commandLine, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
-import { isConfigFile, isTypeScript, typeScriptFiles } from '../repository/sources'
+import { isConfigFile, isTypeScript, madeHere, typeScriptFiles } from '../repository/sources'
+import type { Look } from './in-packages'
 import { outputOf } from './script'
 
 const REPORT = 'eslint.json'
@@ -33,7 +34,7 @@ interface FileResult {
   warningCount: number
 }
 
-export async function eslint(context: CheckContext, program: string): Promise<CheckOutcome> {
+export async function eslint(context: CheckContext, program: string): Promise<Look> {
   const { repo, reports, timeoutMs } = context
   const file = join(reports, REPORT)
   await rm(file, { recursive: true, force: true })
@@ -52,36 +53,38 @@ export async function eslint(context: CheckContext, program: string): Promise<Ch
     command: commandLine(program, args),
     files: repo.eslintConfig ? [repo.eslintConfig] : [],
   })
-  const results = await readReport(file)
-  if (!results) return couldntRun(config, outputOf(result))
+  const [all, isMade] = [await readReport(file), await madeHere(context)]
+  if (!all) return { outcome: couldntRun(config, outputOf(result)), covers: () => false }
 
   const pathIn = await pathsIn(repo.root)
-  const files = results.map(each => ({ ...each, path: pathIn(each.filePath) ?? '' }))
+  const files = all
+    .map(each => ({ ...each, path: pathIn(each.filePath) ?? '' }))
+    .filter(({ path }) => !isMade(path))
   const findings = findingsOf(files)
   const unseen = await notLinted(
     context,
     files.map(({ path }) => path),
   )
-  const sum = (count: 'errorCount' | 'warningCount') =>
-    results.reduce((total, each) => total + each[count], 0)
+  const sum = (count: 'errorCount' | 'warningCount') => files.reduce((total, each) => total + each[count], 0)
   const [errors, warnings] = [sum('errorCount'), sum('warningCount')]
   const counts = [errors && plural(errors, 'error'), warnings && plural(warnings, 'warning')].filter(Boolean)
-  const troubled = results.filter(({ messages }) => messages.length).length
-  const all = unseen ? [...findings, unseen] : findings
-  return {
+  const troubled = files.filter(({ messages }) => messages.length).length
+  const found = unseen ? [...findings, unseen] : findings
+  showIn(context, found)
+  const outcome: CheckOutcome = {
     looked: !unseen,
-    status: errors ? 'failed' : all.length ? 'needs_review' : 'passed',
+    status: errors ? 'failed' : found.length ? 'needs_review' : 'passed',
     summary: counts.length
       ? `${counts.join(', ')} in ${plural(troubled, 'file')}`
-      : (unseen?.title ?? `No problems in ${plural(results.length, 'file')}`),
-    sub: all.length ? plural(all.length, 'finding') : null,
+      : (unseen?.title ?? `No problems in ${plural(files.length, 'file')}`),
+    sub: found.length ? plural(found.length, 'finding') : null,
     tool: 'ESLint',
-    findings: all,
+    findings: found,
     what: 'ESLint problems',
     output: {
       ...emptyOutput(),
       stats: [
-        { label: 'Files linted', value: String(results.length), tone: null },
+        { label: 'Files linted', value: String(files.length), tone: null },
         { label: 'Errors', value: String(errors), tone: errors ? 'danger' : null },
         { label: 'Warnings', value: String(warnings), tone: warnings ? 'warning' : null },
       ],
@@ -89,6 +92,22 @@ export async function eslint(context: CheckContext, program: string): Promise<Ch
     },
     config,
   }
+  return {
+    outcome,
+    covers: ({ dir }) => files.some(({ path }) => path.startsWith(`${posix.relative(repo.dir, dir)}/`)),
+  }
+}
+
+const MOST_SHOWN = 500
+
+/** Its report is no text for people, and it prints nothing else. */
+function showIn({ log }: CheckContext, found: readonly Found[]): void {
+  for (const { file, line, title, rule, severity } of found.slice(0, MOST_SHOWN))
+    log(
+      `${file ?? ''}${line ? `:${line}` : ''} ${title} (${rule})`.trim(),
+      severity === 'low' ? 'warn' : 'error',
+    )
+  if (found.length > MOST_SHOWN) log(`… and ${found.length - MOST_SHOWN} more`)
 }
 
 /** A configuration of the old form only speaks for .js files, unless it is told of others. */

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testContext, testProduct } from '../for-tests'
+import { installTools, testContext, testProduct } from '../for-tests'
 import { REPORTS_DIR } from '../outcome'
 import { lint } from './lint'
 
@@ -39,6 +39,34 @@ test('ESLint’s messages are findings, and nothing else is', async () => {
     status: 'failed',
     summary: 'ESLint couldn’t run',
   })
+})
+
+test('what was built here is no part of the product', async () => {
+  const files = {
+    ...{ 'package.json': PACKAGE, 'eslint.config.js': CONFIG, 'src/pay.js': '', '.gitignore': 'dist\n' },
+    ...{ 'dist/pay.js': 'debugger\n', 'out/pay.js': 'debugger\n' },
+  }
+  const root = testProduct(files, { tools: ['eslint'] })
+  const { context } = await testContext(root, { written: async () => ['out'] })
+  expect(await lint.run(context)).toMatchObject({ status: 'passed', summary: 'No problems in 2 files' })
+})
+
+test('without a linter at the root, each package has its own', async () => {
+  const root = testProduct({
+    'web/package.json': PACKAGE,
+    ...{ 'web/eslint.config.js': CONFIG, 'web/src/pay.js': 'debugger\n' },
+    'api/package.json': { scripts: { lint: 'echo "Nothing yet"' } },
+  })
+  installTools(join(root, 'web'), ['eslint'])
+  const { context, lines } = await testContext(root)
+  expect(await lint.run(context)).toMatchObject({
+    ...{ looked: true, status: 'failed', summary: 'web: 1 error in 1 file' },
+    findings: [{ file: 'web/src/pay.js', line: 1, rule: 'no-debugger' }],
+    output: { stats: expect.arrayContaining([{ label: 'Not linted', value: 'api', tone: null }]) },
+  })
+  expect(lines.map(({ text }) => text)).toContainEqual(
+    expect.stringMatching(/^src\/pay\.js:1 .*\(no-debugger\)$/),
+  )
 })
 
 test('a link in place of ESLint’s report leads to nobody’s file', async () => {

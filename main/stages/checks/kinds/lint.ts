@@ -6,8 +6,11 @@ import { MISSING_RULE } from '../findings/rules'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckContext, CheckDefinition, CheckOutcome } from '../records'
 import { localBin } from '../repository/commands'
+import { isBelow } from '../repository/install'
+import type { RepoFacts } from '../repository/records'
 import { biome } from './biome'
 import { eslint } from './eslint'
+import { commandsIn, inPackages, type Look, type Parts, runsIn } from './in-packages'
 import { withOxlint } from './oxlint'
 import { type ScriptCheck, scriptOutcome } from './script'
 
@@ -16,19 +19,62 @@ export const lint: CheckDefinition = {
   name: CHECK_NAME.lint,
   toolId: 'lint_typecheck',
   tool: ({ eslintConfig, biomeConfig }) => (!eslintConfig && biomeConfig ? 'Biome' : 'ESLint'),
-  async run(context) {
-    const { repo } = context
-    const ownEslint = repo.eslintConfig && (await localBin(repo, 'eslint'))
-    if (ownEslint) {
-      const outcome = await eslint(context, ownEslint)
+  run: context =>
+    inPackages(context, {
+      has: async repo => (await linterOf(repo)) !== null,
+      look: async own => (await linterOf(own.repo))!(own),
+      none: noLinter,
+      lacking: 'Not linted',
+    }),
+}
+
+async function linterOf(repo: RepoFacts): Promise<Parts['look'] | null> {
+  const ownEslint = repo.eslintConfig && (await localBin(repo, 'eslint'))
+  if (ownEslint) {
+    return async context => {
+      const { outcome, covers } = await eslint(context, ownEslint)
       const ownOxlint = await localBin(repo, 'oxlint')
-      return ownOxlint ? withOxlint(context, ownOxlint, outcome) : outcome
+      return { covers, outcome: ownOxlint ? await withOxlint(context, ownOxlint, outcome) : outcome }
     }
-    const ownBiome = repo.biomeConfig && (await localBin(repo, 'biome'))
-    if (ownBiome) return biome(context, ownBiome)
-    if (repo.node?.scripts.lint) return scriptOutcome(context, 'lint', lintScript(repo.node.pm))
-    return noLinter(context)
-  },
+  }
+  const ownBiome = repo.biomeConfig && (await localBin(repo, 'biome'))
+  if (ownBiome)
+    return async context => ({
+      outcome: await biome(context, ownBiome),
+      covers: ({ dir }) => isBelow(dir, repo),
+    })
+  return repo.node?.scripts.lint ? byScript : null
+}
+
+/** By which a script lints. Most of them print nothing when all is well. */
+const LINTER =
+  /(?:^|&& *|; *|\b(?:npx|bunx|exec|dlx|yarn|pnpm) )(?:eslint|biome|oxlint|stylelint|prettier|standard|xo|tslint|(?:next|ng|deno|vue-cli-service) lint|ruff|flake8|pylint|golangci-lint|go vet|cargo clippy|rubocop|phpstan|(?:dart|flutter) analyze|swiftlint|ktlint)(?=\s|$)/
+/** What linters say themselves where all is well. */
+const LINTED =
+  /^(?:\S+ )?(?:Checked [1-9]\d* files?|Found 0 warnings|All checks passed!|✔ No ESLint|All files pass linting)/m
+
+async function byScript(context: CheckContext): Promise<Look> {
+  const { repo } = context
+  const script = repo.node!.scripts.lint!
+  const check = lintScript(repo.node!.pm)
+  const { outcome, printed } = await scriptOutcome(context, 'lint', check)
+  const covers: Look['covers'] = part => runsIn(part, script, printed)
+  const isSeen = LINTED.test(printed) || commandsIn(script, printed).some(command => LINTER.test(command))
+  if (outcome.status !== 'passed' || isSeen) return { outcome, covers }
+  const title = 'Nothing shows that a linter ran'
+  return {
+    covers: () => false,
+    isEmpty: true,
+    outcome: {
+      ...{ ...outcome, looked: false, status: 'needs_review', summary: title, sub: '1 finding' },
+      findings: [
+        finding({
+          ...{ severity: 'low', title, rule: `${MISSING_RULE}.linter` },
+          fixHint: `The lint script (“${script}”) ended well, but it calls no linter that Plovin knows. Fix has it lint the code. If it does, dismiss this: that counts for later runs, too.`,
+        }),
+      ],
+    },
+  }
 }
 
 const lintScript = (manager: string): ScriptCheck => ({

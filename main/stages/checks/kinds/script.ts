@@ -10,6 +10,7 @@ import { minutesText, tail } from '../findings/words'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckConfig, CheckContext, CheckOutcome, CheckStat } from '../records'
 import { commandLine, scriptCommand } from '../repository/commands'
+import { figuresIn } from './figures'
 
 export interface ScriptCheck {
   /** "npm run lint" */
@@ -23,8 +24,6 @@ export interface ScriptCheck {
   warned?: string
   /** Its output names problems with their file and line. */
   problems?: boolean
-  /** Whether a script that ended well has done anything. */
-  hasWorked?(output: string): boolean
 }
 
 const EXCERPT_LINES = 14
@@ -32,15 +31,22 @@ const EXCERPT_LINES = 14
 export async function scriptOutcome(
   context: CheckContext,
   script: string,
-  { tool, passed, failed, hint, warned, problems, hasWorked = () => true }: ScriptCheck,
+  check: ScriptCheck,
+): Promise<{ outcome: CheckOutcome; printed: string }> {
+  const run = await runScript(context, script, check.tool)
+  return { outcome: await judge(context, script, check, run), printed: run.output }
+}
+
+async function judge(
+  context: CheckContext,
+  script: string,
+  { tool, passed, failed, hint, warned, problems }: ScriptCheck,
+  { result, output, config }: ScriptRun,
 ): Promise<CheckOutcome> {
-  const { result, output, config } = await runScript(context, script, tool)
   const common = { tool, output: { ...emptyOutput(), stats: scriptStats(output, result.code) }, config }
   const warns = result.code === 0 && warned !== undefined && WARNINGS.test(output)
-  if (result.code === 0 && !warns) {
-    const looked = hasWorked(output)
-    return { ...common, looked, status: looked ? 'passed' : 'needs_review', summary: passed, findings: [] }
-  }
+  if (result.code === 0 && !warns)
+    return { ...common, looked: true, status: 'passed', summary: passed, findings: [] }
   const status = warns ? 'needs_review' : 'failed'
   const rule = `script.${script}`
   const { root } = context.repo
@@ -83,16 +89,29 @@ const WARNINGS = /^Found [1-9]\d* warnings?\b|✖ [1-9]\d* problems?\b/m
 
 /** Where the output is all that there is to tell. */
 export const failedRun = (title: string, rule: string, output: string, fixHint: string): Found =>
-  finding({ severity: 'high', title, rule, snippet: tail(redact(output), EXCERPT_LINES), fixHint })
+  finding({
+    ...{ severity: 'high', title, rule, fixHint },
+    snippet: tail(redact(output.replace(AFTERWORD, '') || output), EXCERPT_LINES),
+  })
 
-/** With the project's own package manager. */
+/** npm goes on for ten lines about a script that has failed, and says nothing of why. */
+const AFTERWORD = /^npm (?:error|ERR!) (?:Lifecycle script|code \d|path|workspace|location|command)\b.*$\n?/gm
+
+interface ScriptRun {
+  result: ChildRunResult
+  output: string
+  config: CheckConfig
+}
+
+/** With the project's own package manager. `more` goes to the script's last command. */
 export async function runScript(
   context: CheckContext,
   script: string,
   tool: string,
-): Promise<{ result: ChildRunResult; output: string; config: CheckConfig }> {
+  more: readonly string[] = [],
+): Promise<ScriptRun> {
   const { repo, env, timeoutMs, exec } = context
-  const [manager, args] = scriptCommand(repo, script)
+  const [manager, args] = scriptCommand(repo, script, more)
   const result = await exec((await which(manager, env)) ?? manager, args, { timeoutMs })
   const config = configOf(context, tool, {
     command: commandLine(manager, args),
@@ -116,30 +135,19 @@ export const endedByItself = ({
 }: Pick<ChildRunResult, 'code' | 'timedOut' | 'aborted'>) =>
   !timedOut && !aborted && code !== null && code <= LAST_OWN_CODE
 
-/** What Node's own test runner, Jest and ESLint print at their end. Never over the ends of lines: there may be thousands. */
-const COUNTS: readonly [label: string, patterns: RegExp[], toneOf: (count: number) => CheckStat['tone']][] = [
-  ['Tests', [/^[ \t]*[ℹ#] tests (\d+)/gm, /^[ \t]*Tests:.*?(\d+) total/gm], () => null],
-  ['Passed', [/^[ \t]*[ℹ#] pass (\d+)/gm, /^[ \t]*Tests:.*?(\d+) passed/gm], () => 'success'],
-  [
-    'Failed',
-    [/^[ \t]*[ℹ#] fail (\d+)/gm, /^[ \t]*Tests:.*?(\d+) failed/gm],
-    count => (count ? 'danger' : null),
-  ],
-  ['Problems', [/✖ (\d+) problems?/g], count => (count ? 'danger' : null)],
-]
-
 export function scriptStats(output: string, code: number | null): CheckStat[] {
-  const counts = COUNTS.flatMap(([label, patterns, toneOf]): CheckStat[] => {
-    const found = patterns.map(pattern => [...output.matchAll(pattern)]).find(matches => matches.length)
-    // Each part of a repository may have tests of its own.
-    const value = found?.reduce((sum, [, count]) => sum + Number(count), 0)
-    return value === undefined ? [] : [{ label, value: String(value), tone: toneOf(value) }]
-  })
+  const figures = figuresIn(output)
+  const problems = /✖ (\d+) problems?/.exec(output)?.[1]
+  const count = (label: string, value: string | number | null | undefined, tone: CheckStat['tone'] = null) =>
+    value === undefined || value === null ? [] : [{ label, value: String(value), tone }]
   const lines = output.split('\n').filter(line => line.trim()).length
   return [
-    { label: 'Exit code', value: String(code ?? '—'), tone: code === 0 ? 'success' : 'danger' },
-    ...counts,
-    { label: 'Output', value: plural(lines, 'line'), tone: null },
+    ...count('Exit code', code ?? '—', code === 0 ? 'success' : 'danger'),
+    ...count('Tests', figures?.tests),
+    ...count('Passed', figures?.passed, 'success'),
+    ...count('Failed', figures?.failed, figures?.failed ? 'danger' : null),
+    ...count('Problems', problems, Number(problems) ? 'danger' : null),
+    ...count('Output', plural(lines, 'line')),
   ]
 }
 

@@ -1,11 +1,12 @@
 // Runs the compiler on each of the product's TypeScript projects. Those that use others see only what it has built of them: where
 // that is missing, or older than the code, it has to be built first.
 
+import { posix } from 'node:path'
 import { readInside } from '../../../git'
 import { pathsIn } from '../findings/source'
 import type { CheckContext } from '../records'
 import { commandLine, localBin } from '../repository/commands'
-import { isConfigFile, typeScriptFiles } from '../repository/sources'
+import { isConfigFile } from '../repository/sources'
 import { endedByItself, outputOf } from './script'
 
 export interface CompilerRun {
@@ -14,8 +15,10 @@ export interface CompilerRun {
   /** By its exit code, or because it was ended. */
   failed: boolean
   ended: boolean
-  /** How many files it has read, when some are the product's. Only the compiler itself is asked; null: it hasn't said. */
+  /** How many files it has read. Only the compiler itself is asked; null: it hasn't said. */
   files?: number | null
+  /** Those of the product among them, in the checkout. */
+  seen: readonly string[]
 }
 
 const BUILD = ['--build', '--force']
@@ -31,23 +34,31 @@ export async function checkProjects(context: CheckContext, tsc: string): Promise
     const isLacking = run.output.includes(NOT_BUILT) && !context.signal.aborted
     runs.push(isLacking ? await check(context, tsc, [...BUILD, project]) : run)
   }
-  if (runs.some(({ failed }) => failed) || !(await leaveOutAll(context, tsc))) return runs
-  return runs.map(run => ({ ...run, files: 0 }))
+  return runs
 }
 
-/** Each part of a repository may have a project of its own, and the one at the root nothing but settings. */
-async function leaveOutAll(context: CheckContext, tsc: string): Promise<boolean> {
+/** What its projects speak of, where something else than the compiler itself has checked them. */
+export async function filesOfProjects(context: CheckContext, tsc: string): Promise<string[]> {
   const { repo, exec, timeoutMs } = context
-  if (!(await typeScriptFiles(context)).length) return false
-  const pathIn = await pathsIn(repo.root)
-  const isProducts = (path: string) =>
-    path !== '' && !isConfigFile(path) && !/^\.\.\/|(?:^|\/)node_modules\/|\.d\.[cm]?ts$/.test(path)
+  const lists: string[] = []
   for (const project of repo.tsconfigs) {
-    const args = ['--listFilesOnly', '-p', project]
-    const { code, stdout } = await exec(tsc, args, { echo: false, timeoutMs })
-    if (code !== 0 || stdout.split('\n').some(path => isProducts(pathIn(path) ?? ''))) return false
+    const { stdout } = await exec(tsc, ['--listFilesOnly', '-p', project], { echo: false, timeoutMs })
+    lists.push(...(await productFiles(context, stdout)))
   }
-  return true
+  return lists
+}
+
+/** "/home/ana/shop/src/pay.ts", and on Windows "C:/shop/src/pay.ts" */
+const LISTED = /^(?:\/|[A-Za-z]:\/)(?!.*\(\d+,\d+\): ).+\.\w+$/
+
+async function productFiles({ repo }: CheckContext, output: string): Promise<string[]> {
+  const pathIn = await pathsIn(repo.root)
+  return output.split('\n').flatMap(line => {
+    const path = LISTED.test(line.trim()) && pathIn(line.trim())
+    const isProducts =
+      path && !isConfigFile(path) && !/^\.\.\/|(?:^|\/)node_modules\/|\.d\.[cm]?ts$/.test(path)
+    return isProducts ? posix.join(repo.dir, path) : []
+  })
 }
 
 const GENERATE_MS = 60_000
@@ -60,19 +71,21 @@ async function writeRouteTypes({ exec, repo }: CheckContext): Promise<void> {
 
 const NOT_BUILT = 'error TS6305: '
 /** "Check time:   0.100s" */
-const STATISTICS = /^[A-Z][\w ]+: +[\d.]+[Ks]?\n?/gm
+const STATISTICS = /^[A-Z][\w ]+: +[\d.]+[Ks]?$/
 
-async function check(
-  { exec, timeoutMs }: CheckContext,
-  tsc: string,
-  what: readonly string[],
-): Promise<CompilerRun> {
-  const args = [...what, '--pretty', 'false', '--diagnostics']
-  const result = await exec(tsc, args, { timeoutMs })
-  const output = outputOf(result)
-  const files = [...output.matchAll(/^Files: +(\d+)$/gm)].map(([, count]) => Number(count))
+async function check(context: CheckContext, tsc: string, what: readonly string[]): Promise<CompilerRun> {
+  const { exec, log, timeoutMs } = context
+  const args = [...what, '--pretty', 'false', '--diagnostics', '--listFiles']
+  const command = commandLine(tsc, args)
+  log(`$ ${command}`, 'cmd')
+  // It lists thousands of files behind what it has to say.
+  const result = await exec(tsc, args, { echo: false, timeoutMs })
+  const printed = outputOf(result)
+  const lines = printed.split('\n').filter(line => !LISTED.test(line.trim()) && !STATISTICS.test(line))
+  for (const line of lines) if (line.trim()) log(line, /\berror TS\d/.test(line) ? 'error' : 'info')
+  const files = [...printed.matchAll(/^Files: +(\d+)$/gm)].map(([, count]) => Number(count))
   return {
-    ...{ command: commandLine(tsc, args), output: output.replace(STATISTICS, '') },
+    ...{ command, output: lines.join('\n'), seen: await productFiles(context, printed) },
     ...{ files: files.length ? Math.max(...files) : null },
     ...{ failed: result.code !== 0, ended: endedByItself(result) },
   }

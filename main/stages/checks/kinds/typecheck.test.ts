@@ -56,6 +56,30 @@ test('every project behind a tsconfig.json without files is checked', async () =
   })
 })
 
+test.each([
+  ['by the compiler', {}],
+  ['by a script', { typecheck: 'tsc --noEmit --strict' }],
+  ['by a script that runs nothing', { typecheck: 'npm run typecheck --workspaces --if-present' }],
+])('what the root’s project leaves out is checked by its own: %s', async (_, scripts) => {
+  const root = testProduct(
+    {
+      ...{ 'package.json': { name: 'shop', workspaces: ['docs'], scripts }, 'docs/package.json': {} },
+      'tsconfig.json': { include: ['src'], compilerOptions: FAST },
+      ...{ 'src/pay.ts': 'export const a = 1\n', 'src/old/tsconfig.json': {}, 'src/old/a.ts': '' },
+      ...{ 'server/tsconfig.json': { compilerOptions: FAST }, 'server/serve.ts': WRONG },
+      'tools/package.json': { name: 'tools' },
+      'tools/seed.ts': WRONG,
+    },
+    TOOLS,
+  )
+  execFileSync('git', ['add', '.'], { cwd: root })
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: false, status: 'failed', sub: '2 findings' },
+    summary: expect.stringMatching(/^No type errors · server: 1 type error in 1 file · tools: No tsconfig/),
+    findings: [{ file: 'server/serve.ts', line: 1, rule: 'TS2322' }, { rule: 'plovin.missing.typescript' }],
+  })
+})
+
 test('projects that use each other are built first', async () => {
   const compilerOptions = { ...FAST, composite: true, outDir: 'dist' }
   const root = testProduct(
@@ -132,11 +156,14 @@ test('a compiler that had nothing to read has checked nothing', async () => {
     const { looked, status, summary, findings } = await typecheck.run((await testContext(root)).context)
     outcomes.push([looked, status, summary, findings.map(({ rule }) => rule)])
   }
-  expect(outcomes).toEqual([
-    [false, 'needs_review', 'TypeScript looks at no file of the product', ['plovin.missing.typescript']],
-    [false, 'failed', 'The typecheck failed', ['tsc']],
-    [false, 'needs_review', 'TypeScript looks at no file of the product', ['plovin.missing.typescript']],
-  ])
+  expect(outcomes).toEqual(
+    [
+      ['TypeScript looks at no file of the product', 'needs_review', ['plovin.missing.typescript']],
+      ['The typecheck failed', 'failed', ['tsc']],
+      ['TypeScript looks at no file of the product', 'needs_review', ['plovin.missing.typescript']],
+    ].map(([summary, status, rules]) => [false, status, `${summary} · lib: No type errors`, rules]),
+  )
+  rmSync(join(root, 'lib/tsconfig.json'))
   rmSync(join(root, 'node_modules'), { recursive: true })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
     ...{ looked: false, status: 'failed', findings: [{ rule: 'plovin.missing.typescript' }] },

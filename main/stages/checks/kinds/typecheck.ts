@@ -1,18 +1,21 @@
 // What the compiler says of the project's own TypeScript projects.
 
+import { basename, extname, posix } from 'node:path'
 import { CHECK_NAME } from '../../build'
 import { plural } from '../../common/text'
 import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { pathsIn } from '../findings/source'
+import { someOf } from '../findings/words'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckConfig, CheckContext, CheckDefinition, CheckOutcome } from '../records'
 import { localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { typeScriptFiles } from '../repository/sources'
+import { commandsIn, inPackages, type Look, runsIn } from './in-packages'
 import { endedByItself, failedRun, runScript } from './script'
 import { tscErrors } from './tsc-errors'
-import { type CompilerRun, checkProjects } from './tsc-projects'
+import { type CompilerRun, checkProjects, filesOfProjects } from './tsc-projects'
 
 const TOOL = 'tsc'
 /** The first that the product has counts. */
@@ -20,34 +23,77 @@ const TYPECHECK_SCRIPTS = ['typecheck', 'type-check', 'check-types', 'types:chec
 /** These read components, which TypeScript passes over. The script may have any name, so it may do nothing else. */
 const COMPONENT_CHECK = /^(?:svelte-kit sync && )?(?:svelte-check|astro check)(?!.*--watch)[^&|;]*$/
 
+/** By which a script checks types. The compiler prints nothing when all is well. */
+const COMPILER =
+  /(?:^|&& *|; *|\b(?:npx|bunx|exec|dlx|yarn|pnpm) )(?:tsc|vue-tsc|tsgo|svelte-check|astro check|(?:nuxi|nuxt) typecheck|glint|(?:ng|next) build)(?=\s|$)/
+
 export const typecheck: CheckDefinition = {
   key: 'typecheck',
   name: CHECK_NAME.typecheck,
   toolId: 'lint_typecheck',
   tool: () => TOOL,
   async run(context) {
-    const { repo } = context
-    const script = scriptOf(repo)
-    if (!repo.tsconfigs.length && !script)
-      return (await typeScriptFiles(context)).length ? noConfig(context) : notTypeScript(context)
-    // Vue's own is the same, and reads components as well.
-    const program = (await localBin(repo, 'vue-tsc')) ?? (await localBin(repo, 'tsc'))
-    const version = program ? versionOf(context, program) : null
-    const runs = script
-      ? [await checkByScript(context, script)]
-      : program
-        ? await checkProjects(context, program)
-        : null
-    if (!runs) return noCompiler(context)
-    const known = await version
-    const config = configOf(context, known ? `${TOOL} ${known}` : TOOL, {
-      version: known,
-      command: runs.map(({ command }) => command).join(' && '),
-      files: repo.tsconfigs,
-      settings: script ? [{ label: 'Script', value: repo.node!.scripts[script]! }] : [],
+    const files = filesByPackage(context.repo, await typeScriptFiles(context))
+    const filesOf = ({ dir }: RepoFacts) => files.get(dir) ?? []
+    return inPackages(context, {
+      has: part => part.tsconfigs.length > 0 || scriptOf(part) !== null,
+      look: own => look(own, filesOf),
+      without: async own => (filesOf(own.repo).length ? noConfig(own) : null),
+      none: notTypeScript,
+      lacking: 'Not checked',
     })
-    return outcomeOf(context, config, runs, script ? `script.${script}` : TOOL)
   },
+}
+
+/** Each belongs to the nearest above it. */
+function filesByPackage({ packages }: RepoFacts, files: readonly string[]): Map<string, string[]> {
+  const owned = new Map(['.', ...packages.map(({ dir }) => dir)].map(dir => [dir, [] as string[]]))
+  for (const file of files) {
+    let dir = posix.dirname(file)
+    while (!owned.has(dir)) dir = posix.dirname(dir)
+    owned.get(dir)!.push(file)
+  }
+  return owned.set('', owned.get('.')!)
+}
+
+async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[]): Promise<Look> {
+  const { repo } = context
+  const script = scriptOf(repo)
+  // Vue's own is the same, and reads components as well.
+  const program = (await localBin(repo, 'vue-tsc')) ?? (await localBin(repo, 'tsc'))
+  const tool = program ? basename(program, extname(program)) : TOOL
+  const version = program ? versionOf(context, program) : null
+  const first = script ? await checkByScript(context, script) : null
+  const compiler = repo.tsconfigs.length ? program : null
+  const own = compiler && !first?.isProven ? await checkProjects(context, compiler) : []
+  const runs = [...(first ? [first] : []), ...own]
+  if (!runs.length) return { outcome: noCompiler(context), covers: () => false }
+  const known = await version
+  const config = configOf(context, known ? `${tool} ${known}` : tool, {
+    version: known,
+    command: runs.map(({ command }) => command).join(' && '),
+    files: repo.tsconfigs,
+    settings: first ? [{ label: 'Script', value: first.text }] : [],
+  })
+  if (!own.length && !first?.isProven)
+    return { outcome: noSign(context, config, first!.text), covers: () => false, isEmpty: true }
+  const hasOthers = repo.packages.some(({ tsconfigs }) => tsconfigs.length)
+  const listed = compiler && hasOthers && !own.length ? await filesOfProjects(context, compiler) : []
+  const seen = new Set([...own.flatMap(run => run.seen), ...listed])
+  const files = own.length ? filesOf(repo) : []
+  const unseen = files.filter(file => !seen.has(file))
+  return {
+    outcome: await outcomeOf(context, {
+      config,
+      runs,
+      rule: script ? `script.${script}` : TOOL,
+      tool,
+      files,
+      unseen,
+    }),
+    covers: part =>
+      (first && runsIn(part, first.text, first.output)) || filesOf(part).every(file => seen.has(file)),
+  }
 }
 
 /** A bare `tsc` doesn't follow the references of a configuration that has nothing else, and needs one at the root. */
@@ -63,16 +109,33 @@ function scriptOf({ node, tsconfigs }: RepoFacts): string | null {
   return script && !looksAtNothing ? script : null
 }
 
-async function checkByScript(context: CheckContext, script: string): Promise<CompilerRun> {
+interface ScriptRun extends CompilerRun {
+  text: string
+  /** A compiler has run, or something has failed. */
+  isProven: boolean
+}
+
+async function checkByScript(context: CheckContext, script: string): Promise<ScriptRun> {
   const { result, output, config } = await runScript(context, script, TOOL)
-  return { command: config.command!, output, failed: result.code !== 0, ended: endedByItself(result) }
+  const text = context.repo.node!.scripts[script]!
+  const failed = result.code !== 0
+  const isProven = failed || commandsIn(text, output).some(command => COMPILER.test(command))
+  return { command: config.command!, output, text, failed, isProven, ended: endedByItself(result), seen: [] }
+}
+
+interface Checked {
+  config: CheckConfig
+  runs: readonly CompilerRun[]
+  rule: string
+  tool: string
+  /** The package's own files, and those of them that the compiler hasn't read. */
+  files: readonly string[]
+  unseen: readonly string[]
 }
 
 async function outcomeOf(
   { repo }: CheckContext,
-  config: CheckConfig,
-  runs: readonly CompilerRun[],
-  rule: string,
+  { config, runs, rule, tool, files: own, unseen: left }: Checked,
 ): Promise<CheckOutcome> {
   const pathIn = await pathsIn(repo.root)
   const results = runs.map(run => ({ ...run, errors: tscErrors(run.output) }))
@@ -81,7 +144,9 @@ async function outcomeOf(
     ...new Map(results.flatMap(run => run.errors).map(each => [JSON.stringify(each), each])).values(),
   ]
   const broken = results.filter(run => !run.ended || run.files === null || (run.failed && !run.errors.length))
-  const unseen = results.every(({ files }) => files === 0) && !broken.length
+  const isClean = !broken.length && !errors.length
+  const unseen =
+    isClean && (results.every(({ files }) => files === 0) || (own.length > 0 && left.length === own.length))
   const findings = [
     ...errors.map(({ file, line, code, message, more }) =>
       finding({
@@ -103,7 +168,7 @@ async function outcomeOf(
       ? `${plural(errors.length, 'type error')} in ${plural(files, 'file')}`
       : (findings[0]?.title ?? `No type errors${projects > 1 ? ` (${projects} projects)` : ''}`),
     sub: findings.length ? plural(findings.length, 'finding') : null,
-    tool: TOOL,
+    tool,
     findings,
     what: 'type errors',
     output: {
@@ -112,6 +177,7 @@ async function outcomeOf(
         // Without one at the root, the script knows where they are.
         ...(projects ? [{ label: 'Projects', value: repo.tsconfigs.join(', '), tone: null }] : []),
         { label: 'Type errors', value: String(errors.length), tone: errors.length ? 'danger' : null },
+        ...(left.length && !unseen ? [{ label: 'In no project', value: someOf(left), tone: null }] : []),
       ],
     },
     config,
@@ -125,6 +191,19 @@ const noFiles = () =>
     rule: `${MISSING_RULE}.typescript`,
     fixHint: 'See “files”, “include” and “references” in tsconfig.json.',
   })
+
+const noSign = (context: CheckContext, config: CheckConfig, script: string): CheckOutcome => ({
+  ...notTypeScript(context),
+  ...{ looked: false, status: 'needs_review', summary: 'Nothing shows that types were checked', config },
+  sub: '1 finding',
+  findings: [
+    finding({
+      ...{ severity: 'medium', title: 'Nothing shows that types were checked' },
+      rule: `${MISSING_RULE}.typescript`,
+      fixHint: `The script (“${script}”) ended well, but it calls no compiler that Plovin knows. Fix has it check the types. If it does, dismiss this: that counts for later runs, too.`,
+    }),
+  ],
+})
 
 /** Each part of the repository may have a configuration of its own, which nobody would follow from here. */
 const noConfig = (context: CheckContext): CheckOutcome => ({

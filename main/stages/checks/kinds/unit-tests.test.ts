@@ -1,7 +1,7 @@
 import { chmodSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { testContext, testProduct } from '../for-tests'
+import { installTools, testContext, testProduct } from '../for-tests'
 import { stackLine } from './test-report'
 import { unitTests } from './unit-tests'
 
@@ -150,6 +150,9 @@ test.each([
   [`echo '# tests 2' && echo '# pass 0' && echo '# skipped 2'`, false, 'needs_review', 'No unit test ran'],
   ['echo "No test files found, exiting with code 0"', false, 'needs_review', 'No unit test ran'],
   ['echo "  0 passing (1ms)"', false, 'needs_review', 'No unit test ran'],
+  ['echo "No tests yet"', false, 'needs_review', 'Nothing shows that a test ran'],
+  ['npm test --workspaces --if-present', false, 'needs_review', 'Nothing shows that a test ran'],
+  ['node --test broken.js || true', true, 'failed', '1 test failed'],
   [
     'echo "No tests found" && echo "Tests: 2 skipped, 3 passed, 5 total"',
     true,
@@ -159,10 +162,82 @@ test.each([
   ['echo "Error: no test specified" && exit 1', false, 'needs_review', 'No unit tests in the repository'],
 ])('without a known runner, the test script counts: %s', async (script, looked, status, summary) => {
   const root = testProduct({
-    'package.json': { name: 'shop', scripts: { test: script } },
-    'pay.test.js': `require('node:test').test('pays', () => {})`,
+    'package.json': {
+      ...{ name: 'shop', scripts: { test: script } },
+      ...(script.includes('--workspaces') && { workspaces: ['mail'] }),
+    },
+    ...{ 'pay.test.js': `require('node:test').test('pays', () => {})`, 'mail/package.json': {} },
+    'broken.js': `require('node:test').test('pays', () => { throw new Error('No money') })`,
   })
   expect(await outcomeOf(root)).toMatchObject({ looked, status, summary })
+})
+
+const NODE_TEST = (does = '') => `require('node:test').test('pays', () => {${does}})`
+
+test('each package’s tests run, by the root’s script or by their own', async () => {
+  const own = { scripts: { test: 'node --test' } }
+  const root = testProduct({
+    'package.json': { name: 'shop', workspaces: ['apps/*'], scripts: { test: 'npm test -w apps/web' } },
+    'apps/web/package.json': { name: 'web', version: '1.0.0', ...own },
+    'apps/web/a.test.js': NODE_TEST(),
+    'apps/mail/package.json': { name: 'mail', ...own },
+    'apps/mail/src/a.test.js': NODE_TEST('throw new Error("No stamp")'),
+    'apps/docs/package.json': { name: 'docs', scripts: { test: 'echo "No tests yet"' } },
+  })
+  expect(await outcomeOf(root)).toMatchObject({
+    ...{ looked: false, status: 'failed', sub: '1 finding' },
+    summary: 'The test script passed · apps/mail: The test script failed',
+    findings: [
+      {
+        title: 'apps/mail: The test script failed',
+        snippet: expect.stringMatching(/# fail 1\n(?!.*npm error)/s),
+      },
+    ],
+    output: { stats: expect.arrayContaining([expect.objectContaining({ label: 'Passed', value: '1' })]) },
+  })
+  writeFileSync(join(root, 'apps/mail/src/a.test.js'), NODE_TEST())
+  const { status, output } = await outcomeOf(root)
+  expect([status, output.stats.at(-1)]).toEqual([
+    'passed',
+    { label: 'Without tests', value: 'apps/docs', tone: null },
+  ])
+})
+
+test('without a package at the root, each has its own runner', async () => {
+  const root = testProduct({
+    'frontend/package.json': { name: 'web', type: 'module', devDependencies: { vitest: '4' } },
+    'frontend/src/pay.test.js': `${IMPORT}test('pays', () => { throw new Error('No') })`,
+    'backend/package.json': { name: 'api', scripts: { test: 'node --test' } },
+    'backend/a.test.js': NODE_TEST(),
+  })
+  installTools(join(root, 'frontend'), ['vitest'])
+  expect(await outcomeOf(root)).toMatchObject({
+    ...{ status: 'failed', summary: 'backend: The test script passed · frontend: 1 of 1 test failed' },
+    findings: [{ title: 'pays failed', file: 'frontend/src/pay.test.js', line: 2 }],
+  })
+})
+
+test('the product’s own command says which tests there are, and with what', async () => {
+  const root = testProduct(
+    {
+      ...VITEST,
+      'package.json': {
+        ...VITEST['package.json'],
+        scripts: {
+          test: 'npm run test:unit',
+          'test:unit': 'echo "first" && TZ=UTC vitest run src --globals',
+        },
+      },
+      'src/pay.test.js': `test('pays', () => expect(process.env.TZ).toBe('UTC'))`,
+      // For another runner
+      'e2e/pay.spec.js': `import { test } from 'playwright/test'\ntest('pays', async ({ page }) => {})`,
+    },
+    { tools: ['vitest', 'playwright'] },
+  )
+  expect(await outcomeOf(root)).toMatchObject({
+    ...{ looked: true, status: 'passed', summary: '1 test passed in 1 file' },
+    config: { command: expect.stringMatching(/^npm run test:unit -- --reporter/) },
+  })
 })
 
 test.each([

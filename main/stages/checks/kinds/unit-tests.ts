@@ -1,21 +1,26 @@
 // The product's own unit tests: by Vitest or Jest, whose reports say what failed, or by its "test" script.
 
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
 import { CHECK_NAME } from '../../build'
 import { plural } from '../../common/text'
 import { type Found, finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
+import { pathsIn } from '../findings/source'
 import { configOf, emptyOutput, report } from '../outcome'
 import type { CheckConfig, CheckContext, CheckDefinition, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
-import { failedRun, outputOf, scriptOutcome } from './script'
+import { type Figures, figuresIn } from './figures'
+import { inPackages, type Look, runsIn } from './in-packages'
+import { failedRun, outputOf, runScript, scriptOutcome } from './script'
 import { readTestReport, type TestReport, testFindings } from './test-report'
 
 interface Runner {
   tool: 'vitest' | 'jest'
   name: string
+  /** Ahead of all options. */
+  command: readonly string[]
   /** All tests run, also when the product's own settings stop at the first that fails. */
   args: readonly string[]
   config(repo: RepoFacts): string | null
@@ -24,10 +29,12 @@ interface Runner {
 const RUNNERS: readonly Runner[] = [
   {
     ...{ tool: 'vitest', name: 'Vitest', config: ({ vitestConfig }) => vitestConfig },
-    args: ['run', '--reporter=default', '--reporter=json', '--bail=0'],
+    command: ['run'],
+    args: ['--reporter=default', '--reporter=json', '--bail=0'],
   },
   {
     ...{ tool: 'jest', name: 'Jest', config: ({ jestConfig }) => jestConfig },
+    command: [],
     args: ['--ci', '--json', '--bail=0'],
   },
 ]
@@ -35,60 +42,117 @@ const RUNNERS: readonly Runner[] = [
 /** What npm writes into a new package.json. */
 const NPM_DEFAULT_TEST = /no test specified/i
 
-/** These set the test runner up as they call it: by itself, it couldn't read the product. */
-const FRAMEWORK_TEST = /^(?:npx )?(?:ng|react-scripts|craco|vue-cli-service)\b/
+/** The product's other tests, which other checks run. */
+const OTHER_TESTS = /\b(?:playwright|cypress|wdio|nightwatch)\b/
+
+const TEST_SCRIPTS = ['test', 'test:unit', 'unit', 'test:run', 'test:ci']
 
 export const unitTests: CheckDefinition = {
   key: 'unit',
   name: CHECK_NAME.unit,
   toolId: 'lint_typecheck',
   tool: ({ node }) => (node?.deps.has('jest') && !node.deps.has('vitest') ? 'jest' : 'vitest'),
-  async run(given) {
-    const context = { ...given, exec: endingWhoStays(given.exec) }
-    const { repo } = context
-    const script = repo.node?.scripts.test ?? ''
-    for (const runner of FRAMEWORK_TEST.test(script) ? [] : RUNNERS) {
-      const program = repo.node?.deps.has(runner.tool) ? await localBin(repo, runner.tool) : null
-      if (program) return byRunner(context, runner, program)
-    }
-    return script && !NPM_DEFAULT_TEST.test(script) ? byScript(context) : noRunner(context)
-  },
+  run: given =>
+    inPackages(
+      { ...given, exec: endingWhoStays(given.exec) },
+      { has: async repo => (await waysFor(repo)).length > 0, look, none: noRunner, lacking: 'Without tests' },
+    ),
 }
 
-async function byRunner(context: CheckContext, runner: Runner, program: string): Promise<CheckOutcome> {
+interface Way {
+  runner: Runner | null
+  /** The runner itself, or the product's script that calls it. */
+  program: string | null
+  script: string | null
+}
+
+/** The product knows best how its tests are run. By itself, a runner may take others' tests for its own. */
+async function waysFor(repo: RepoFacts): Promise<Way[]> {
+  const scripts = repo.node?.scripts ?? {}
+  const calling = TEST_SCRIPTS.find(name => calledBy(scripts[name] ?? ''))
+  const ways: Way[] = calling ? [{ runner: calledBy(scripts[calling]!), program: null, script: calling }] : []
+  const own = scripts.test ?? ''
+  if (!calling && own && !NPM_DEFAULT_TEST.test(own) && !OTHER_TESTS.test(own))
+    ways.push({ runner: null, program: null, script: 'test' })
+  for (const runner of calling ? [] : RUNNERS) {
+    const program = repo.node?.deps.has(runner.tool) ? await localBin(repo, runner.tool) : null
+    if (program) ways.push({ runner, program, script: null })
+  }
+  return ways
+}
+
+/** Words before the runner's own name: "cross-env TZ=UTC npx vitest run" */
+const BEFORE = /=|^(?:cross-env|npx|bunx|pnpm|yarn|exec)$/
+
+/** The one that the script's last command calls: it takes more options. */
+function calledBy(script: string): Runner | null {
+  const last = script.split('&&').at(-1)!.trim()
+  if (/[|;<>&]|watch|--ui\b|outputFile/.test(last)) return null
+  const program = last.split(/\s+/).find(word => !BEFORE.test(word))
+  return RUNNERS.find(({ tool }) => tool === program) ?? null
+}
+
+/** What a script doesn't prove, the runner by itself may. */
+async function look(context: CheckContext): Promise<Look> {
+  let found: Look | null = null
+  for (const way of await waysFor(context.repo)) {
+    found = way.runner ? await byRunner(context, way.runner, way) : await byScript(context)
+    if (!found.isEmpty) return found
+  }
+  return found!
+}
+
+async function byRunner(context: CheckContext, runner: Runner, { program, script }: Way): Promise<Look> {
   const { repo, reports, timeoutMs } = context
   const { tool, name } = runner
   const reportName = `${tool}.json`
   const file = join(reports, reportName)
   await rm(file, { recursive: true, force: true })
-  const args = [...runner.args, `--outputFile=${file}`]
-  const [version, result] = await Promise.all([
-    versionOf(context, program),
-    context.exec(program, args, { timeoutMs }),
+  const args = [...(script ? [] : runner.command), ...runner.args, `--outputFile=${file}`]
+  const binary = program ?? (await localBin(repo, tool))
+  const [version, { result, config: called }] = await Promise.all([
+    binary ? versionOf(context, binary) : null,
+    script
+      ? runScript(context, script, name, args)
+      : context.exec(program!, args, { timeoutMs }).then(result => ({ result, config: null })),
   ])
   const configFile = runner.config(repo)
   const config = configOf(context, version ? `${name} ${version}` : name, {
     version,
-    command: commandLine(program, args),
+    command: called?.command ?? commandLine(program!, args),
     files: configFile ? [configFile] : [],
+    settings: called?.settings ?? [],
   })
   const output = outputOf(result)
   const read = await readTestReport(file)
   if (read ? isEmpty(read) : /no test(?: file)?s found/i.test(output))
-    return noTests(tool, config, {
-      fixHint: `${name} is set up but finds no test files. Fix writes tests for the core logic, or dismiss to go on without them.`,
-    })
+    return nothing(
+      noTests(tool, config, {
+        fixHint: `${name} is set up but finds no test files. Fix writes tests for the core logic, or dismiss to go on without them.`,
+      }),
+    )
   if (!read) {
     const title = `${tool} couldn’t run`
     const found = failedRun(title, tool, output, 'The log has the test runner’s own message.')
     return {
-      ...{ looked: false, status: 'failed', summary: title, tool, findings: [found] },
-      ...{ output: emptyOutput(), config },
+      covers: () => false,
+      outcome: {
+        ...{ looked: false, status: 'failed', summary: title, tool, findings: [found] },
+        ...{ output: emptyOutput(), config },
+      },
     }
   }
   const findings = [...(await testFindings(context, read)), ...(result.code ? strayErrors(output) : [])]
-  return outcomeOf(read, findings, tool, config, report(reportName))
+  const outcome = outcomeOf(read, findings, tool, config, report(reportName))
+  const pathIn = await pathsIn(repo.root)
+  const files = read.testResults.map(({ name, testFilePath }) => pathIn(name || testFilePath) ?? '')
+  return {
+    outcome,
+    covers: ({ dir }) => files.some(path => path.startsWith(`${posix.relative(repo.dir, dir)}/`)),
+  }
 }
+
+const nothing = (outcome: CheckOutcome): Look => ({ outcome, covers: () => false, isEmpty: true })
 
 /** A server that a test has left open keeps Jest from ending. Its report is complete by then. */
 const STAYS = /^Jest did not exit/
@@ -180,24 +244,49 @@ const unfinished = (count: number): Found =>
     fixHint: 'The test runner ended before them: the log may say why.',
   })
 
-async function byScript(context: CheckContext): Promise<CheckOutcome> {
-  const tool = `${context.repo.node!.pm} test`
-  const outcome = await scriptOutcome(context, 'test', {
+async function byScript(context: CheckContext): Promise<Look> {
+  const { repo } = context
+  const tool = `${repo.node!.pm} test`
+  const text = repo.node!.scripts.test!
+  const { outcome, printed } = await scriptOutcome(context, 'test', {
     ...{ tool, passed: 'The test script passed', failed: 'The test script failed' },
     hint: 'The log has the test runner’s output.',
-    hasWorked: output => !NONE.test(output) || SOME.test(output),
   })
+  const covers: Look['covers'] = part => runsIn(part, text, printed)
+  const figures = figuresIn(printed)
+  if (outcome.status !== 'passed') return { outcome, covers }
+  if (figures?.failed) return { outcome: hiddenFailures(outcome, figures, text, printed), covers }
+  if (figures?.passed) return { outcome, covers }
   const { config, output } = outcome
-  const total = output.stats.find(({ label }) => label === 'Tests')?.value
-  return outcome.status === 'needs_review'
-    ? { ...noneRan(tool, config, Number(total ?? 0)), output }
-    : outcome
+  const none =
+    NONE.test(printed) || figures ? noneRan(tool, config, figures?.tests ?? 0) : noSign(tool, config, text)
+  return nothing({ ...none, output })
 }
 
-/** As Node's own test runner, Jest, Vitest and Mocha say it. Each part of a repository may have tests of its own. */
+/** As the runners say it. */
 const NONE =
-  /^[ \t]*[ℹ#] pass 0\b|^[ \t]*0 passing\b|no test(?: file)?s found|^[ \t]*Tests:? .*\b(?:skipped|todo)\b/im
-const SOME = /^[ \t]*[ℹ#] pass [1-9]|\b[1-9]\d* pass(?:ed|ing)\b/m
+  /\bno tests? (?:files? found|ran\b|to run)|no tests? found|^[ \t]*0 passing\b|^[ \t]*Tests:? .*\b(?:skipped|todo)\b/im
+
+/** "|| true" keeps them from ending the script. */
+const hiddenFailures = (
+  outcome: CheckOutcome,
+  { failed }: Figures,
+  script: string,
+  printed: string,
+): CheckOutcome => {
+  const title = `${plural(failed, 'test')} failed, and the test script ends as if all had passed`
+  const hint = `See “${script}” in package.json: what comes behind the test runner hides how it ended.`
+  return {
+    ...{ ...outcome, status: 'failed', summary: `${plural(failed, 'test')} failed`, sub: '1 finding' },
+    findings: [failedRun(title, 'script.test', printed, hint)],
+  }
+}
+
+const noSign = (tool: string, config: CheckConfig, script: string): CheckOutcome =>
+  noTests(tool, config, {
+    title: 'Nothing shows that a test ran',
+    fixHint: `The test script (“${script}”) ended well, but its output has no results that Plovin knows. Fix has it run the tests with a runner that reports them. If it does run them, dismiss this: that counts for later runs, too.`,
+  })
 
 const noneRan = (tool: string, config: CheckConfig, total: number) =>
   noTests(tool, config, {

@@ -1,10 +1,11 @@
 // The user's approval of a run's results. What is merged then is the code that was checked, and nothing that the checks have
 // written.
 
+import { isDeepStrictEqual } from 'node:util'
 import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
-import { commitCode, findCheckout } from '../../../git'
+import { codeNow, commitCode, findCheckout } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import { approve as approveShown } from '../../common/approval'
@@ -56,12 +57,20 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
 
 const workOn = (activity: string) => ({ ...workNow(activity), check: null, fix: null })
 
+const UNSEEN =
+  'The files that nobody has committed aren’t the ones that you were shown. Look at them before you approve.'
+
 /** Without a checkout here, the code is as it was checked, as far as anybody can tell: the merge looks again. */
 async function commitChecked(r: Stage07Memory, run: Run): Promise<Result<unknown>> {
   const code = checkedCode(r)
   // The folder may be gone by now. Whatever needs the repository next clones it, and merges this before.
   r.checkout = await findCheckout(r.project.id)
   if (!r.checkout || !code) return ok(null)
+  const now = await codeNow(targetOf(r))
+  if (now.code === code && !isDeepStrictEqual(now.pending, r.pending)) {
+    seeCode(r, now)
+    return fail('gate_not_satisfied', UNSEEN)
+  }
   const subject = `chore(stage-${pad2(r.stage.number)}): what run #${run.number} has checked`
   seeCode(r, await commitCode(targetOf(r), code, { subject, run }))
   return r.code === code ? ok(null) : fail('gate_not_satisfied', CODE_CHANGED)

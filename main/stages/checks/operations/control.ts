@@ -60,8 +60,8 @@ export const state = (projectId: string, reload = false): Answer =>
 
 const looking = new WeakSet<Stage07Memory>()
 
-/** Nobody waits for it: an approval looks again. */
-async function lookAtCode(r: Stage07Memory): Promise<void> {
+/** Whenever the gate may have opened. Nobody waits for it: an approval looks again. */
+export async function lookAtCode(r: Stage07Memory): Promise<void> {
   if (!r.checkout || isBusy(r) || !hangsOnCode(r) || stagePhase(r) === 'approved' || looking.has(r)) return
   looking.add(r)
   const here = await codeNow(targetOf(r)).catch(() => null)

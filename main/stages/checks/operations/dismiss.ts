@@ -11,7 +11,7 @@ import type { FindingRecord } from '../records'
 import { findingIn } from '../rows'
 import { dropFix } from '../run/queue'
 import { log, store } from '../store'
-import { type Answer, refuse } from './control'
+import { type Answer, lookAtCode, refuse } from './control'
 
 const LONGEST_TASK_REASON = 300
 const MOST_PICKED = 1000
@@ -41,6 +41,7 @@ export const dismiss = (projectId: string, id: string, given: string): Answer =>
     const dismissed = await dismissOne(r, id, reason)
     if (!dismissed.ok) return dismissed
     store.emit(r)
+    void lookAtCode(r)
     return store.reply(r)
   })
 
@@ -61,6 +62,7 @@ export const dismissMany = (projectId: string, ids: string[], given: string): An
         : fail('not_found', 'None of those findings is open in the current run.')
     const answer = await dismissEach(r, wanted, reason)
     store.emit(r)
+    void lookAtCode(r)
     return answer ?? store.reply(r)
   })
 

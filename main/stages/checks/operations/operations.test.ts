@@ -104,3 +104,22 @@ test('only what was checked can be approved, and an answer that is lost changes 
   expect(result).toMatch(/For now.*## Approval\n\nGo$/s)
   expect(result).toContain('Test settings: 60 min per step (default)')
 })
+
+test('what nobody has committed is merged only by who was shown it', async () => {
+  const t = await testShop()
+  t.checkout.write('mine.js', 'export const mine = 1\n')
+  const r = await t.run(NEW_RUN)
+  expect([r.error, r.stage.status, r.pending]).toEqual([null, 'needs_review', ['mine.js']])
+  // As if the file had come to light only now.
+  r.pending = []
+  const before = must(await stage07.state(t.id))
+  expect(before).toMatchObject({ phase: 'ready', pending: [] })
+  expect(await stage07.approve(t.id, null, before.approves?.mark)).toMatchObject({ ok: false })
+  const shown = await vi.waitFor(async () => {
+    const view = must(await stage07.state(t.id))
+    expect(view.pending).toEqual(['mine.js'])
+    return view
+  })
+  expect(must(await stage07.approve(t.id, null, shown.approves?.mark)).phase).toBe('approved')
+  await vi.waitFor(() => expect(t.remote.at('main', 'mine.js')).toContain('mine'))
+})

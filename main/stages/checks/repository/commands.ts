@@ -10,30 +10,40 @@ import type { RepoFacts } from './records'
 
 const VERSION_MS = 30_000
 
-const binFolder = (root: string) => join(root, 'node_modules', '.bin')
+export type Place = Pick<RepoFacts, 'root'> & Partial<Pick<RepoFacts, 'dir'>>
 
-export const repoEnv = ({ root }: Pick<RepoFacts, 'root'>, env: Env): Env => ({
-  ...withPath(env, joinPath([binFolder(root), ...pathDirs(env, OS.family)], OS.family), OS.family),
+/** Its own first. What a workspace shares stands with the package above. */
+export const packageFolders = ({ root, dir = '' }: Place): string[] =>
+  ['', ...dir.split('/').filter(Boolean)].map((_, up) => join(root, '../'.repeat(up), 'node_modules'))
+
+const binFolders = (place: Place) => packageFolders(place).map(folder => join(folder, '.bin'))
+
+export const repoEnv = (place: Place, env: Env): Env => ({
+  ...withPath(env, joinPath([...binFolders(place), ...pathDirs(env, OS.family)], OS.family), OS.family),
   CI: '1',
   FORCE_COLOR: '0',
   NO_COLOR: '1',
   // Later Yarns would put the packages, and the tools that the checks run, into archives. Those that are there are the user's.
-  ...(!existsSync(join(root, '.pnp.cjs')) && { YARN_NODE_LINKER: 'node-modules' }),
+  ...(!existsSync(join(place.root, '.pnp.cjs')) && { YARN_NODE_LINKER: 'node-modules' }),
 })
 
 /** The project's own copy of a tool, and no other. */
-export async function localBin({ root }: Pick<RepoFacts, 'root'>, tool: string): Promise<string | null> {
-  for (const name of executableNames(tool, OS.family, {})) {
-    const path = join(binFolder(root), name)
+export async function localBin(place: Place, tool: string): Promise<string | null> {
+  const names = executableNames(tool, OS.family, {})
+  for (const path of binFolders(place).flatMap(folder => names.map(name => join(folder, name))))
     if (await isExecutable(path)) return path
-  }
   return null
 }
 
-export const scriptCommand = ({ node }: Pick<RepoFacts, 'node'>, script: string): [string, string[]] => [
-  node?.pm ?? 'npm',
-  ['run', script],
-]
+/** `more` goes to the script's last command. */
+export function scriptCommand(
+  { node }: Pick<RepoFacts, 'node'>,
+  script: string,
+  more: readonly string[] = [],
+): [string, string[]] {
+  const manager = node?.pm ?? 'npm'
+  return [manager, ['run', script, ...(manager === 'npm' && more.length ? ['--'] : []), ...more]]
+}
 
 /** "eslint . --format json" */
 export const commandLine = (file: string, args: readonly string[]): string =>

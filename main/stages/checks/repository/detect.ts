@@ -1,12 +1,14 @@
-// Finds out what kind of project the checkout holds, from the files at its root. It comes from others: a link that leads out of
-// it isn't followed.
+// Finds out what kind of project the checkout holds, from the files at its root and at that of each package in it. They come from
+// others: a link that leads out isn't followed.
 
 import { readdir } from 'node:fs/promises'
-import { basename, posix } from 'node:path'
+import { basename, join, posix } from 'node:path'
 import { parse } from 'jsonc-parser'
+import { run } from '../../../core/process'
 import { readInside } from '../../../git'
 import { isObject } from '../../common/text'
 import type { PackageManager, RepoFacts } from './records'
+import { isInWorkspace, linkedIn, workspacesOf } from './workspaces'
 
 const scripted = (base: string) => ['ts', 'mts', 'cts', 'js', 'mjs', 'cjs'].map(end => `${base}.${end}`)
 
@@ -30,29 +32,70 @@ const NAMES = {
     ...['Package.swift', 'pubspec.yaml'],
   ],
   docker: ['Dockerfile', 'dockerfile', 'Containerfile'],
+  compose: ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml'],
 } as const
 
 /** Never fails: what is missing or can't be read isn't there. */
 export async function detect(root: string): Promise<RepoFacts> {
+  const [whole, dirs] = await Promise.all([factsOf(root), packagesIn(root)])
+  const packages: RepoFacts[] = []
+  for (const part of await Promise.all(dirs.map(dir => factsOf(root, dir))))
+    packages.push(asMember(part, [whole, ...packages]))
+  return { ...whole, packages }
+}
+
+/** With what it has from the one above that it is installed with. */
+function asMember(part: RepoFacts, others: readonly RepoFacts[]): RepoFacts {
+  const { node, dir } = part
+  const above = others.findLast(other => {
+    const below = other.dir ? `${other.dir}/` : ''
+    return dir.startsWith(below) && isInWorkspace(dir.slice(below.length), other.node?.workspaces ?? [])
+  })
+  return node && above
+    ? { ...part, node: { ...node, isMember: true, pm: above.node!.pm, lockfile: null } }
+    : part
+}
+
+const GIT_MS = 30_000
+/** What is made, copied or shown off there is no part of the product, and may be broken on purpose. */
+const NO_PACKAGE =
+  /(?:^|\/)(?:\.[^/]+|node_modules|vendor|testdata|(?:__)?fixtures?(?:__)?|templates?|examples?)\//
+
+/** The folders below the root that are packages, those above others first. Git knows what is the product's. */
+async function packagesIn(root: string): Promise<string[]> {
+  const files = ['package.json', 'tsconfig.json', ...NAMES.docker].map(name => `*/${name}`)
+  const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--', ...files]
+  const options = { cwd: root, timeoutMs: GIT_MS }
+  const { code, stdout } = await run('git', ['-c', 'core.fsmonitor=false', ...list], options)
+  const paths = code === 0 ? stdout.split('\0').filter(path => path && !NO_PACKAGE.test(path)) : []
+  return [...new Set(paths.map(path => posix.dirname(path)))].sort()
+}
+
+async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
+  const root = join(top, dir)
   const names = new Set(await readdir(root).catch(() => []))
   const first = (of: keyof typeof NAMES) => NAMES[of].find(name => names.has(name)) ?? null
-  const text = (path: string) => readInside(root, path).catch(() => null)
-  const [packageText, properties] = await Promise.all([
+  const text = (path: string) => readInside(top, posix.join(dir, path)).catch(() => null)
+  const [packageText, properties, workspaces] = await Promise.all([
     text('package.json'),
     text('sonar-project.properties'),
+    text('pnpm-workspace.yaml'),
   ])
   const pack = recordIn(packageText)
   const lockfile = first('lockfile')
+  const dependencies = { ...textsIn(pack?.dependencies), ...textsIn(pack?.devDependencies) }
   return {
-    root,
+    ...{ root, dir, packages: [] },
     node: pack && {
       pm: managerOf(lockfile),
       lockfile,
+      isMember: false,
+      workspaces: [...workspacesOf(pack, workspaces), ...linkedIn(dependencies)],
       scripts: textsIn(pack.scripts),
-      deps: new Set([pack.dependencies, pack.devDependencies].flatMap(deps => Object.keys(textsIn(deps)))),
+      deps: new Set(Object.keys(dependencies)),
       installed: names.has('node_modules'),
       // Its packages may have dependencies where the root has none.
-      installs: hasInstall(pack) || names.has('pnpm-workspace.yaml'),
+      installs: hasPackages(pack) || workspaces !== null || (!dir && hasInstallScript(pack)),
     },
     tsconfigs: names.has('tsconfig.json') ? await projectsOf('tsconfig.json', text) : [],
     eslintConfig: first('eslint') ?? (pack?.eslintConfig ? 'package.json' : null),
@@ -61,6 +104,7 @@ export async function detect(root: string): Promise<RepoFacts> {
     jestConfig: first('jest'),
     playwrightConfig: first('playwright'),
     dockerfile: first('docker'),
+    composeFile: first('compose'),
     sonarProperties: properties === null ? null : readProperties(properties),
     elsewhere: first('elsewhere') ?? (pack?.workspaces ? 'package.json' : null),
     name:
@@ -76,8 +120,10 @@ const managerOf = (lockfile: string | null): PackageManager =>
 const PACKAGES = ['dependencies', 'devDependencies', 'optionalDependencies', 'peerDependencies', 'workspaces']
 const INSTALL_SCRIPTS = ['preinstall', 'install', 'postinstall', 'prepare']
 
-const hasInstall = (pack: Record<string, unknown>): boolean =>
-  PACKAGES.some(field => Object.keys(pack[field] ?? {}).length) ||
+const hasPackages = (pack: Record<string, unknown>): boolean =>
+  PACKAGES.some(field => Object.keys(pack[field] ?? {}).length)
+
+const hasInstallScript = (pack: Record<string, unknown>): boolean =>
   INSTALL_SCRIPTS.some(script => script in textsIn(pack.scripts))
 
 /** With comments and commas at the end, as people write these files. */

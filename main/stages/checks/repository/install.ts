@@ -5,9 +5,27 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { type Env, OS } from '../../../core/platform'
 import { type ChildRunResult, firstNonEmpty, redact, run } from '../../../core/process'
 import { clip } from '../findings/words'
+import { packageFolders } from './commands'
 import type { RepoFacts } from './records'
 
 type Repo = Pick<RepoFacts, 'root' | 'node'>
+
+/** Each brings the packages of its own workspace, too. */
+export const installsIn = (repo: RepoFacts): RepoFacts[] =>
+  [repo, ...repo.packages].filter(({ node }) => node && !node.isMember)
+
+export async function staleInstalls(repo: RepoFacts): Promise<RepoFacts[]> {
+  const stale = await Promise.all(
+    installsIn(repo).map(async each => {
+      const members = repo.packages.filter(({ dir, node }) => node?.isMember && isBelow(dir, each))
+      return (await installStale(each)) || (await lacksNew(each, members))
+    }),
+  )
+  return installsIn(repo).filter((_, at) => stale[at])
+}
+
+export const isBelow = (dir: string, { dir: above }: Pick<RepoFacts, 'dir'>): boolean =>
+  above === '' || dir === above || dir.startsWith(`${above}/`)
 
 /** Null: it has no packages. */
 export function installCommand({ node }: Pick<RepoFacts, 'node'>): [string, string[]] | null {
@@ -29,16 +47,35 @@ export async function installStale({ root, node }: Repo): Promise<boolean> {
   if (!node) return false
   if (!node.installed) return node.installs
   if (node.pm === 'bun') return false
-  const changed = (path: string) =>
-    stat(join(root, path)).then(
-      ({ mtimeMs }) => mtimeMs,
-      () => null,
-    )
-  const markers = await Promise.all(MARKERS.map(name => changed(`node_modules/${name}`)))
-  const installed = markers.find(time => time !== null)
-  if (installed === undefined) return true
-  const locked = node.lockfile && (await changed(node.lockfile))
-  return !!locked && locked - installed! > SAME_MOMENT_MS
+  const installed = await installedAt(root)
+  if (installed === null) return true
+  const locked = node.lockfile && (await changed(join(root, node.lockfile)))
+  return !!locked && locked - installed > SAME_MOMENT_MS
+}
+
+const changed = (path: string): Promise<number | null> =>
+  stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => null,
+  )
+
+async function installedAt(root: string): Promise<number | null> {
+  const markers = await Promise.all(MARKERS.map(name => changed(join(root, PACKAGES, name))))
+  return markers.find(time => time !== null) ?? null
+}
+
+/** Somebody has added a package since, and no lockfile tells of it. */
+async function lacksNew(top: RepoFacts, members: readonly RepoFacts[]): Promise<boolean> {
+  const installed = await installedAt(top.root)
+  for (const place of installed === null ? [] : [top, ...members]) {
+    const edited = await changed(join(place.root, 'package.json'))
+    if (!edited || edited - installed! <= SAME_MOMENT_MS) continue
+    for (const name of place.node?.deps ?? []) {
+      const found = await Promise.all(packageFolders(place).map(folder => changed(join(folder, name))))
+      if (found.every(time => time === null)) return true
+    }
+  }
+  return false
 }
 
 const PACKAGES = 'node_modules'
@@ -73,6 +110,12 @@ const REASONS = [
   // Later Yarns warn in the same form, and stop at the error. Only looked for from the start: a log may be long.
   /(?<![\s\S])[\s\S]*^➤ YN(?!0000)\d+: (?:│ )?(.+)/m,
 ]
+
+/** The registry can't be reached, or doesn't let this computer in: no fault of the product. */
+export const isUnreachable = (output: string): boolean =>
+  /^npm (?:error|ERR!) code (?:ENOTFOUND|EAI_AGAIN|ECONN\w+|E?TIMEDOUT|ERR_SOCKET_TIMEOUT|ENETUNREACH|EHOSTUNREACH|E40[13]|E5\d\d)\b|ERR_PNPM_(?:META_)?FETCH_(?!404)|trouble with your network|^➤ YN0001: .*RequestError/m.test(
+    output,
+  )
 
 /** One line for people. */
 export function installFailure({

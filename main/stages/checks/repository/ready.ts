@@ -6,7 +6,7 @@ import { fail, ok, type Result } from '../../../core/result'
 import { readyHere } from '../../common/ready'
 import { repoEnv } from './commands'
 import { detect } from './detect'
-import { installCommand, installStale } from './install'
+import { installCommand, staleInstalls } from './install'
 
 export async function ready(projectId: string): Promise<Result<unknown>> {
   const checkout = await readyHere(projectId)
@@ -14,8 +14,10 @@ export async function ready(projectId: string): Promise<Result<unknown>> {
 }
 
 export async function canInstall(root: string, env: Env): Promise<Result<null>> {
-  const repo = await detect(root)
-  const [program] = installCommand(repo) ?? []
-  if (!program || !(await installStale(repo)) || (await which(program, repoEnv(repo, env)))) return ok(null)
-  return fail('not_ready', `${program} isn’t installed on ${OS.thisDevice}.`)
+  for (const repo of await staleInstalls(await detect(root))) {
+    const [program] = installCommand(repo) ?? []
+    if (program && !(await which(program, repoEnv(repo, env))))
+      return fail('not_ready', `${program} isn’t installed on ${OS.thisDevice}.`)
+  }
+  return ok(null)
 }

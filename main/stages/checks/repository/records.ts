@@ -1,19 +1,33 @@
 // What kind of project the checkout holds, as far as the checks need to know.
 
+import type { Found } from '../findings/finding'
+
 export type PackageManager = 'pnpm' | 'yarn' | 'bun' | 'npm'
 
+/** Of the whole repository, or of one of its packages alone. */
 export interface RepoFacts {
+  /** The full path of its folder. */
   root: string
+  /** The same in the checkout: "", "apps/web" */
+  dir: string
+  /** All folders below with scripts, a TypeScript project or an image of their own. These have no such list. */
+  packages: RepoFacts[]
   /** Null without a readable package.json. */
   node: {
     pm: PackageManager
     lockfile: string | null
+    /** An install above brings its packages as well. */
+    isMember: boolean
+    /** Which folders below are installed with it: "packages/*" */
+    workspaces: readonly string[]
     scripts: Record<string, string>
     deps: ReadonlySet<string>
     installed: boolean
     /** Whether an install brings or does anything. Without packages there is no node_modules afterwards either. */
     installs: boolean
   } | null
+  /** Why its packages couldn't be installed. */
+  lacks?: Found | null
   /** The TypeScript projects to check. */
   tsconfigs: string[]
   eslintConfig: string | null
@@ -22,6 +36,7 @@ export interface RepoFacts {
   jestConfig: string | null
   playwrightConfig: string | null
   dockerfile: string | null
+  composeFile: string | null
   sonarProperties: Record<string, string> | null
   /** The file at the root that tells of code beyond its own package: in workspaces, or in another language. */
   elsewhere: string | null
@@ -31,6 +46,8 @@ export interface RepoFacts {
 /** Where there is no checkout yet. */
 export const NO_REPO: RepoFacts = {
   root: '',
+  dir: '',
+  packages: [],
   node: null,
   tsconfigs: [],
   eslintConfig: null,
@@ -39,6 +56,7 @@ export const NO_REPO: RepoFacts = {
   jestConfig: null,
   playwrightConfig: null,
   dockerfile: null,
+  composeFile: null,
   sonarProperties: null,
   elsewhere: null,
   name: 'project',

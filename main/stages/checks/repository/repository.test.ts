@@ -22,6 +22,7 @@ import {
   installStale,
   keepPackagesOut,
   noteInstalled,
+  staleInstalls,
 } from './install'
 import { canInstall } from './ready'
 import { ensureReportsDir } from './reports'
@@ -51,6 +52,40 @@ test('dependencies are installed until that has ended once, and again after the 
   expect(await stale(), 'Nothing to install leaves no node_modules either').toBe(false)
   writeFileSync(join(root, 'pnpm-workspace.yaml'), 'packages: [mail]')
   expect(await stale(), 'Parts of a repository have dependencies of their own').toBe(true)
+})
+
+test('each package with an install of its own is installed, and again when somebody adds to it', async () => {
+  const dependencies = { react: '19' }
+  const root = testProduct({
+    'web/package.json': {
+      name: 'web',
+      workspaces: ['parts/*', '!parts/old'],
+      dependencies: { mail: 'file:../mail' },
+    },
+    ...{
+      'web/parts/ui/package.json': { name: 'ui', dependencies },
+      'web/parts/old/package.json': { dependencies },
+    },
+    ...{
+      'mail/package.json': {},
+      'api/package.json': { dependencies },
+      'docs/package.json': { name: 'docs' },
+    },
+    ...{ 'examples/a/package.json': { dependencies }, 'api/package-lock.json': {} },
+  })
+  const stale = async () => (await staleInstalls(await detect(root))).map(({ dir }) => dir)
+  expect(await stale()).toEqual(['api', 'web', 'web/parts/old'])
+  for (const name of ['api', 'web', 'web/parts/old']) {
+    mkdirSync(join(root, name, 'node_modules/react'), { recursive: true })
+    writeFileSync(join(root, name, 'node_modules/.package-lock.json'), '{}')
+  }
+  mkdirSync(join(root, 'web/node_modules/mail'))
+  expect(await stale()).toEqual([])
+  const file = join(root, 'web/parts/ui/package.json')
+  writeFileSync(file, JSON.stringify({ dependencies: { ...dependencies, zod: '4' } }))
+  const soon = new Date(Date.now() + 5000)
+  utimesSync(file, soon, soon)
+  expect(await stale()).toEqual(['web'])
 })
 
 test.each([

@@ -1,5 +1,6 @@
 // Which files of a repository are the product's own code. A tool that has only looked at configuration has looked at nothing.
 
+import { posix } from 'node:path'
 import type { CheckContext } from '../records'
 
 /** "vite.config.ts", ".prettierrc.cjs", "package.json" */
@@ -21,6 +22,21 @@ export async function hasCode({ exec, shellEnv }: Pick<CheckContext, 'exec' | 's
   const options = { echo: false, env: shellEnv }
   const { code, stdout } = await exec('git', ['-c', 'core.fsmonitor=false', ...list], options)
   return code !== 0 || stdout.split('\0').some(path => path && !DOCUMENT.test(path) && !isConfigFile(path))
+}
+
+/** Whether a file was made here, and is no part of the product: a build, packages, reports. */
+export async function madeHere({
+  exec,
+  shellEnv,
+  repo,
+  written,
+}: CheckContext): Promise<(path: string) => boolean> {
+  const list = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory']
+  const options = { echo: false, env: shellEnv, cwd: repo.root }
+  const others = (await written()).map(path => posix.relative(repo.dir, path))
+  const { stdout } = await exec('git', ['-c', 'core.fsmonitor=false', ...list], options)
+  const made = [...stdout.split('\0'), ...others].filter(Boolean).map(each => each.replace(/\/$/, ''))
+  return path => made.some(each => path === each || path.startsWith(`${each}/`))
 }
 
 /** Without those that only declare, configure or test. */

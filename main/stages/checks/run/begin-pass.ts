@@ -18,7 +18,7 @@ export async function beginPass(
   left: LeftBehind | null,
 ): Promise<{ beside: Promise<void> }> {
   const { run } = drive
-  const isFirst = !r.events.some(({ type }) => type === 'superseded')
+  const isFirst = !hasSuperseded(r)
   if (isFirst) drive.say('Superseding the earlier runs…')
   const taken = isFirst ? takeOn(r, drive) : null
   r.takingOn = taken
@@ -29,7 +29,10 @@ export async function beginPass(
       await tree.catchUp()
       // Fixes of what an earlier pass has found are there, too.
       await tree.followBase()
-      await prepare(r, drive, tree)
+      const installs = r.queue[0]?.kind !== 'fix'
+      // The registry may be there again.
+      if (installs) r.lacks.clear()
+      await prepare(r, drive, tree, { installs })
       const files = (await left?.(tree)) ?? []
       if (files.length) log(r, run, { type: 'left', files })
     })
@@ -40,12 +43,19 @@ export async function beginPass(
   await named
   if (isFirst) for (const row of r.checks) if (r.repo) row.tool = row.def.tool(r.repo, r.agent)
   return {
-    // Until the product can be checked, theirs are the last good results.
     beside: (async () => {
       const earlier = await taken
-      if (earlier) await supersede(r, drive, earlier)
+      if (earlier) await supersedeOnce(r, drive, earlier)
     })(),
   }
+}
+
+const hasSuperseded = ({ events }: Stage07Memory) => events.some(({ type }) => type === 'superseded')
+
+/** Until the product can be checked, the earlier runs have the last good results. */
+export async function supersedeOnce(r: Stage07Memory, drive: Drive, earlier?: EarlierCheck[]): Promise<void> {
+  if (r.lacks.size || hasSuperseded(r)) return
+  await supersede(r, drive, earlier ?? (await readEarlier(r, drive)))
 }
 
 async function nameAgent(r: Stage07Memory, { env }: Drive): Promise<void> {

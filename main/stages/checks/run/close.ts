@@ -41,8 +41,9 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
   await writeBuildResult(r, { run, env })
   if (r.queue.length) return false
   await finish(store, r, run, {
-    // A person decides about files that a merge brings otherwise than the checks have seen them.
-    status: gateReasons(r).length || now?.differs ? 'needs_review' : 'done',
+    // A person decides about files that a merge brings otherwise than the checks have seen them, and about those that nobody has
+    // committed: half of a stopped fix, or the user's own.
+    status: gateReasons(r).length || now?.differs || now?.pending.length ? 'needs_review' : 'done',
     since: workedSince(r),
     costUsd: totalCost(r),
     outputs: ownVersions(r.stage.number, [r.buildResult]),

@@ -3,14 +3,16 @@
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { redact } from '../../../core/process'
 import type { Tree } from '../../../git'
-import { featuresDocPaths } from '../../../git'
+import { codeNow, featuresDocPaths } from '../../../git'
 import type { Drive } from '../../common/drive'
+import { targetOf } from '../../common/record'
 import { askAgent } from '../../common/turn'
 import { isAgentFixable } from '../findings/rules'
 import type { Stage07Memory } from '../memory'
 import type { CheckContext, CheckState, FindingRecord, LlmReviewContext, NewFinding } from '../records'
 import { repoEnv } from '../repository/commands'
 import { store } from '../store'
+import { asMerged } from './as-merged'
 import { execIn } from './exec'
 import type { AddLine } from './terminal'
 
@@ -49,6 +51,8 @@ export function contextOf(
         changed: since => tree.changed(since),
       },
     }),
+    written: async () => (await codeNow(targetOf(r), { env: shellEnv })).left,
+    asMerged: work => asMerged(targetOf(r), drive, tree, work),
     log: (text, level) => add(redact(text), level),
     progress(sub, fraction = null) {
       Object.assign(row, { sub, progress: fraction })

@@ -23,7 +23,6 @@ vi.mock(import('../policy/policy'), async actual => {
 signOften()
 
 const NEW_RUN = { kind: 'new-run' } as const
-const RESUME = { kind: 'resume' } as const
 const HOUR_MS = 3_600_000
 const FLAWED = 'debugger\nif (1) {\n}\n'
 
@@ -84,29 +83,48 @@ test('a check that can’t look closes nothing', async () => {
   expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: fixed', 'eslint: fixed'])
 })
 
-test('the last good results stay until the product can be checked again, and a restart forgets nothing', async () => {
+test('packages that can’t be installed are a finding that the agent mends; until then the last good results stay', async () => {
   const t = await testShop({ 'pay.js': FLAWED })
   await t.run(NEW_RUN)
   const { id, findings } = await t.row('lint')
   must(await resolveFinding(findings[0]!.id, 'dismissed', 'On purpose'))
-  t.checkout.write('package.json', '{ "dependencies": { "gone": "file:./gone.tgz" } }')
+  const good = t.seed.read('package.json')
+  t.seed.commit('package.json', '{ "dependencies": { "gone": "file:./gone.tgz" } }')
+  t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
   t.checkout.git('clean', '-fdXq')
   const r = await t.run(NEW_RUN)
-  expect(r.error?.message).toMatch(/^Installing dependencies failed \(npm install\): .*gone/)
-  expect(r.live).toMatchObject({ key: 'setup', lines: expect.arrayContaining([expect.anything()]) })
+  expect([r.error, await t.findings('lint')]).toEqual([null, ['plovin.error.install: open']])
   const before = async () => must(await listFindings(id!)).map(({ resolutionReason }) => resolutionReason)
   expect(await before()).toEqual(['On purpose', null])
 
-  t.checkout.git('checkout', '--quiet', 'package.json')
-  t.install()
+  // Nothing of that is forgotten.
   store.driver.forget(t.id)
-  const again = await t.run(RESUME)
+  t.planTurn(/Installing dependencies failed \(npm install\): .*gone/, [
+    { write: 'package.json', content: good },
+    { say: 'COMMIT: fix: need nothing that is gone' },
+  ])
+  const again = await t.recordOf()
+  queueFix(again, again.checks[0]!.findings[0]!.id)
+  await t.run()
   expect([again === r, again.runs.length, again.error]).toEqual([false, 2, null])
   expect(await before()).toEqual(['On purpose', 'Superseded by run #2.'])
   expect((await t.row('lint')).findings).toMatchObject([
+    { rule: 'plovin.error.install', resolution: 'fixed' },
     { resolution: 'open' },
     { resolutionReason: 'On purpose (dismissed in run #1)' },
   ])
+})
+
+test('one fix that mends several findings is paid for once', async () => {
+  const t = await testShop({ 'pay.js': 'debugger\nif (1) {\n}\n' })
+  // There is no turn for the other one.
+  t.planTurn(/Unexpected 'debugger'/, [{ write: 'pay.js', content: '' }, { say: 'COMMIT: fix: a' }])
+  const r = await t.run(NEW_RUN)
+  for (const { id } of r.checks[0]!.findings) queueFix(r, id)
+  await t.run()
+  expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: fixed', 'no-empty: fixed']])
+  expect([...r.fixes.values()].map(({ status }) => status)).toEqual(['done'])
+  expect(r.checks.map(({ attempt }) => attempt)).toEqual([2, 2])
 })
 
 test('what a stopped fix has left belongs to the next one, and what a blocked one has left is kept apart', async () => {
@@ -157,8 +175,14 @@ writeFileSync('coverage/index.html', '')
     `Left out of the merge, because a check wrote it: ${files}. Commit it yourself if it’s yours.`
   // Nobody has checked what would be merged.
   expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'needs_review', left('coverage, price.js')])
+  expect(r.pending).toEqual(['more.js'])
   const ines = ['-c', 'user.name=Ines', '-c', 'user.email=ines@example.com']
   t.checkout.git(...ines, 'commit', '--quiet', '--message', 'Raise the price', 'price.js')
+  await t.run(NEW_RUN)
+  // Somebody may still be at it.
+  expect([r.error, r.stage.status, r.pending]).toEqual([null, 'needs_review', ['more.js']])
+  t.checkout.git('add', 'more.js')
+  t.checkout.git(...ines, 'commit', '--quiet', '--message', 'Sell more')
   await t.run(NEW_RUN)
   expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'done', left('coverage')])
   await vi.waitFor(() => expect(t.remote.at('main', 'more.js')).toContain('more'))

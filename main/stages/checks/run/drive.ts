@@ -9,7 +9,7 @@ import type { Stage07Memory } from '../memory'
 import type { FixState, Stage07View } from '../records'
 import { isUnfinished } from '../rows'
 import { resultsIn, store } from '../store'
-import { beginPass } from './begin-pass'
+import { beginPass, supersedeOnce } from './begin-pass'
 import { closePass, queueOutdated } from './close'
 import { runJob } from './job'
 import { queueRest } from './queue'
@@ -77,6 +77,7 @@ async function work(r: Stage07Memory, drive: Drive, beside: Promise<void>): Prom
     }
     await beside
     if (isStopped(drive) || r.checks.some(isUnfinished)) return
+    await supersedeOnce(r, drive)
     if (!isRenewed && (await queueOutdated(r, drive))) isRenewed = true
     else if (await closePass(r, drive)) return
   }

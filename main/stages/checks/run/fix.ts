@@ -63,6 +63,8 @@ export async function runFix(
 ): Promise<CheckKey | null> {
   const found = findingIn(r, findingId)
   if (found?.finding.resolution !== 'open') {
+    const done = { status: 'done', reason: 'Mended with another finding.' } as const
+    if (found?.finding.resolution === 'fixed') tellTask(r, r.fixes.get(findingId)?.taskId ?? null, done)
     r.fixes.delete(findingId)
     return null
   }

@@ -4,6 +4,8 @@ import { failureOf } from '../../../core/result'
 import type { Drive } from '../../common/drive'
 import { inCheckout } from '../../common/turn'
 import { isStopped } from '../../common/work'
+import { fingerprint } from '../findings/fingerprint'
+import { isOpenFinding } from '../gate'
 import type { Stage07Memory } from '../memory'
 import type { Stage07Job } from '../records'
 import { findingIn, rowOf } from '../rows'
@@ -28,7 +30,7 @@ export async function runJob(r: Stage07Memory, drive: Drive, job: Stage07Job): P
   const work = (place: Place) => (fix ? mend(r, own, place, fix) : runCheck(r, own, place, row))
   try {
     await inCheckout(store, r, own, async tree => {
-      const place = await prepare(r, own, tree)
+      const place = await prepare(r, own, tree, { installs: !fix })
       await isOurs
       await work(place).catch(error => {
         if (isStopped(own)) throw error
@@ -46,8 +48,20 @@ export async function runJob(r: Stage07Memory, drive: Drive, job: Stage07Job): P
   }
 }
 
-/** Its check sees the fixes that still wait as well: they come first. */
+/** How long a check may have taken that looks between two fixes. */
+const SHORT_MS = 60_000
+
+/**
+ * One fix often mends several findings, and each costs money. So the check looks again before the next, but for the review, which
+ * costs money itself, and those that take long: they see all fixes together.
+ */
 async function mend(r: Stage07Memory, drive: Drive, place: Place, findingId: string): Promise<void> {
-  const key = await runFix(r, drive, place, findingId)
-  if (key) queueCheck(r, key)
+  if (!(await runFix(r, drive, place, findingId))) return
+  const mended = fingerprint(findingIn(r, findingId)!.finding)
+  for (const { def, durationMs, findings } of r.checks) {
+    // Several checks may have found the same.
+    if (!findings.some(each => isOpenFinding(each) && fingerprint(each) === mended)) continue
+    const isShort = def.key !== 'llm_review' && durationMs !== null && durationMs < SHORT_MS
+    queueCheck(r, def.key, { isNext: isShort })
+  }
 }

@@ -5,6 +5,8 @@ import { ok, type Result } from '../../../core/result'
 import { retry } from '../../../core/retry'
 import { createFindings, listFindings } from '../../build'
 import type { Drive } from '../../common/drive'
+import { condensed } from '../findings/condense'
+import { fingerprint } from '../findings/fingerprint'
 import { reconcile } from '../findings/reconcile'
 import { withSnippets } from '../findings/source'
 import type { Stage07Memory } from '../memory'
@@ -47,11 +49,13 @@ async function tryToKeep(
 ): Promise<Result<string[]>> {
   // A dismissal of an earlier run may be about them.
   await r.takingOn
-  const found = await withSnippets(root, findings)
+  const each = await withSnippets(root, findings)
   // Somebody may have dismissed some meanwhile, here or elsewhere.
   const known = await listFindings(checkId)
   if (!known.ok) return known
   const { blind, carry } = { ...row, ...r }
+  const dismissals = known.data.filter(({ resolution }) => resolution === 'dismissed')
+  const found = condensed(each, new Set([...dismissals.map(fingerprint), ...carry.keys()]))
   const { fresh, back, gone, blind: again } = reconcile(known.data, { found, looked, what, blind, carry })
   // First what is new: were it lost, nothing must look mended.
   const created = fresh.length

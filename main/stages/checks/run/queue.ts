@@ -17,9 +17,10 @@ export const waitsForFix = ({ queue }: Pick<Stage07Memory, 'queue'>, findingId: 
   queue.some(job => job.kind === 'fix' && job.findingId === findingId)
 
 /** False: it waits already. */
-export function queueCheck(r: Pick<Stage07Memory, 'queue'>, key: CheckKey): boolean {
+export function queueCheck(r: Pick<Stage07Memory, 'queue'>, key: CheckKey, { isNext = false } = {}): boolean {
+  if (isNext) r.queue = r.queue.filter(job => job.kind !== 'check' || job.key !== key)
   if (waitsForCheck(r, key)) return false
-  r.queue.push({ kind: 'check', key })
+  r.queue.splice(isNext ? 0 : r.queue.length, 0, { kind: 'check', key })
   return true
 }
 

@@ -1,10 +1,10 @@
 /** What a check has found: first what is open, and at the foot whatever runs now. */
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
-import type { CheckView, FindingView } from '../../../../main/stages/checks/records'
+import type { CheckView, FindingView, Stage07View } from '../../../../main/stages/checks/records'
 import { useStable } from '../../../ui/data'
 import { counted } from '../../../ui/format'
-import { Button, Checkbox, Icon, Sign } from '../../../ui/kit'
+import { Button, Checkbox, Icon, ProgressBar, Sign } from '../../../ui/kit'
 import { PaneBody } from '../../common'
 import { checkIcon, closedRun, isClosed } from '../standing'
 import type { LoadedStage07 } from '../use-stage07'
@@ -28,7 +28,7 @@ export interface FindingsProps {
 export function Findings(props: FindingsProps) {
   const { s, check, choice, picked, readOnly, onPick, onDismiss, onOutput } = props
   const { live, fixQueue, working } = s.state
-  const { findings, summary, status, output } = check
+  const { name, findings, summary, status, progress, output } = check
   const [unfolded, setUnfolded] = useState(false)
   const settled = findings.filter(({ resolution }) => resolution !== 'open')
   const suggestions = status === 'queued' ? 0 : (output?.suggestions?.length ?? 0)
@@ -65,13 +65,16 @@ export function Findings(props: FindingsProps) {
       {choice.selectable.length > 0 && (
         <Selection choice={choice} busy={s.held} onPick={onPick} onDismiss={onDismiss} />
       )}
+      {status === 'running' && progress !== null && (
+        <ProgressBar value={progress} label={`How far ${name} is`} />
+      )}
       <PaneBody flush>
         {status === 'queued' ? (
-          <Waiting check={check} checks={s.state.checks} />
+          <Waiting check={check} state={s.state} />
         ) : summary && !choice.open.length ? (
           <Summary check={check} />
         ) : (
-          !live && !working && !findings.length && <Waiting check={check} checks={s.state.checks} />
+          !live && !working && !findings.length && <Waiting check={check} state={s.state} />
         )}
         {suggestions > 0 && (
           <Button variant="link" className={styles.suggested} onClick={onOutput}>
@@ -151,13 +154,15 @@ function Summary({ check }: { check: CheckView }) {
 }
 
 /** In the place of results. */
-function Waiting({ check, checks }: { check: CheckView; checks: readonly CheckView[] }) {
+function Waiting({ check, state }: { check: CheckView; state: Stage07View }) {
+  const { checks, phase } = state
   const { name, status, canceled } = check
   const isBehind = checks
     .slice(0, checks.indexOf(check))
     .some(before => before.status === 'queued' || before.status === 'running')
   if (canceled) return <Empty>{name} was canceled. Re-run it to see its findings.</Empty>
   if (status !== 'queued') return <Empty>Nothing to show yet.</Empty>
+  if (phase === 'interrupted') return <Empty>{name} hasn’t run: Resume runs what’s left.</Empty>
   return (
     <Empty>
       {isBehind ? `${name} is queued: it runs after the checks ahead of it.` : `${name} runs next.`}

@@ -2,8 +2,8 @@
 import { Check, CircleCheck } from 'lucide-react'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage07View } from '../../../../main/stages/checks/records'
-import { pad2 } from '../../../ui/format'
-import { Icon } from '../../../ui/kit'
+import { counted, pad2 } from '../../../ui/format'
+import { Icon, InlineAlert } from '../../../ui/kit'
 import { ApprovalDialog } from '../../common'
 import { gateLines } from '../standing'
 import type { LoadedStage07 } from '../use-stage07'
@@ -39,7 +39,25 @@ export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
           </li>
         ))}
       </ul>
+      <Pending files={state.pending} />
     </ApprovalDialog>
+  )
+}
+
+/** Nobody has committed them: they may be the user’s own, or half of a fix that was stopped. */
+function Pending({ files }: { files: readonly string[] }) {
+  if (!files.length) return null
+  return (
+    <InlineAlert tone="warning" title={`Merges ${counted(files.length, 'file')} that nobody has committed`}>
+      <ul aria-label="Files that aren’t committed" className={styles.pending}>
+        {files.map(file => (
+          <li key={file}>
+            <code>{file}</code>
+          </li>
+        ))}
+      </ul>
+      Close this and commit, move or undo what doesn’t belong to the product.
+    </InlineAlert>
   )
 }
 

@@ -62,7 +62,7 @@ export function DismissDialog({ s, findings, onClose }: DismissDialogProps) {
               </span>
               {where && (
                 <code title={where} className={styles.where}>
-                  {where}
+                  <bdi dir="ltr">{where}</bdi>
                 </code>
               )}
             </li>

@@ -1,5 +1,6 @@
 // Builds the product's image, and tells what the product does wrong from what this computer lacks.
 
+import { join } from 'node:path'
 import type { ChildRunResult } from '../../../../core/process'
 import { failedLine } from '../../../../deploy/host/build-on-host'
 import { type Found, finding, setupFinding } from '../../findings/finding'
@@ -15,14 +16,18 @@ export const buildArgs = (context: CheckContext): string[] => [
   ...['-t', imageTag(context), '-f', context.repo.dockerfile!, '.'],
 ]
 
-/** Null: it is built. */
-export async function buildImage(
+/** From what a deployment builds from, too. Null: it is built. */
+export const buildImage = (context: CheckContext, docker: Docker) =>
+  context.asMerged(folder => buildIn(context, docker, join(folder, context.repo.dir)))
+
+async function buildIn(
   context: CheckContext,
   docker: Docker,
+  cwd: string,
 ): Promise<Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'> | null> {
   const { timeoutMs, log } = context
   const build = (args: string[], buildKit: '0' | '1') =>
-    docker(args, { echo: true, timeoutMs, env: { DOCKER_BUILDKIT: buildKit } })
+    docker(args, { echo: true, timeoutMs, cwd, env: { DOCKER_BUILDKIT: buildKit } })
   let result = await build(buildArgs(context), '1')
   if (result.stderr.includes('buildx component is missing')) {
     log('This Docker has no buildx: building with the classic builder.', 'warn')

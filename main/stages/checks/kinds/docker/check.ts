@@ -6,6 +6,9 @@ import { MISSING_RULE } from '../../findings/rules'
 import { configOf, emptyOutput } from '../../outcome'
 import type { CheckContext, CheckDefinition, CheckOutcome, CheckStat } from '../../records'
 import { commandLine } from '../../repository/commands'
+import type { RepoFacts } from '../../repository/records'
+import { inPackages } from '../in-packages'
+import { lacksPackages } from '../lacks-packages'
 import { scriptOutcome } from '../script'
 import { buildArgs, buildImage, imageTag } from './build-image'
 import { type Docker, dockerIn, dockerReady, removeLeftBehind, withContainer } from './engine'
@@ -16,10 +19,49 @@ export const build: CheckDefinition = {
   name: CHECK_NAME.build,
   toolId: 'docker',
   tool: ({ dockerfile, node }) => (dockerfile || !node?.scripts.build ? 'Docker' : `${node.pm} run build`),
-  run: context => (context.repo.dockerfile ? dockerBuild(context) : withoutDockerfile(context)),
+  async run(context) {
+    const { dockerfile, packages, composeFile } = context.repo
+    if (dockerfile) return dockerBuild(context)
+    const images = packages.filter(part => part.dockerfile)
+    if (!images.length) return withoutDockerfile(context)
+    // They may need each other: only the compose file knows how they are started.
+    const starts = images.length === 1 && !composeFile
+    return inPackages(context, {
+      has: part => part.dockerfile !== null,
+      look: async own => ({ outcome: await dockerBuild(own, starts), covers: () => false }),
+      without: async own => (own.repo.dir ? null : together(own, images)),
+      none: withoutDockerfile,
+      lacking: 'Without an image',
+      needsNoPackages: true,
+    })
+  },
 }
 
-async function dockerBuild(context: CheckContext): Promise<CheckOutcome> {
+/** What the images of several folders can't say of the whole. */
+function together(context: CheckContext, images: readonly RepoFacts[]): CheckOutcome {
+  const { composeFile } = context.repo
+  const folders = images.map(({ dir }) => dir).join(', ')
+  const found = composeFile
+    ? setupFinding(
+        'compose',
+        `The images are built here, and started together only by stage 08 (${composeFile})`,
+        'Dismiss this to go on: that counts for later runs, too.',
+        'low',
+      )
+    : finding({
+        ...{ severity: 'medium', title: `No Dockerfile at the root, and no compose file for ${folders}` },
+        rule: `${MISSING_RULE}.dockerfile`,
+        fixHint: `Stage 08 deploys one image, or what a compose file starts. Fix writes a compose.yaml that builds ${folders}, or dismiss if it deploys another way.`,
+      })
+  return {
+    ...{ looked: true, status: 'needs_review', summary: found.title, sub: '1 finding', tool: 'Docker' },
+    ...{ findings: [found], output: emptyOutput() },
+    config: configOf(context, 'Docker', { files: composeFile ? [composeFile] : [] }),
+  }
+}
+
+/** Without `starts`, it is only built. */
+async function dockerBuild(context: CheckContext, starts = true): Promise<CheckOutcome> {
   const { repo, progress } = context
   const state = await dockerReady(context)
   const { bin, version, error } = state
@@ -50,6 +92,10 @@ async function dockerBuild(context: CheckContext): Promise<CheckOutcome> {
   const { size, ports } = await inspectImage(docker, image)
   if (size) stats.push({ label: 'Image size', value: `${Math.round(size / 1e6)} MB`, tone: null })
 
+  if (!starts) {
+    const built = { ...common, output: { ...emptyOutput(), stats }, findings: [] }
+    return { ...built, looked: true, status: 'passed', summary: 'Image built' }
+  }
   return withContainer(context, bin, async (options, name) => {
     // Whoever has that name in a registry must not be started in its place.
     const runArgs = ['run', '-d', ...options, ...ports, '--pull=never', image]
@@ -104,7 +150,8 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
       }),
     }
   }
-  const outcome = await scriptOutcome(context, 'build', {
+  if (context.repo.lacks) return lacksPackages(context, context.repo.lacks)
+  const { outcome } = await scriptOutcome(context, 'build', {
     tool: `${node.pm} run build`,
     passed: 'The build script passed',
     failed: 'The build failed',

@@ -215,6 +215,35 @@ test.each([
   })
 })
 
+/** An engine that has built and run whatever it is asked for. It says from which files. */
+const ENGINE = `case "$1" in
+  version) echo 28.1 ;;
+  build) echo "$PWD: "$(ls) >&2 ;;
+  image) echo 1000000 ;;
+  inspect) echo exited 0 ;;
+esac`
+
+test('images are built from what a deployment has, each in its own folder', async () => {
+  const shellEnv = { PATH: `${dockerScript(ENGINE)}:${process.env.PATH}` }
+  const merged = testProduct({ 'api/Dockerfile': '', 'api/api.py': '', 'web/Dockerfile': '' })
+  const buildOf = async (files: Parameters<typeof testProduct>[0]) => {
+    const root = testProduct({ ...files, 'api/node_modules/a.js': '' })
+    const { context, lines } = await testContext(root, { shellEnv, asMerged: work => work(merged) })
+    const outcome = await build.run(context)
+    return { outcome, built: lines.flatMap(({ text }) => /\/(\w+: .*)/.exec(text)?.[1] ?? []) }
+  }
+  const api = { 'api/Dockerfile': '', 'api/api.py': '' }
+  const one = await buildOf(api)
+  expect(one.built).toEqual(['api: Dockerfile api.py'])
+  expect(one.outcome).toMatchObject({
+    ...{ status: 'needs_review', findings: [{ rule: 'plovin.missing.dockerfile' }] },
+    summary: expect.stringContaining('api: Image built; the container ran and exited cleanly'),
+  })
+  const both = await buildOf({ ...api, 'web/Dockerfile': '', 'compose.yaml': '' })
+  expect(both.built).toEqual(['api: Dockerfile api.py', 'web: Dockerfile'])
+  expect(both.outcome).toMatchObject({ looked: true, findings: [{ rule: 'plovin.setup.compose' }] })
+})
+
 test.each([
   [null, 'needs_review', 'Nothing to build: no Dockerfile and no build script', []],
   ['exit 0', 'needs_review', 'Built with the build script; no Dockerfile', []],

@@ -8,6 +8,8 @@ import { CHECK_NAME, readable } from '../../../build'
 import { configOf, emptyOutput } from '../../outcome'
 import type { CheckContext, CheckDefinition, CheckOutcome } from '../../records'
 import { commandLine, localBin, versionOf } from '../../repository/commands'
+import type { RepoFacts } from '../../repository/records'
+import { inPackages } from '../in-packages'
 import { type Attempt, judge, messagesOf, noTests, REPORT, RESULTS } from './judge'
 import { readReport } from './report'
 import { missingBrowsers, strangerIn } from './setup'
@@ -18,12 +20,19 @@ export const playwright: CheckDefinition = {
   toolId: 'playwright',
   tool: () => 'Playwright',
   queued: () => 'UI tests',
-  async run(context) {
-    const { repo } = context
-    const program = repo.playwrightConfig ? await localBin(repo, 'playwright') : null
-    return program ? runTests(context, program) : noPlaywright(context)
-  },
+  run: context =>
+    inPackages(context, {
+      has: async repo => (await programOf(repo)) !== null,
+      look: async own => ({
+        outcome: await runTests(own, (await programOf(own.repo))!),
+        covers: () => false,
+      }),
+      none: noPlaywright,
+      lacking: 'Without UI tests',
+    }),
 }
+
+const programOf = async (repo: RepoFacts) => (repo.playwrightConfig ? localBin(repo, 'playwright') : null)
 
 /** A test that is picked out hides all others, also from the report; so does the first that fails, where settings say so. */
 const ALL = ['--forbid-only', '--max-failures=0']

@@ -1,0 +1,183 @@
+// A repository may have several packages, each with tools of its own. A check runs at the root, and then in each package that it
+// hasn't covered from there: what nothing has looked at isn't green.
+
+import { mkdir } from 'node:fs/promises'
+import { join, posix } from 'node:path'
+import { plural } from '../../common/text'
+import { REPORTS_DIR } from '../outcome'
+import type { CheckContext, CheckOutcome, CheckStat, Verdict } from '../records'
+import { repoEnv } from '../repository/commands'
+import type { RepoFacts } from '../repository/records'
+import { lacksPackages } from './lacks-packages'
+
+/** What a check has come to in one place. */
+export interface Look {
+  outcome: CheckOutcome
+  /** The package needs no look of its own. */
+  covers(part: RepoFacts): boolean
+  /** Nothing was there to run. That says nothing about the others. */
+  isEmpty?: boolean
+}
+
+export interface Parts {
+  /** The tools that the check needs are set up there. */
+  has(part: RepoFacts): boolean | Promise<boolean>
+  look(context: CheckContext): Promise<Look>
+  /** Of a package that nothing has covered and that lacks the tools. Null: it needs none. */
+  without?(context: CheckContext): Promise<CheckOutcome | null>
+  /** Where no place has the tools. */
+  none(context: CheckContext): CheckOutcome | Promise<CheckOutcome>
+  /** It does without what a package manager installs. */
+  needsNoPackages?: true
+  /** Those that have nothing to run, where others have: "Without tests" */
+  lacking: string
+}
+
+export async function inPackages(context: CheckContext, parts: Parts): Promise<CheckOutcome> {
+  const { repo, signal, log } = context
+  const looks: (Look & { dir: string })[] = []
+  for (const part of [repo, ...repo.packages]) {
+    if (signal.aborted) break
+    const { dir, lacks } = part
+    if (looks.some(({ covers }) => covers(part))) continue
+    const own = await within(context, part)
+    if (lacks && !parts.needsNoPackages) {
+      const covers = (other: RepoFacts) => other.lacks === lacks
+      looks.push({ dir, covers, outcome: lacksPackages(own, lacks) })
+    } else if (await parts.has(part)) {
+      if (dir) log(`In ${dir}:`)
+      looks.push({ dir, ...(await parts.look(own)) })
+    } else {
+      const outcome = await parts.without?.(own)
+      if (outcome) looks.push({ dir, outcome, covers: () => false })
+    }
+  }
+  const full = looks.filter(({ isEmpty }) => !isEmpty)
+  const shown = full.length ? full : looks.slice(0, 1)
+  const lacking = looks.filter(look => !shown.includes(look) && look.dir).map(({ dir }) => dir)
+  const [first, ...others] = shown.map(placed)
+  if (!first) return parts.none(context)
+  const outcome = others.length ? together([first, ...others]) : first
+  return lacking.length
+    ? withStat(outcome, { label: parts.lacking, value: lacking.join(', '), tone: null })
+    : outcome
+}
+
+const withStat = (outcome: CheckOutcome, stat: CheckStat): CheckOutcome => ({
+  ...outcome,
+  output: { ...outcome.output, stats: [...outcome.output.stats, stat] },
+})
+
+/** As if the package were all that there is. */
+async function within(context: CheckContext, part: RepoFacts): Promise<CheckContext> {
+  if (!part.dir) return context
+  const env = repoEnv(part, context.shellEnv)
+  const reports = join(context.reports, folderOf(part))
+  await mkdir(reports, { recursive: true })
+  return {
+    ...context,
+    ...{ repo: part, env, reports, display: `${context.display}/${part.dir}` },
+    exec: (file, args, options) => context.exec(file, args, { env, cwd: part.root, ...options }),
+  }
+}
+
+const folderOf = ({ dir }: Pick<RepoFacts, 'dir'>) => dir.replaceAll('/', '-')
+
+/** In the whole repository's terms. */
+function placed({ dir, outcome }: Pick<Look, 'outcome'> & { dir: string }): CheckOutcome {
+  if (!dir) return outcome
+  const { summary, findings, output, config } = outcome
+  const inRepository = (path: string) => posix.join(dir, path)
+  return {
+    ...outcome,
+    summary: `${dir}: ${summary}`,
+    findings: findings.map(found => ({
+      ...found,
+      ...(found.file ? { file: inRepository(found.file) } : { title: `${dir}: ${found.title}` }),
+    })),
+    output: {
+      ...output,
+      files: output.files.map(({ label, path }) => ({
+        label: `${label}, ${dir}`,
+        path: path.replace(`${REPORTS_DIR}/`, `${REPORTS_DIR}/${folderOf({ dir })}/`),
+      })),
+    },
+    config: { ...config, files: config.files.map(inRepository) },
+  }
+}
+
+const WORST: readonly Verdict[] = ['failed', 'needs_review', 'passed']
+
+function together(outcomes: readonly [CheckOutcome, ...CheckOutcome[]]): CheckOutcome {
+  const [first] = outcomes
+  // Two places may have looked at the same file.
+  const findings = [
+    ...new Map(outcomes.flatMap(each => each.findings).map(each => [JSON.stringify(each), each])).values(),
+  ]
+  const configs = outcomes.map(({ config }) => config)
+  const unique = (texts: readonly (string | null | undefined)[]) =>
+    [...new Set(texts.filter(Boolean))].join(', ')
+  return {
+    looked: outcomes.every(({ looked }) => looked),
+    status: WORST.find(status => outcomes.some(each => each.status === status))!,
+    summary: outcomes.map(({ summary }) => summary).join(' · '),
+    sub: findings.length ? plural(findings.length, 'finding') : null,
+    tool: unique(outcomes.map(({ tool }) => tool)),
+    what: outcomes.map(({ what }) => what).find(Boolean),
+    findings,
+    output: {
+      stats: summed(outcomes.flatMap(({ output }) => output.stats)),
+      files: outcomes.flatMap(({ output }) => output.files),
+      links: outcomes.flatMap(({ output }) => output.links),
+    },
+    config: {
+      ...first.config,
+      tool: unique(configs.map(({ tool }) => tool)),
+      command: configs.flatMap(({ command }) => command ?? []).join(' && ') || null,
+      files: configs.flatMap(({ files }) => files),
+      settings: configs.flatMap(({ settings }) => settings),
+    },
+  }
+}
+
+/** Counts are added up, whatever else they say stands side by side. */
+function summed(stats: readonly CheckStat[]): CheckStat[] {
+  const byLabel = new Map<string, CheckStat>()
+  for (const stat of stats) {
+    const known = byLabel.get(stat.label)
+    const isCount = [known?.value, stat.value].every(value => /^\d+$/.test(value ?? ''))
+    const value = !known
+      ? stat.value
+      : isCount && stat.label !== 'Exit code'
+        ? String(Number(known.value) + Number(stat.value))
+        : [...new Set([known.value, stat.value])].join(', ')
+    byLabel.set(stat.label, { ...stat, value, tone: known?.tone === 'danger' ? 'danger' : stat.tone })
+  }
+  return [...byLabel.values()]
+}
+
+// ── What a script has run ────────────────────────────────────────────────────────────────────────────────────────
+
+/** "> eslint .", "$ eslint .", "web:lint: > eslint .", "packages/web lint$ eslint ." */
+const ECHO = /^(?:\S+ )?\S*[>$│] ?(?=\S)(.+)$/gm
+
+/** The commands that a script has called, as package managers show them, after its own text. */
+export const commandsIn = (script: string, output: string): string[] => [
+  script,
+  ...Array.from(output.matchAll(ECHO), ([, command]) => command!),
+]
+
+/** "> web@1.0.0 test", "web:test: …", "packages/web test$ …", "[web]: …", and "cd packages/web" in the script itself */
+export function runsIn(
+  { dir, name }: Pick<RepoFacts, 'dir' | 'name'>,
+  script: string,
+  output: string,
+): boolean {
+  const [folder, called] = [dir, name].map(text => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
+  const scope = '(?:@[^/\\s]+/)?'
+  const echoed = new RegExp(
+    `^(?:> ${scope}${called}(?:@\\S*)? |${scope}${called}:[\\w:-]+: |\\[${scope}${called}\\]|${folder} [\\w:-]+[$:])`,
+    'm',
+  )
+  return echoed.test(output) || new RegExp(`(?:^|[\\s=/'"])${folder}(?=$|[\\s/'"&;])`).test(script)
+}

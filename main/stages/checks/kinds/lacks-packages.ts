@@ -1,0 +1,17 @@
+// What needs packages that couldn't be installed can't be checked. Why is the check's finding.
+
+import type { Found } from '../findings/finding'
+import { configOf, emptyOutput } from '../outcome'
+import type { CheckContext, CheckOutcome } from '../records'
+
+export const lacksPackages = (context: CheckContext, found: Found): CheckOutcome => {
+  context.log(found.title, 'error')
+  return {
+    ...{ looked: false, status: 'failed', summary: 'Its packages couldn’t be installed', sub: '1 finding' },
+    ...{
+      findings: [found],
+      output: emptyOutput(),
+      config: configOf(context, context.repo.node?.pm ?? 'npm'),
+    },
+  }
+}

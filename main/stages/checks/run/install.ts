@@ -1,0 +1,111 @@
+// Installs the product's own packages before a check. Where that fails, it is a finding like any other: an agent can mend it, and
+// what needs no packages is checked all the same.
+
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type ChildRunResult, redact, which } from '../../../core/process'
+import { checkCode, type Tree } from '../../../git'
+import type { Drive } from '../../common/drive'
+import { targetOf } from '../../common/record'
+import { type Found, finding, setupFinding, timeoutFinding } from '../findings/finding'
+import { ERROR_RULE } from '../findings/rules'
+import { tail } from '../findings/words'
+import type { Stage07Memory } from '../memory'
+import { repoEnv } from '../repository/commands'
+import {
+  installCommand,
+  installEnv,
+  installFailure,
+  isBelow,
+  isUnreachable,
+  keepPackagesOut,
+  noteInstalled,
+  staleInstalls,
+} from '../repository/install'
+import type { RepoFacts } from '../repository/records'
+import { log } from '../store'
+import { stepMs } from './context'
+import { execIn } from './exec'
+import { show } from './terminal'
+
+/** True: something may have changed. What has failed isn't tried again before its files have changed, or a new pass begins. */
+export async function installPackages(r: Stage07Memory, drive: Drive, tree: Tree): Promise<boolean> {
+  const stale = await staleInstalls(r.repo!)
+  for (const dir of r.lacks.keys()) if (!stale.some(each => each.dir === dir)) r.lacks.delete(dir)
+  let isDone = false
+  for (const repo of stale) {
+    const of = await filesOf(repo)
+    if (r.lacks.get(repo.dir)?.of === of) continue
+    r.lacks.delete(repo.dir)
+    const found = await install(r, drive, tree, repo)
+    if (found) r.lacks.set(repo.dir, { of, found })
+    isDone = true
+  }
+  return isDone
+}
+
+async function filesOf({ root, node }: RepoFacts): Promise<string> {
+  const hash = createHash('sha256')
+  for (const name of ['package.json', node?.lockfile ?? '', '.npmrc'])
+    hash.update(await readFile(join(root, name)).catch(() => '-'))
+  return hash.digest('hex')
+}
+
+/** What each package lacks stands with it. */
+export function withLacks(repo: RepoFacts, lacks: Stage07Memory['lacks']): RepoFacts {
+  const lackOf = (each: RepoFacts) => {
+    const places = [...lacks.keys()].filter(
+      dir => dir === each.dir || (each.node?.isMember && isBelow(each.dir, { dir })),
+    )
+    return lacks.get(places.sort().at(-1) ?? '-')?.found ?? null
+  }
+  const told = (each: RepoFacts): RepoFacts => ({ ...each, lacks: lackOf(each) })
+  return { ...told(repo), packages: repo.packages.map(told) }
+}
+
+/** Null: everything is there. */
+async function install(r: Stage07Memory, drive: Drive, tree: Tree, repo: RepoFacts): Promise<Found | null> {
+  const command = installCommand(repo)
+  if (!command) return null
+  const [program, args] = command
+  const name = `${program} ${args[0]}${repo.dir && ` in ${repo.dir}`}`
+  const env = installEnv(repoEnv(repo, drive.env))
+  const timeoutMs = stepMs(r)
+  const add = show(r, { key: 'setup', title: 'setup · live', lines: [] })
+  drive.say(`Installing dependencies (${name})…`)
+  const exec = execIn({ env, repo, timeoutMs, signal: drive.signal, add, onLimit() {} })
+  const file = (await which(program, env)) ?? program
+  await keepPackagesOut(repo, drive.env)
+  // What it writes beside the packages is no more the product's than what a check writes.
+  const work = () => tree.guard('install', () => exec(file, args, { timeoutMs }))
+  const { result } = (await checkCode(targetOf(r), work, { env: drive.env })).result
+  drive.signal.throwIfAborted()
+  log(r, drive.run, {
+    ...{ type: 'prepare', installed: result.code === 0, command: [program, ...args].join(' ') },
+  })
+  if (result.code !== 0) return whyNot(result, name, repo, timeoutMs)
+  await noteInstalled(repo)
+  return null
+}
+
+function whyNot(result: ChildRunResult, name: string, { root }: RepoFacts, limitMs: number): Found {
+  const output = redact(`${result.stdout}\n${result.stderr}`).replaceAll(`${root}/`, '')
+  if (result.timedOut)
+    return timeoutFinding('install', `Installing dependencies (${name})`, limitMs, tail(output))
+  const reason = installFailure(result).replaceAll(`${root}/`, '')
+  const title = `Installing dependencies failed (${name}): ${reason}`
+  if (result.spawnError) return setupFinding('install', title, 'Install it, then run the check again.')
+  if (isUnreachable(output))
+    return setupFinding(
+      'install',
+      title,
+      'Check the network and the registry’s sign-in, then run the check again.',
+    )
+  return finding({
+    ...{ severity: 'high', title, rule: `${ERROR_RULE}.install`, snippet: tail(output) },
+    file: 'package.json',
+    fixHint:
+      'Nothing that needs the packages could run. Where package.json and the lockfile are out of step, the package manager’s own install writes the lockfile anew.',
+  })
+}
