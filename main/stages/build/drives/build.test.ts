@@ -413,3 +413,22 @@ test('neither a secret’s value nor what was installed or built gets into a com
   expect(files).not.toEqual(expect.arrayContaining(['node_modules']))
   expect(files).not.toContain('dist')
 })
+
+test('a plan whose tasks tell a secret’s value is told so, and mended before anything is built', async () => {
+  const t = await planned({ Cart: ['Basket'] })
+  const value = 'sk_live_51H8x9Qz'
+  must(await create({ scope: 'workspace', projectId: null, stages: [6], name: 'STRIPE_KEY', value }))
+  const write = '.vask/tasks/feature-basket/001-basket.md'
+  const task = (text: string) => ({
+    write,
+    content: `---\nid: 001\ntitle: Basket\nstatus: para implementar\n---\n${text}\n`,
+  })
+  t.planTurn(/^Prepare phase 1 /m, [task(`Pay with ${value}`), { say: 'One task.' }])
+  await t.build()
+  expect(t.r.error?.message).toContain(`${write}:6 has the value of STRIPE_KEY`)
+  t.planTurn(/has the value of STRIPE_KEY/, [task('Pay with the key.'), { say: 'One task.' }])
+  must(await stage06.retry(t.id))
+  await t.idle()
+  expect([t.r.error, stagePhase(t.r)]).toEqual([null, 'review'])
+  expect(t.remote.git('log', '--all', '--format=%h', '-S', value)).toBe('')
+})
