@@ -16,6 +16,8 @@ import { explained, FailedPath } from './smoke-causes'
 
 /** Longer than a proxy needs to load a new target. */
 const PATIENCE_MS = 15_000
+/** For a name that seems to lead past the proxy. */
+const ELSEWHERE_MS = 2000
 
 export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}): Promise<StepResult> {
   const { plan, setup } = context
@@ -53,7 +55,8 @@ async function untilNew(context: StepContext, base: string, path: string, asking
     tellCheck(add, result)
     throw new FailedPath(path, result)
   }
-  if (await settled(isNew, { signal, patienceMs: PATIENCE_MS })) {
+  const patienceMs = plan.elsewhere ? ELSEWHERE_MS : PATIENCE_MS
+  if (await settled(isNew, { signal, patienceMs })) {
     // Whatever its name resolves to.
     plan.elsewhere = undefined
     return
