@@ -71,7 +71,7 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     broken.savePlan = () => (broken.plan.proxyId ? Promise.reject(new Error('killed')) : savePlan())
     await expect(configureProxy(broken)).rejects.toThrow('killed')
     broken.savePlan = savePlan
-    expect(await world.visit()).toBe('500 broken')
+    await expect.poll(world.visit).toBe('500 broken')
     const found = afterCrash(broken)
     expect(found.plan.proxyId).toBeNull()
     expect(await undoChanges(found)).toMatchObject([{ kind: 'proxy', error: null }])
