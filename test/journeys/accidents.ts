@@ -45,21 +45,21 @@ export interface Scene {
   line: Awaited<ReturnType<typeof breakableLine>>
 }
 
-const ACCIDENTS: Record<Accident['kind'], (scene: Scene) => unknown> = {
-  application: ({ application }) => application.kill(),
-  async everything({ application }) {
+export const ACCIDENTS = {
+  application: ({ application }: Pick<Scene, 'application'>) => application.kill(),
+  async everything({ application }: Pick<Scene, 'application'>) {
     await application.kill()
     killAll(application, /./)
   },
-  async browser({ application, page }) {
+  async browser({ application, page }: Scene) {
     const gone = new Promise(resolve => page.context().browser()?.on('disconnected', resolve))
     killAll(application, /--remote-debugging-pipe(?!.*--type=)/)
     await gone
   },
-  agent: ({ application }) => killAll(application, /program\.mjs claude /),
-  services: ({ line }) => isAway(line, line.cut),
-  answers: ({ line }) => isAway(line, line.loseAnswers),
-}
+  agent: ({ application }: Scene) => killAll(application, /program\.mjs claude /),
+  services: ({ line }: Scene) => isAway(line, line.cut),
+  answers: ({ line }: Scene) => isAway(line, line.loseAnswers),
+} satisfies Record<Accident['kind'], (scene: Scene) => unknown>
 
 export const strike = async ({ kind }: Accident, scene: Scene): Promise<void> => {
   await ACCIDENTS[kind](scene)

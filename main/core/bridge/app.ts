@@ -15,6 +15,8 @@ export const IpcChannels = {
   appInfo: 'app:info',
   openDocs: 'app:open-docs',
   pickDirectory: 'dialog:pick-directory',
+  keptTexts: 'app:kept-texts',
+  keepText: 'app:keep-text',
   authBootstrap: 'auth:bootstrap',
   authIsNewInstallation: 'auth:is-new-installation',
   authSignInPassword: 'auth:sign-in-password',
@@ -34,6 +36,8 @@ export interface AppRequests {
   'app:info': () => AppInfo
   'app:open-docs': () => void
   'dialog:pick-directory': () => string | null
+  /** By their names. Null: none was ever kept. */
+  'app:kept-texts': () => Record<string, string> | null
   'auth:bootstrap': () => AuthState
   /** Whoever signs in next makes the first account. */
   'auth:is-new-installation': () => boolean
@@ -48,4 +52,9 @@ export interface AppRequests {
   'auth:2fa-verify': (code: string) => SignInResult
   'auth:2fa-resend': () => AuthNotice
   'auth:logout': () => void
+}
+
+export interface AppOneWay {
+  /** Null: there is none anymore. */
+  'app:keep-text': (name: string, text: string | null) => void
 }

@@ -2,7 +2,7 @@
 // process tells them. Each area declares its own part; the payloads are plain data.
 
 import { AgenticTeamChannels, type AgenticTeamPushes, type AgenticTeamRequests } from './agentic-team'
-import { type AppRequests, IpcChannels } from './app'
+import { type AppOneWay, type AppRequests, IpcChannels } from './app'
 import { CommentsChannels, type CommentsPushes, type CommentsRequests } from './comments'
 import { ConnectivityChannels, type ConnectivityPushes, type ConnectivityRequests } from './connectivity'
 import { DeepLinksChannels, type DeepLinksPushes, type DeepLinksRequests } from './deep-links'
@@ -86,7 +86,7 @@ export interface Requests
     UpdatesRequests {}
 
 /** Said by a screen and never answered. */
-export interface OneWay extends EcosystemOneWay, MetricsOneWay {}
+export interface OneWay extends AppOneWay, EcosystemOneWay, MetricsOneWay {}
 
 /** Said by the main process; the signature is that of a screen's listener. */
 export interface Pushes

@@ -63,6 +63,8 @@ export default function bridge(port: BridgePort, platform: string) {
     getAppInfo: request(IpcChannels.appInfo),
     pickDirectory: request(IpcChannels.pickDirectory),
     openDocs: request(IpcChannels.openDocs),
+    keptTexts: request(IpcChannels.keptTexts),
+    keepText: tell(IpcChannels.keepText),
     auth: {
       bootstrap: request(IpcChannels.authBootstrap),
       isNewInstallation: request(IpcChannels.authIsNewInstallation),

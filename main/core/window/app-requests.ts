@@ -1,9 +1,10 @@
-// The three requests that the application answers itself: what it is, its documentation, and a folder picker.
+// What the application answers itself: what it is, its documentation, a folder picker, and what the user has typed.
 
 import { IpcChannels } from '../bridge/app'
 import { handle } from '../bridge/handlers'
 import { config } from '../config'
 import { shell } from '../shell'
+import { registerKeptTexts } from './kept-texts'
 
 export interface AppInfo {
   name: string
@@ -18,6 +19,7 @@ export interface AppInfo {
 }
 
 export function registerAppHandlers(): void {
+  registerKeptTexts()
   handle(IpcChannels.appInfo, () => {
     const { name, version, shellVersion, runtimeVersion, isPackaged } = shell().app
     const { platform, arch } = process

@@ -4,7 +4,7 @@
  */
 import { useSyncExternalStore } from 'react'
 import { draftName } from '../../ui/data/drafts'
-import { keepText } from '../../ui/data/response-cache'
+import { keepForGood } from '../../ui/data/kept-texts'
 
 interface KeptList<Item> {
   get: () => readonly Item[]
@@ -62,8 +62,7 @@ function stored(name: string): string | null {
 
 function store(name: string, text: string | null) {
   try {
-    if (text === null) localStorage.removeItem(name)
-    else keepText(name, text)
+    keepForGood(name, text)
   } catch {
     // Without storage it lasts as long as the window.
   }

@@ -14,13 +14,21 @@ import {
   useRefreshing,
   writeApiCache,
 } from '.'
+import { restoreTexts } from './kept-texts'
 
 /** What the main process would push; its connection is followed for the window's whole life. */
 const pushes = new Map<string, (value: unknown) => void>()
+let kept: Record<string, string> | null = null
 window.plovin = bridge(
   {
-    invoke: () => new Promise(() => {}),
-    send: () => {},
+    invoke: channel =>
+      channel === 'app:kept-texts' ? Promise.resolve(kept && { ...kept }) : new Promise(() => {}),
+    send(channel, name, text) {
+      if (channel !== 'app:keep-text') return
+      kept ??= {}
+      if (text === null) delete kept[String(name)]
+      else kept[String(name)] = String(text)
+    },
     on: (channel, run) => {
       pushes.set(channel, run)
       return () => pushes.delete(channel)
@@ -325,6 +333,30 @@ describe('what is typed and not sent', () => {
     expect((await draft('feedback')).result.current[0]).toBe('')
     setApiCacheScope('ines', 'other')
     expect((await draft('message')).result.current[0]).toBe('')
+  })
+
+  test('is there again when the browser has lost its last seconds', async () => {
+    const { result, act } = await draft('message')
+    await act(() => result.current[1]('Wake the'))
+    const early = { ...localStorage }
+    await act(() => result.current[1]('Wake the officer'))
+    const sent = await draft('sent')
+    await sent.act(() => sent.result.current[1]('Hello'))
+    const late = { ...localStorage, 'plovin:other': 'stays' }
+    await sent.act(() => sent.result.current[1](''))
+    for (const stored of [early, late]) {
+      localStorage.clear()
+      for (const [name, text] of Object.entries(stored)) localStorage.setItem(name, text)
+      await restoreTexts()
+      expect((await draft('message')).result.current[0]).toBe('Wake the officer')
+      expect((await draft('sent')).result.current[0]).toBe('')
+    }
+    expect(localStorage.getItem('plovin:other')).toBe('stays')
+
+    // An earlier version has told the main process nothing.
+    kept = null
+    await restoreTexts()
+    expect(Object.values(kept ?? {})).toEqual(['"Wake the officer"'])
   })
 
   test('leaves nothing behind once it is sent', async () => {

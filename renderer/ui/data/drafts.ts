@@ -3,10 +3,11 @@
  * set back to what it began as.
  */
 import { useCallback, useState } from 'react'
-import { apiCacheScope, keepText } from './response-cache'
+import { DRAFTS, keepForGood } from './kept-texts'
+import { apiCacheScope } from './response-cache'
 
 /** Where it is kept, for the user and workspace of this moment. */
-export const draftName = (key: string) => `plovin.draft.1.${apiCacheScope()}.${key}`
+export const draftName = (key: string) => `${DRAFTS}${apiCacheScope()}.${key}`
 
 function read<T>(name: string, initial: T): T {
   try {
@@ -19,8 +20,7 @@ function read<T>(name: string, initial: T): T {
 
 function write<T>(name: string, value: T, initial: T) {
   try {
-    if (value === initial) localStorage.removeItem(name)
-    else keepText(name, JSON.stringify(value))
+    keepForGood(name, value === initial ? null : JSON.stringify(value))
   } catch {
     // Without storage the draft lasts as long as its screen.
   }

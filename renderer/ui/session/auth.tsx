@@ -12,6 +12,7 @@ import type {
   User,
 } from '../../../main/session/session-types'
 import { setApiCacheScope } from '../data'
+import { restoreTexts } from '../data/kept-texts'
 
 const RETRY_MS = 30_000
 
@@ -85,6 +86,7 @@ function operationsOn(show: (session: Session) => void) {
   return {
     async checkSession() {
       try {
+        await restoreTexts()
         show(await knowingInstallation(sessionOf(await window.plovin!.auth.bootstrap())))
       } catch {
         show(SIGNED_OUT)

@@ -1,6 +1,7 @@
 /** The project whose screens are open, remembered for each workspace. */
 import { createContext, type ReactNode, useContext, useMemo, useState } from 'react'
 import { SELECTED_PROJECT } from '../../../common/projects'
+import { keepForGood } from '../data/kept-texts'
 import { useWorkspace } from './workspace'
 
 export interface SelectedProject {
@@ -13,21 +14,9 @@ export interface SelectedProject {
 const keyOf = (workspaceId: string | null | undefined) =>
   workspaceId ? `${SELECTED_PROJECT}:${workspaceId}` : SELECTED_PROJECT
 
-/**
- * The window's address has it, too: that is there again after a failure of the browser, which takes the last seconds of
- * the storage with it.
- */
-const inAddress = (key: string) => new URLSearchParams(location.search).get(key)
-
-function changeAddress(change: (parameters: URLSearchParams) => void) {
-  const address = new URL(location.href)
-  change(address.searchParams)
-  history.replaceState(history.state, '', address)
-}
-
 function read(key: string): SelectedProject | null {
   try {
-    const { id, name, repo = '' } = JSON.parse(inAddress(key) ?? localStorage.getItem(key) ?? '{}')
+    const { id, name, repo = '' } = JSON.parse(localStorage.getItem(key) ?? '{}')
     return id && name ? { id, name, repo } : null
   } catch {
     return null
@@ -35,10 +24,8 @@ function read(key: string): SelectedProject | null {
 }
 
 function write(key: string, project: SelectedProject | null) {
-  changeAddress(parameters => parameters.set(key, JSON.stringify(project ?? {})))
   try {
-    if (project) localStorage.setItem(key, JSON.stringify(project))
-    else localStorage.removeItem(key)
+    keepForGood(key, project && JSON.stringify(project))
   } catch {
     // Without storage the selection lasts as long as the window.
   }
@@ -62,7 +49,7 @@ const isOurs = (key: string) => key === SELECTED_PROJECT || key.startsWith(`${SE
 /** In any workspace, since somebody signed in here. */
 export function hasOpenedProject(): boolean {
   try {
-    return [...new URLSearchParams(location.search).keys(), ...Object.keys(localStorage)].some(isOurs)
+    return Object.keys(localStorage).some(isOurs)
   } catch {
     return false
   }
@@ -70,11 +57,8 @@ export function hasOpenedProject(): boolean {
 
 /** In all workspaces. */
 export function forgetSelectedProject() {
-  changeAddress(parameters => {
-    for (const key of [...parameters.keys()].filter(isOurs)) parameters.delete(key)
-  })
   try {
-    for (const key of Object.keys(localStorage).filter(isOurs)) localStorage.removeItem(key)
+    for (const key of Object.keys(localStorage).filter(isOurs)) keepForGood(key, null)
   } catch {
     // Nothing was kept either.
   }

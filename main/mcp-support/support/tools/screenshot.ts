@@ -84,12 +84,11 @@ function wizardShown(): boolean {
   return user !== null && !onboardingOf(user)?.finishedAt
 }
 
-/** As the screens find their project: the address has the latest word. */
+/** As the screens find their project. */
 const probeScript = (keys: string[]) => `(() => {
   const projectIn = key => {
     try {
-      const kept = new URLSearchParams(location.search).get(key) ?? localStorage.getItem(key)
-      return JSON.parse(kept ?? '{}')?.id || null
+      return JSON.parse(localStorage.getItem(key) ?? '{}')?.id || null
     } catch {
       return null
     }

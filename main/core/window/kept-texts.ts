@@ -1,0 +1,34 @@
+// Texts that the screens want to find again whatever happens, above all what the user has typed. The browser keeps them too,
+// but writes them down late: when it ends together with this process, they are gone.
+
+import { existsSync } from 'node:fs'
+import { IpcChannels } from '../bridge/app'
+import { handle, listen } from '../bridge/handlers'
+import { settingsFile } from '../settings-file'
+import { shell } from '../shell'
+
+const EVERY_MS = 1000
+
+export function registerKeptTexts(): void {
+  const file = settingsFile<Record<string, string>>('typed.json')
+  let texts: Partial<Record<string, string>> | null = existsSync(file.path()) ? file.read() : null
+  let waiting: NodeJS.Timeout | undefined
+
+  function save(): void {
+    if (!waiting) return
+    clearTimeout(waiting)
+    waiting = undefined
+    try {
+      file.write(texts ?? {})
+    } catch (error) {
+      console.warn(`[plovin] What was typed couldn’t be saved: ${(error as Error).message}`)
+    }
+  }
+
+  handle(IpcChannels.keptTexts, () => texts as Record<string, string> | null)
+  listen(IpcChannels.keepText, (_, name, text) => {
+    texts = { ...texts, [String(name)]: text === null ? undefined : String(text) }
+    waiting ??= setTimeout(save, EVERY_MS)
+  })
+  shell().app.on('will-quit', save)
+}
