@@ -80,6 +80,8 @@ export default defineConfig({
   root,
   test: {
     sequence: { sequencer: LongestFirst },
+    // Only here it counts, for all projects.
+    browser: { connectTimeout: PATIENCE_MS },
     projects: [
       {
         root,

@@ -8,6 +8,7 @@ import {
   LoaderCircle,
   Lock,
   OctagonAlert,
+  Pause,
   Repeat,
   ShieldCheck,
   Sparkles,
@@ -17,7 +18,7 @@ import {
 import type { Stage } from '../../../main/session/records'
 import type { Stage09View } from '../../../main/stages/validation/records'
 import { duration, pad2 } from '../../ui/format'
-import { Badge, type GateCardProps, type HeaderItem, StalePill } from '../../ui/kit'
+import { Badge, type GateCardProps, type HeaderItem, StalePill, StatusPill } from '../../ui/kit'
 import { Ago, Elapsed, StageHead, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
 import { badgeOf, ignoredCount, isNew } from './standing'
@@ -31,7 +32,11 @@ export function Header09({ state, next }: { state: Stage09View; next: Stage | nu
       next={next}
       badge={
         <>
-          <Badge variant={badgeOf(state)} />
+          {state.phase === 'interrupted' ? (
+            <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+          ) : (
+            <Badge variant={badgeOf(state)} />
+          )}
           {stage.stale && <StalePill />}
         </>
       }
@@ -106,7 +111,12 @@ export function gateOf(state: Stage09View, next: Stage | null, canApprove: boole
     case 'failed':
       return {
         ...{ icon: CircleX, tone: 'danger', title: 'The validation didn’t finish' },
-        description: state.error ?? 'Run it again.',
+        description: 'The reason stands below. Run it again when it’s mended.',
+      }
+    case 'interrupted':
+      return {
+        ...{ icon: Pause, tone: 'warning', title: 'The validation was interrupted' },
+        description: `Nothing of it counts yet: run it again. ${unlocks}`,
       }
     case 'locked':
       return {

@@ -1,10 +1,10 @@
 /** What has to be said over the panes of stage 09. */
-import { KeyRound, Pause, RotateCcw } from 'lucide-react'
+import { KeyRound, Pause } from 'lucide-react'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { WayOn } from '../common'
-import { canStart09, isOutdated, needsAccount, wayOn } from './standing'
+import { isOutdated, needsAccount, wayOn } from './standing'
 import type { LoadedStage09 } from './use-stage09'
 
 export interface Notices09Props {
@@ -14,32 +14,11 @@ export interface Notices09Props {
 
 export function Notices09({ s, onAccount }: Notices09Props) {
   const { phase, run, working, error, gitError, outdated, elsewhere } = s.state
-  const again = (label: string) => (
-    <StageActionsGuard>
-      <Button
-        size="sm"
-        variant="ghost"
-        icon={RotateCcw}
-        disabled={s.held || !canStart09(s.state)}
-        onClick={s.start}
-      >
-        {label}
-      </Button>
-    </StageActionsGuard>
-  )
   return (
     <>
-      {error !== null && !working && (
-        <InlineAlert
-          tone="danger"
-          title="The validation didn’t finish"
-          actions={
-            <>
-              <WayOn way={s.state.way} />
-              {again('Try again')}
-            </>
-          }
-        >
+      {/* What runs it again stands in the bar above. */}
+      {error !== null && !working && phase !== 'interrupted' && (
+        <InlineAlert tone="danger" title="The validation didn’t finish" actions={<WayOn way={s.state.way} />}>
           {error}
         </InlineAlert>
       )}
@@ -55,7 +34,7 @@ export function Notices09({ s, onAccount }: Notices09Props) {
       )}
       {needsAccount(s.state) && <AccountAlert s={s} onAccount={onAccount} />}
       {phase === 'interrupted' && run && !elsewhere && (
-        <InlineAlert tone="warning" icon={Pause} actions={again('Run it again')}>
+        <InlineAlert tone="warning" icon={Pause}>
           Run #{run.number} stopped before it finished (the app quit).
         </InlineAlert>
       )}

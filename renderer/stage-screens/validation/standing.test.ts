@@ -15,7 +15,7 @@ import {
 } from './for-tests'
 import { figuresOf, gateOf } from './header'
 import { tracesLine } from './rail/rail'
-import { badgeOf, byFeature, canStart09, ignoredCount } from './standing'
+import { byFeature, canStart09, ignoredCount } from './standing'
 
 test('what needs a look stands first within its feature', () => {
   const scenarios = (['passed', 'queued', 'failed', 'running', 'flaky', 'failed'] as const).map(
@@ -38,8 +38,7 @@ test.each<[string, Stage09View, boolean]>([
 ])('whether a validation that %s may run again', (_, state, may) => expect(canStart09(state)).toBe(may))
 
 test('a run that was cut off waits to go on', () => {
-  expect(badgeOf(interrupted)).toBe('queued')
-  expect(gateOf(interrupted, null, true).title).toBe('Ready to validate')
+  expect(gateOf(interrupted, null, true).title).toBe('The validation was interrupted')
 })
 
 test('what is ignored is counted once, and no longer alarms', () => {

@@ -57,8 +57,6 @@ export function badgeOf({ phase, run }: Pick<Stage09View, 'phase' | 'run'>): Bad
       return 'needs_review'
     case 'approved':
       return 'done'
-    case 'interrupted':
-      return 'queued'
     default:
       return run?.status === 'queued' ? 'queued' : 'not_started'
   }
