@@ -1,4 +1,5 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { isoCBOR } from '@simplewebauthn/server/helpers'
 import { expect, test } from 'vitest'
 import { testHouse } from '../../for-tests'
 import { portalAddress } from '../../house'
@@ -6,27 +7,46 @@ import { addAccount, makeLink, useLink } from '../links'
 import { openSession } from '../sessions'
 import { toAccount } from '../sign-in'
 import { connections } from './connections'
-import { acceptPasskey, passkeyUses } from './passkeys'
+import { acceptPasskey, NewPasskey, PasskeyAnswer, passkeyUses, readKey } from './passkeys'
 import { portalApi } from './portal-api'
 
 const ORIGIN = 'http://localhost:4000'
 const sha256 = (data: Buffer | string) => createHash('sha256').update(data).digest()
 
 const PRESENT_AND_VERIFIED = 0x05
+/** `made`: a new passkey, with its key. */
 const device = (
-  given: { host?: string; flags?: number; uses?: number; id?: string } = {},
+  given: { host?: string; flags?: number; uses?: number; made?: { id: string; key: Uint8Array } } = {},
 ): Buffer<ArrayBuffer> => {
-  const { host = 'localhost', flags = PRESENT_AND_VERIFIED, uses = 0, id } = given
+  const { host = 'localhost', flags = PRESENT_AND_VERIFIED, uses = 0, made } = given
   const head = Buffer.alloc(37)
   sha256(host).copy(head)
-  head.writeUInt8(id ? flags | 0x40 : flags, 32)
+  head.writeUInt8(made ? flags | 0x40 : flags, 32)
   head.writeUInt32BE(uses, 33)
-  if (!id) return head
-  const credential = Buffer.from(id, 'base64url')
+  if (!made) return head
+  const credential = Buffer.from(made.id, 'base64url')
   const length = Buffer.alloc(2)
   length.writeUInt16BE(credential.length)
-  return Buffer.concat([head, Buffer.alloc(16), length, credential, Buffer.from('more')])
+  return Buffer.concat([head, Buffer.alloc(16), length, credential, made.key])
 }
+/** As the account pages send it. */
+const sent = (id: string, parts: Record<string, Uint8Array>) => ({
+  id,
+  rawId: id,
+  type: 'public-key' as const,
+  clientExtensionResults: {},
+  response: Object.fromEntries(
+    Object.entries(parts).map(([name, bytes]) => [name, Buffer.from(bytes).toString('base64url')]),
+  ),
+})
+const attested = (authData: Buffer<ArrayBuffer>) =>
+  isoCBOR.encode(
+    new Map<string, string | Uint8Array | Map<string, string>>([
+      ['fmt', 'none'],
+      ['attStmt', new Map<string, string>()],
+      ['authData', new Uint8Array(authData)],
+    ]),
+  )
 const client = (given = {}) =>
   Buffer.from(JSON.stringify({ type: 'webauthn.get', challenge: 'asked', origin: ORIGIN, ...given }))
 const question = { origin: ORIGIN, asked: async (challenge: string) => challenge === 'asked' }
@@ -40,29 +60,30 @@ const kinds = {
 test.each(Object.entries(kinds))(
   'a %s passkey is stored and recognised',
   async (name, { publicKey, privateKey }) => {
-    const spki = publicKey.export({ type: 'spki', format: 'der' })
-    const made = { id: 'AQID', clientData: client({ type: 'webauthn.create' }), publicKey: spki }
-    const stored = await acceptPasskey(
-      { ...made, authenticatorData: device({ id: 'AQID', uses: 1 }) },
-      question,
-    )
+    const spki = publicKey.export({ type: 'spki', format: 'der' }).toString('base64')
+    const make = (id: string, named = id) => {
+      const attestationObject = attested(device({ made: { id: named, key: readKey(spki) }, uses: 1 }))
+      const clientDataJSON = client({ type: 'webauthn.create' })
+      return acceptPasskey(NewPasskey.parse(sent(id, { clientDataJSON, attestationObject })), question)
+    }
+    const stored = await make('AQID')
     expect(stored).toMatchObject({ id: 'AQID', uses: 1 })
-    expect(await acceptPasskey({ ...made, authenticatorData: device({ id: 'AQIE' }) }, question)).toBeNull()
+    expect(await make('AQID', 'AQIE')).toBeNull()
 
-    const answer = (authenticatorData: Buffer<ArrayBuffer>, clientData = client()) => ({
-      id: 'AQID',
-      clientData,
+    const answer = (authenticatorData: Buffer<ArrayBuffer>, clientDataJSON = client()) => ({
+      clientDataJSON,
       authenticatorData,
-      signature: Buffer.from(
-        sign(
-          name === 'Ed25519' ? null : 'sha256',
-          Buffer.concat([authenticatorData, sha256(clientData)]),
-          privateKey,
-        ),
+      signature: sign(
+        name === 'Ed25519' ? null : 'sha256',
+        Buffer.concat([authenticatorData, sha256(clientDataJSON)]),
+        privateKey,
       ),
     })
-    const uses = (given: ReturnType<typeof answer>) => stored && passkeyUses(given, stored, question)
+    const uses = (given: ReturnType<typeof answer>, known = stored) =>
+      known && passkeyUses(PasskeyAnswer.parse(sent('AQID', given)), known, question)
     expect(await uses(answer(device({ uses: 2 })))).toBe(2)
+    // As earlier versions have stored it.
+    expect(await uses(answer(device({ uses: 2 })), { id: 'AQID', publicKey: spki, uses: 1 })).toBe(2)
 
     const good = answer(device({ uses: 2 }))
     const refused = {
@@ -74,7 +95,7 @@ test.each(Object.entries(kinds))(
       'without proof of the person': answer(device({ uses: 2, flags: 0x01 })),
       'of a copy that fell behind': answer(device({ uses: 1 })),
       'signed over something else': { ...good, authenticatorData: device({ uses: 3 }) },
-      'not readable': { ...good, clientData: Buffer.from('{') },
+      'not readable': { ...good, clientDataJSON: Buffer.from('{') },
     }
     for (const [what, given] of Object.entries(refused)) expect(await uses(given), what).toBeNull()
   },
@@ -93,12 +114,11 @@ test('a passkey that was on its way when its owner got a new password doesn’t 
   const portal = portalApi(house, connections(house))
   const question = await portal.request('/passkeys/question', { method: 'POST', headers })
   const { challenge } = (await question.json()).data
-  const passkey = {
-    id: 'AQID',
-    clientData: client({ type: 'webauthn.create', origin, challenge }).toString('base64url'),
-    authenticatorData: device({ id: 'AQID' }).toString('base64url'),
-    publicKey: kinds['P-256'].publicKey.export({ type: 'spki', format: 'der' }).toString('base64url'),
-  }
+  const key = readKey(kinds['P-256'].publicKey.export({ type: 'spki', format: 'der' }).toString('base64'))
+  const passkey = sent('AQID', {
+    clientDataJSON: client({ type: 'webauthn.create', origin, challenge }),
+    attestationObject: attested(device({ made: { id: 'AQID', key } })),
+  })
   // Read only once it is known who sends it.
   const body = new ReadableStream(
     {

@@ -1,28 +1,29 @@
 // What makes a passkey's answer good: it was made for this server, for the question that was asked, by somebody who
 // proved themselves to their device, and with the key that was stored for it.
 
-import { createHash, createPublicKey, verify } from 'node:crypto'
+import { createPublicKey } from 'node:crypto'
+import {
+  type AuthenticationResponseJSON,
+  type RegistrationResponseJSON,
+  verifyAuthenticationResponse,
+  verifyRegistrationResponse,
+} from '@simplewebauthn/server'
+import { decodeClientDataJSON, isoCBOR } from '@simplewebauthn/server/helpers'
 import { z } from 'zod'
 
-/** What browsers and devices sign over; bytes travel as base64url. */
-const Bytes = z
-  .string()
-  .max(20_000)
-  .regex(/^[\w-]*$/)
-  .transform(text => Buffer.from(text, 'base64url'))
+/** In base64url, as all bytes travel here. */
+const Bytes = z.string().max(20_000)
+const Id = Bytes.min(1).max(1400)
+const common = { id: Id, rawId: Id, type: z.literal('public-key'), clientExtensionResults: z.object({}) }
 
 export const NewPasskey = z.object({
-  id: z.string().min(1).max(1400),
-  clientData: Bytes,
-  authenticatorData: Bytes,
-  publicKey: Bytes,
-})
+  ...common,
+  response: z.object({ clientDataJSON: Bytes, attestationObject: Bytes }),
+}) satisfies z.ZodType<RegistrationResponseJSON>
 export const PasskeyAnswer = z.object({
-  id: z.string().min(1).max(1400),
-  clientData: Bytes,
-  authenticatorData: Bytes,
-  signature: Bytes,
-})
+  ...common,
+  response: z.object({ clientDataJSON: Bytes, authenticatorData: Bytes, signature: Bytes }),
+}) satisfies z.ZodType<AuthenticationResponseJSON>
 
 export interface Question {
   /** Where the browser must have been. */
@@ -32,84 +33,77 @@ export interface Question {
 }
 
 export interface StoredPasskey {
+  /** In base64, as the device gave it; those of earlier versions as SubjectPublicKeyInfo. */
   publicKey: string
   uses: number
 }
 
+/** EdDSA, ECDSA and RSA, as the account pages ask for. */
+const ALGORITHMS = [-8, -7, -257]
+
 /** The passkey to store, or null when anything about it isn't as it must be. */
 export async function acceptPasskey(
-  given: z.infer<typeof NewPasskey>,
+  response: z.infer<typeof NewPasskey>,
   question: Question,
 ): Promise<(StoredPasskey & { id: string }) | null> {
-  const device = await checked(given, 'webauthn.create', question)
-  if (!device?.credentialId || device.credentialId !== given.id) return null
-  const key = readKey(given.publicKey)
-  return key && { id: given.id, publicKey: given.publicKey.toString('base64'), uses: device.uses }
+  const verified = await good(response, () =>
+    verifyRegistrationResponse({ response, ...expected(question), supportedAlgorithmIDs: ALGORITHMS }),
+  )
+  const made = verified?.registrationInfo?.credential
+  if (made?.id !== response.id) return null
+  return { id: made.id, publicKey: Buffer.from(made.publicKey).toString('base64'), uses: made.counter }
 }
 
 /** How often the passkey has been used now, or null when its answer isn't good. */
 export async function passkeyUses(
-  given: z.infer<typeof PasskeyAnswer>,
+  response: z.infer<typeof PasskeyAnswer>,
   stored: StoredPasskey,
   question: Question,
 ): Promise<number | null> {
-  const device = await checked(given, 'webauthn.get', question)
-  const key = readKey(Buffer.from(stored.publicKey, 'base64'))
-  if (!device || !key) return null
-  const signed = Buffer.concat([given.authenticatorData, sha256(given.clientData)])
-  // Ed25519 brings its own hash.
-  const hash = key.asymmetricKeyType === 'ed25519' ? null : 'sha256'
-  if (!verify(hash, signed, key, given.signature)) return null
-  // Devices that count must count on: a copy of one falls behind. Many always say 0.
-  const counts = device.uses > 0 || stored.uses > 0
-  return counts && device.uses <= stored.uses ? null : device.uses
+  const credential = { id: response.id, publicKey: readKey(stored.publicKey), counter: stored.uses }
+  const verified = await good(response, () =>
+    verifyAuthenticationResponse({ response, ...expected(question), credential }),
+  )
+  return verified?.authenticationInfo.newCounter ?? null
 }
 
-const ClientData = z.object({
-  type: z.string(),
-  challenge: z.string(),
-  origin: z.string(),
-  crossOrigin: z.boolean().optional(),
+const expected = ({ origin, asked }: Question) => ({
+  expectedOrigin: origin,
+  expectedRPID: new URL(origin).hostname,
+  expectedChallenge: asked,
+  requireUserVerification: true,
 })
 
-const PRESENT = 0x01
-const VERIFIED = 0x04
-const WITH_CREDENTIAL = 0x40
-
-async function checked(
-  given: { clientData: Buffer; authenticatorData: Buffer },
-  type: string,
-  question: Question,
-): Promise<{ uses: number; credentialId: string | null } | null> {
-  const client = readClientData(given.clientData)
-  if (!client || client.type !== type || client.origin !== question.origin || client.crossOrigin) return null
-  if (!(await question.asked(client.challenge))) return null
-
-  const data = given.authenticatorData
-  if (data.length < 37 || !data.subarray(0, 32).equals(sha256(new URL(question.origin).hostname))) return null
-  const flags = data.readUInt8(32)
-  if (!(flags & PRESENT) || !(flags & VERIFIED)) return null
-  const uses = data.readUInt32BE(33)
-  if (!(flags & WITH_CREDENTIAL) || data.length < 55) return { uses, credentialId: null }
-  const id = data.subarray(55, 55 + data.readUInt16BE(53))
-  return { uses, credentialId: id.toString('base64url') }
-}
-
-function readClientData(bytes: Buffer) {
+/** The library says by an error what isn't as it must be. */
+async function good<T extends { verified: boolean }>(
+  { response }: { response: { clientDataJSON: string } },
+  verify: () => Promise<T>,
+): Promise<T | null> {
   try {
-    return ClientData.parse(JSON.parse(bytes.toString('utf8')))
+    // Inside a page of somebody else, people don't see whom they answer.
+    if (decodeClientDataJSON(response.clientDataJSON).crossOrigin) return null
+    const verified = await verify()
+    return verified.verified ? verified : null
   } catch {
     return null
   }
 }
 
-function readKey(bytes: Buffer) {
-  try {
-    const key = createPublicKey({ key: bytes, format: 'der', type: 'spki' })
-    return ['ec', 'rsa', 'ed25519'].includes(key.asymmetricKeyType ?? '') ? key : null
-  } catch {
-    return null
-  }
-}
+const KEY_INFO = 0x30
 
-const sha256 = (data: Buffer | string) => createHash('sha256').update(data).digest()
+export function readKey(stored: string): Uint8Array<ArrayBuffer> {
+  const bytes = Buffer.from(stored, 'base64')
+  if (bytes[0] !== KEY_INFO) return new Uint8Array(bytes)
+  const key = createPublicKey({ key: bytes, format: 'der', type: 'spki' }).export({ format: 'jwk' })
+  const part = (name: 'x' | 'y' | 'n' | 'e') => new Uint8Array(Buffer.from(key[name] ?? '', 'base64url'))
+  // By the numbers that devices have for kinds of keys, for their algorithms, and for their parts (RFC 9053).
+  const kinds: Record<string, (number | Uint8Array)[]> = {
+    EC: [2, -7, 1, part('x'), part('y')],
+    OKP: [1, -8, 6, part('x')],
+    RSA: [3, -257, part('n'), part('e')],
+  }
+  const [kind = 0, algorithm = 0, ...parts] = kinds[key.kty ?? ''] ?? []
+  const named = new Map<number, number | Uint8Array>().set(1, kind).set(3, algorithm)
+  for (const [at, value] of parts.entries()) named.set(-1 - at, value)
+  return isoCBOR.encode(named)
+}

@@ -116,6 +116,12 @@ const toText = bytes =>
     .replace(/\//g, '_')
     .replace(/=+$/, '')
 
+/** The form that servers read. Not every browser has it ready. */
+const asText = ({ id, response }, parts) => ({
+  ...{ id, rawId: id, type: 'public-key', clientExtensionResults: {} },
+  response: Object.fromEntries(parts.map(part => [part, toText(response[part])])),
+})
+
 on(find('#add-passkey'), 'click', async () => {
   const { challenge, person, passkeys } = await ask('POST', '/passkeys/challenge')
   const made = await navigator.credentials.create({
@@ -128,14 +134,7 @@ on(find('#add-passkey'), 'click', async () => {
       authenticatorSelection: { residentKey: 'required', userVerification: 'required' },
     },
   })
-  showAccount(
-    await ask('POST', '/passkeys', {
-      id: made.id,
-      clientData: toText(made.response.clientDataJSON),
-      authenticatorData: toText(made.response.getAuthenticatorData()),
-      publicKey: toText(made.response.getPublicKey()),
-    }),
-  )
+  showAccount(await ask('POST', '/passkeys', asText(made, ['clientDataJSON', 'attestationObject'])))
 })
 
 /** Back to the application, which waits at the address that it gave. */
@@ -171,12 +170,11 @@ on(find('#use-passkey'), 'click', async () => {
     return returnWith({ error: error.name === 'NotAllowedError' ? 'cancelled' : error.message })
   }
   returnWith(
-    await ask('POST', '/passkeys/sign-in', {
-      id: used.id,
-      clientData: toText(used.response.clientDataJSON),
-      authenticatorData: toText(used.response.authenticatorData),
-      signature: toText(used.response.signature),
-    }),
+    await ask(
+      'POST',
+      '/passkeys/sign-in',
+      asText(used, ['clientDataJSON', 'authenticatorData', 'signature']),
+    ),
   )
 })
 on(find('#cancel'), 'click', () => returnWith({ error: 'cancelled' }))
