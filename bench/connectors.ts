@@ -215,6 +215,7 @@ try {
     getDefaults: async () => ({}) as RepositoryDefaults,
     findCheckout: async () => null,
     ensureCheckout: async () => ({ ok: false, message: '' }),
+    cloneAnew: async () => {},
     gitToken: async () => null,
     githubRepo: () => null,
     remoteSettings: async () => ({}),

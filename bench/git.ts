@@ -140,6 +140,7 @@ try {
     getDefaults: async () => ({ branchPattern: '', deleteBranchAfterMerge: false }) as RepositoryDefaults,
     findCheckout: async () => checkout,
     ensureCheckout: async () => ({ ok: true, checkout, how: 'existing' }),
+    cloneAnew: async () => {},
     gitToken: async () => null,
     githubRepo: () => null,
     remoteSettings: async () => ({}),

@@ -5,6 +5,7 @@ import { spawnSync } from 'node:child_process'
 import { readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { makeDisk } from '../test/doubles/disk.mjs'
 import { ensureCompose, findCompose } from './compose.mjs'
 import { DEPLOY_HOST_PACKAGES, findDeployHost } from './deploy-host.mjs'
 import { findNginx } from './nginx.mjs'
@@ -27,6 +28,9 @@ if (!findCompose())
   console.log('Docker Compose is not installed: deployments with a compose file are not tested.')
 if (!canZip() && !installDebianPackages('zip', 'unzip'))
   console.log('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
+const disk = makeDisk(8)
+disk?.remove()
+if (!disk) console.log('Cutting off a disk needs root on Linux, and loop devices: power cuts are not tested.')
 
 const tool = (path, ...args) => {
   const { status } = spawnSync(process.execPath, [join(root, 'node_modules', ...path.split('/')), ...args], {

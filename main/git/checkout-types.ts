@@ -53,6 +53,8 @@ export interface Repositories {
     env: Env,
     options?: EnsureCheckoutOptions,
   ): Promise<EnsuredCheckout>
+  /** Where git doesn't find its own files anymore. What was there stays beside it. Throws when there can't be a new clone. */
+  cloneAnew(checkout: Checkout, env: Env): Promise<void>
   /** The GitHub access token, renewed when it is about to expire. */
   gitToken(): Promise<string | null>
   /** "owner/name", when the address is that of a GitHub repository. */

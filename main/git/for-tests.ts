@@ -154,6 +154,7 @@ export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tm
     }),
     findCheckout: async () => checkout,
     ensureCheckout: async () => ({ ok: true, checkout, how: 'existing' }),
+    cloneAnew: async () => {},
     gitToken: async () => null,
     githubRepo: () => null,
     remoteEnv: async (_, env) => env,

@@ -45,6 +45,11 @@ const SETTINGS = {
   'merge.autoStash': 'false',
   // Documents are written with the line ends that they have, also where git changes them in the folder.
   'core.safecrlf': 'false',
+  // A power cut would leave empty files where commits are, and the checkout broken for good.
+  'core.fsync': 'all',
+  'core.fsyncMethod': 'batch',
+  // Windows refuses paths of more than 260 characters otherwise.
+  'core.longpaths': 'true',
 }
 
 export async function open({ path, display }: Checkout, given?: Env): Promise<CheckoutHandle> {

@@ -1,9 +1,12 @@
 // One git job at a time for each checkout, in the order in which they were handed in. While somebody has the folder to
 // itself, everybody else's jobs go on beside it.
 
+import { join } from 'node:path'
 import { pad2 } from '../../../common/texts'
 import type { Env } from '../../core/platform'
-import type { Checkout } from '../checkout-types'
+import { getShellEnv } from '../../core/process'
+import { type Checkout, repositories } from '../checkout-types'
+import { wasSuspect } from '../commands/damage'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import type { PhaseTarget } from '../phase-branches/records'
@@ -11,6 +14,7 @@ import type { StageTarget } from '../stage-branches/records'
 import { recoverFiles } from './aside'
 import { beside, clearBeside } from './beside'
 import { recoverChanges } from './carry'
+import { recoverCutOff } from './cut-off'
 import { open } from './open'
 import { recoverMerge } from './own-merge'
 import { showDocuments } from './show-documents'
@@ -47,6 +51,8 @@ export const lockedGit = <T>(
   { env, by, inFolder, take }: JobOptions = {},
 ): Promise<T> =>
   serialized(checkout.path, async () => {
+    if (!holders.has(checkout.path) && wasSuspect(join(checkout.path, '.git')))
+      await repositories().cloneAnew(checkout, env ?? (await getShellEnv()))
     const handle = await open(checkout, env)
     await recover(handle)
     const holder = holders.get(checkout.path)
@@ -60,6 +66,7 @@ export const lockedGit = <T>(
 /** What a process left that was killed, in the order in which it may have come about. */
 async function recover(handle: CheckoutHandle): Promise<void> {
   await clearBeside(handle)
+  await recoverCutOff(handle)
   await recoverMerge(handle)
   await recoverChanges(handle)
   await recoverFiles(handle)

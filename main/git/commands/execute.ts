@@ -4,6 +4,7 @@ import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, run } from '../../core/process'
+import { suspect, tellsDamage } from './damage'
 import { removeDeadLock } from './dead-lock'
 import type { Settings } from './settings'
 import { lockIn } from './why'
@@ -42,7 +43,7 @@ const TIMEOUT_MS = 30_000
 const LOCK_WAITS_MS = [100, 300, 1000, 2000]
 
 export async function execute(
-  { bin, dir, env }: CheckoutHandle,
+  { bin, dir, env, commonDir }: CheckoutHandle,
   args: string[],
   options: GitOptions = {},
 ): Promise<ChildRunResult> {
@@ -59,6 +60,7 @@ export async function execute(
     await wait(ms)
     result = await attempt()
   }
+  if (result.code !== 0 && tellsDamage(result.stderr)) suspect(commonDir)
   const lock = result.code === 0 ? null : lockIn(result.stderr)
   return lock && (await removeDeadLock(resolve(dir, lock))) ? attempt() : result
 }

@@ -9,6 +9,7 @@ import * as connection from '../github/connection'
 import { githubApp, setGithubClientId } from '../github/oauth-app'
 import { githubRepo } from './addresses'
 import { findCheckout } from './checkouts'
+import { cloneAnew } from './clone-anew'
 import { ensureCheckout } from './ensure-checkout'
 import { checkNewName, makeRepository } from './new-repositories'
 import { gitToken, remoteEnv, remoteSettings } from './remote-env'
@@ -37,6 +38,7 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
     getDefaults: async () => getDefaults(),
     findCheckout: async projectId => findCheckout(projectId),
     ensureCheckout,
+    cloneAnew,
     gitToken,
     githubRepo,
     remoteEnv,

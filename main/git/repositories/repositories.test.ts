@@ -153,3 +153,28 @@ test('a clone that fails says why, leaves nothing behind, and can be tried again
   await github.disconnect()
   await fails('Connect GitHub in Settings')
 })
+
+test('a clone that a power cut has damaged is made anew, and everything that was in it stays beside it', async () => {
+  const { clone, root, env, folders, ...github } = await cloning()
+  const repository = await github.addRepository('acme/shop')
+  const cloned = await clone('acme/shop')
+  if (!cloned.ok) throw new Error(cloned.message)
+  const { checkout } = cloned
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', checkout.path, '-c', 'user.name=a', '-c', 'user.email=a@b.c', ...args], {
+      encoding: 'utf8',
+    }).trim()
+  writeFileSync(join(checkout.path, '.env'), 'KEY=1')
+  git('commit', '--quiet', '--allow-empty', '--message', 'Last words')
+  const last = git('rev-parse', 'HEAD')
+  const object = join(checkout.path, '.git/objects', last.slice(0, 2), last.slice(2))
+  rmSync(object)
+  writeFileSync(object, '')
+
+  const look = () => lockedGit(checkout, handle => must(handle, ['log', '-1', '--format=%H']), { env })
+  await expect(look()).rejects.toThrow('Try again: Plovin then clones the repository anew')
+  expect((await look()).trim()).toBe(await repository.sha('main'))
+  expect(folders()).toEqual(['shop', 'shop-damaged'])
+  expect(readFileSync(join(root, 'shop-damaged/.env'), 'utf8')).toBe('KEY=1')
+  expect(git('branch', '--show-current')).toBe('main')
+})

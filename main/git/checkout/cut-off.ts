@@ -1,0 +1,48 @@
+// Brings back files of the work tree that a power cut has emptied. Git had written them moments before, and the next commit
+// would say that somebody emptied them.
+
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+
+/** Whoever could find such files has been started anew since. */
+const seen = new Set<string>()
+
+export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
+  if (seen.has(handle.dir)) return
+  const { code, stdout } = await git(handle, ['diff-files', '--name-only', '--diff-filter=M', '-z'])
+  if (code !== 0) return
+  seen.add(handle.dir)
+  const paths = stdout.split('\0').filter(Boolean)
+  const known = paths.length ? await whenWritten(handle) : new Map<string, Written>()
+  const emptied: string[] = []
+  for (const path of paths) {
+    const written = known.get(path)
+    const found = await stat(join(handle.dir, path), { bigint: true }).catch(() => null)
+    // Whoever changes a file changes its time as well.
+    if (written && found?.mtimeNs === written.at && found.size < written.size) emptied.push(path)
+  }
+  if (!emptied.length) return
+  const given = ['--pathspec-from-file=-', '--pathspec-file-nul']
+  await git(handle, ['--literal-pathspecs', 'restore', '--worktree', ...given], {
+    input: emptied.join('\0'),
+    timeoutMs: WORK_TREE_TIMEOUT_MS,
+  })
+}
+
+interface Written {
+  at: bigint
+  size: bigint
+}
+
+/** What git remembers of each file as it was when it last looked. */
+async function whenWritten(handle: CheckoutHandle): Promise<Map<string, Written>> {
+  const { stdout } = await git(handle, ['ls-files', '--debug', '-z'])
+  const entries = stdout.matchAll(/([^\0]+)\0\s+ctime:.*\n\s+mtime: (\d+):(\d+)\n[^\0]*?\s+size: (\d+).*\n/g)
+  return new Map(
+    [...entries].map(([, path = '', seconds = '', rest = '', size = '']) => [
+      path,
+      { at: BigInt(seconds) * 1_000_000_000n + BigInt(rest), size: BigInt(size) },
+    ]),
+  )
+}

@@ -1,0 +1,52 @@
+// Cuts the disk off from its power while the last work is only in memory.
+
+import { afterAll, expect, test, vi } from 'vitest'
+import { makeDisk } from '../../../test/doubles/disk.mjs'
+import { type GitProject, gitProject } from '../for-tests'
+
+const disk = makeDisk()
+afterAll(() => disk?.remove())
+
+/** The application as it is after a start. */
+async function start(shop: GitProject) {
+  vi.resetModules()
+  const { setRepositories } = await import('../checkout-types')
+  const { loadConfig, setConfig } = await import('../../core/config')
+  setConfig(loadConfig({ PLOVIN_SHELL_ENV: 'inherit' }))
+  setRepositories(shop.repositories)
+  const { hold } = await import('./hold')
+  const { commitStage } = await import('../stage-branches/commit')
+  const { noteOf } = await import('../stage-branches/notes')
+  const visit = (stage: number) => hold(shop.stage(stage), {}, async tree => tree.branch)
+  const commit = (file: string, content: string) =>
+    hold(shop.stage(6), {}, async tree => {
+      shop.write(file, content)
+      await commitStage(shop.stage(6), { subject: `feat: ${content}` })
+      expect(noteOf('p1', 6).error).toBeNull()
+      return tree.branch
+    })
+  return { visit, commit }
+}
+
+test.runIf(disk)('what was committed is still there, and the next commit takes none of it back', async () => {
+  const shop = gitProject({}, disk!.path)
+  // In truth it is on a disk of its own.
+  shop.remote.git('config', 'core.fsync', 'all')
+  const before = await start(shop)
+  await before.commit('cart.ts', 'one')
+  const branch = await before.commit('list.ts', 'two')
+  // Git writes both files anew.
+  await before.visit(1)
+  await before.visit(6)
+  await disk!.cut()
+
+  const after = await start(shop)
+  await after.commit('shop.ts', 'three')
+  expect(shop.subjects(branch).slice(0, 3)).toEqual(['feat: three', 'feat: two', 'feat: one'])
+  expect(['cart.ts', 'list.ts', 'shop.ts'].map(file => shop.at(branch, file))).toEqual([
+    'one',
+    'two',
+    'three',
+  ])
+  expect(shop.git('fsck', '--no-dangling')).toBe('')
+})

@@ -1,0 +1,18 @@
+// Knows which repositories have lost a part of themselves, as a power cut or a dying disk does it: git fails there, whatever
+// is tried, until there is a new clone.
+
+const DAMAGED =
+  /object file .+ is empty|loose object .+ is corrupt|object corrupt or missing|unable to read (?:tree|sha1 file)|index file (?:corrupt|smaller than expected)|branch appears to be broken/
+
+export const DAMAGE =
+  'the checkout’s history is damaged, as a power cut does it. Try again: Plovin then clones the repository anew and keeps the old folder beside it'
+
+const suspects = new Set<string>()
+
+export const tellsDamage = (said: string): boolean => DAMAGED.test(said)
+
+/** `repository` is git's own folder. */
+export const suspect = (repository: string): unknown => suspects.add(repository)
+
+/** Asks once: whoever does looks into it. */
+export const wasSuspect = (repository: string): boolean => suspects.delete(repository)
