@@ -94,6 +94,23 @@ test('what is approved waits in one pull request where the base branch is protec
   await expect(repository.git('show', `main:${SPEC}`)).rejects.toThrow()
 })
 
+test('a pull request that GitHub didn’t open is opened by the next attempt', async () => {
+  const { github, repository, computer } = await shop()
+  repository.protectedBranches.add('main')
+  const ana = await computer('p1')
+  await ana.write(1, SPEC, 'A spec')
+  github.plan('POST /repos/acme/shop/pulls', { status: 502 })
+  expect(await ana.approve(1)).toContain('none could be opened for plovin/for-main')
+  expect(repository.pullRequests).toHaveLength(0)
+  expect(await ana.approve(1)).toBeNull()
+  expect(repository.pullRequests).toHaveLength(1)
+
+  // Whoever closes it has decided, until there is something new.
+  Object.assign(repository.pullRequests[0]!, { state: 'closed' })
+  expect(await ana.approve(1)).toBeNull()
+  expect(repository.pullRequests).toHaveLength(1)
+})
+
 test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wait for', async method => {
   const { github, repository, computer, project, stages } = await shop()
   repository.protectedBranches.add('main')

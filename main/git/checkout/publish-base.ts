@@ -23,8 +23,7 @@ import { goTo } from './switch-to'
 export async function pushBase(handle: CheckoutHandle, base: string): Promise<string | null> {
   const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
   if (apart?.ahead === 0) return null
-  const mayWait = await sha(handle, remoteRef(proposalOf(base)))
-  if (mayWait && (await standingOf(handle, base)).waitsOn) return null
+  if (await isProposed(handle, base)) return null
   let refused = await tryPush(handle, base)
   if (refused && remoteMoved(refused.reason) && !(await fetch(handle))) {
     await syncBase(handle, base)
@@ -57,6 +56,22 @@ export async function standingOf(handle: CheckoutHandle, base: string): Promise<
   return { isThere, waitsOn: waiting?.slice(remoteRef('').length) ?? null }
 }
 
+/** The branch alone says nothing: without its pull request, nobody would ever merge it. */
+async function isProposed(handle: CheckoutHandle, base: string): Promise<boolean> {
+  if (!handle.github || !(await sha(handle, remoteRef(proposalOf(base))))) return false
+  const { waitsOn } = await standingOf(handle, base)
+  if (!waitsOn) return false
+  const pull = await pullRequestOf(handle.github, waitsOn, base)
+  // What was decided already isn't asked for again.
+  return pull?.state === 'open' || pull?.headSha === (await sha(handle, remoteRef(waitsOn)))
+}
+
+async function pullRequestOf(repository: string, branch: string, base: string) {
+  const pull = await findPullRequest(repository, branch, base)
+  if (!pull.ok) throw new GitError(`Couldn’t look for the pull request of ${branch}: ${pull.error.message}`)
+  return pull.data
+}
+
 async function propose(handle: CheckoutHandle, base: string, repository: string): Promise<string | null> {
   // Merged there in another form.
   if ((await standingOf(handle, base)).isThere) return null
@@ -80,15 +95,14 @@ async function placeFor(handle: CheckoutHandle, base: string, repository: string
     const branch = proposalOf(base, number)
     const theirs = remoteRef(branch)
     if (!(await sha(handle, theirs)) || (await isAncestor(handle, theirs, localRef(base)))) return branch
-    const pull = await findPullRequest(repository, branch, base)
-    if (!pull.ok) throw new GitError(`Couldn’t look for the pull request of ${branch}: ${pull.error.message}`)
-    if (pull.data?.state !== 'open') continue
+    const pull = await pullRequestOf(repository, branch, base)
+    if (pull?.state !== 'open') continue
     await goTo(handle, base)
     const subject = `Merge remote-tracking branch 'origin/${branch}'`
     const { code, conflicts } = await mergeHere(handle, theirs, `origin/${branch}`, [subject])
     if (code === 0) return branch
     throw new GitError(
-      `What waits in pull request #${pull.data.number} conflicts with ${base} here${conflicts.length ? ` in ${someOf(conflicts)}` : ''}. Merge the pull request on GitHub, then retry.`,
+      `What waits in pull request #${pull.number} conflicts with ${base} here${conflicts.length ? ` in ${someOf(conflicts)}` : ''}. Merge the pull request on GitHub, then retry.`,
       conflicts.length > 0,
     )
   }
