@@ -4,6 +4,7 @@
 export { fileVersion, lastAuthor } from './checkout/file-version'
 export { type HoldOptions, hold, type Tree } from './checkout/hold'
 export { linksOut } from './checkout/links-out'
+export { newestOfBase } from './checkout/newest-base'
 export { githubOf } from './checkout/open'
 export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'

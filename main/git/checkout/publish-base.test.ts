@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ensureCheckout } from '..'
+import { fetch } from '../commands/fetch'
 import { workTree } from '../for-tests'
 import { testGitHub } from '../github/for-tests'
 import { mergePullRequest } from '../github/pull-requests'
@@ -14,6 +15,8 @@ import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
 import type { GitStage } from '../stage-branches/records'
 import { describe } from '../stage-branches/state'
+import { newestOfBase } from './newest-base'
+import { lockedGit } from './queue'
 
 const SPEC = '.vask/specs/SPEC.md'
 const FEATURES = '.vask/specs/features.json'
@@ -109,6 +112,31 @@ test('a pull request that GitHub didn’t open is opened by the next attempt', a
   Object.assign(repository.pullRequests[0]!, { state: 'closed' })
   expect(await ana.approve(1)).toBeNull()
   expect(repository.pullRequests).toHaveLength(1)
+})
+
+test('a deployment has what waits in a pull request, also when others have gone on without it', async () => {
+  const { repository, computer, env } = await shop()
+  repository.protectedBranches.add('main')
+  const ana = await computer('p1')
+  await ana.write(1, SPEC, 'A spec')
+  await ana.approve(1)
+  const { checkout } = ana.target(1)
+  const newest = async () => {
+    await lockedGit(checkout, fetch, { env })
+    return newestOfBase(checkout, 'main', env)
+  }
+  await repository.commit({ 'page.html': 'Theirs' })
+  const both = await newest()
+  expect(ana.git('show', `${both}:${SPEC}`)).toBe('A spec')
+  expect(ana.git('show', `${both}:page.html`)).toBe('Theirs')
+  expect(await repository.sha('plovin/for-main')).toBe(both)
+
+  // A commit that only this computer has can't be deployed by GitHub.
+  repository.mergeMethods = ['squash']
+  await mergePullRequest('acme/shop', 1, { title: 'Merge', message: '' })
+  expect(await newest()).toBe(await repository.sha('main'))
+  await enterStage(ana.target(2), { env })
+  expect(await newest()).toBe(await repository.sha('main'))
 })
 
 test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wait for', async method => {

@@ -2,7 +2,7 @@
 
 import type { Env } from '../../../core/platform'
 import { Failed, newFailure } from '../../../core/result'
-import { type Checkout, ensureCheckout, lockedGit, plumbing } from '../../../git'
+import { type Checkout, ensureCheckout, lockedGit, newestOfBase, plumbing } from '../../../git'
 import type { Project } from '../../../session/records'
 
 export async function openRepository(
@@ -35,16 +35,8 @@ export function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise
   return Promise.race([work, aborted])
 }
 
-/** Of the base branch: the remote's newest commit, unless this computer has gone on from there. */
 export const newestCommit = (checkout: Checkout, { facts }: Pick<Project, 'facts'>): Promise<string> =>
-  lockedGit(checkout, async handle => {
-    const branch = await plumbing.resolveBase(handle, facts.branch)
-    const { local, remote } = await plumbing.tipsOf(handle, branch)
-    const isAhead = local && remote && local !== remote && (await plumbing.isAncestor(handle, remote, local))
-    const commit = isAhead ? local : (remote ?? local)
-    if (!commit) throw new Error(`Couldn’t find ${branch} in ${checkout.display}.`)
-    return commit
-  })
+  newestOfBase(checkout, facts.branch)
 
 export const hasCommit = (checkout: Checkout, commit: string): Promise<boolean> =>
   lockedGit(checkout, async handle => (await plumbing.sha(handle, commit)) !== null)

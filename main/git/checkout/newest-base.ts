@@ -1,0 +1,40 @@
+// The newest state of the base branch, whichever side has it: what is deployed.
+
+import type { Env } from '../../core/platform'
+import type { Checkout } from '../checkout-types'
+import { tipsOf } from '../commands/branch-tips'
+import { currentBranch } from '../commands/current-branch'
+import type { CheckoutHandle } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { isAncestor } from '../commands/is-ancestor'
+import { resolveBase, syncBase } from './base-branch'
+import { beside } from './beside'
+import { mustBeIdle } from './must-be-idle'
+import { pushBase, standingOf } from './publish-base'
+import { lockedGit } from './queue'
+
+/** Its commit. `wanted` is the branch that the project names. */
+export function newestOfBase(checkout: Checkout, wanted: string, env?: Env): Promise<string> {
+  const find = async (handle: CheckoutHandle) => {
+    const base = await resolveBase(handle, wanted)
+    const { local, remote } = await tipsOf(handle, base)
+    const only = remote ?? local
+    if (!only) throw new GitError(`Couldn’t find ${base} in ${checkout.display}.`)
+    if (!local || !remote || local === remote) return only
+    const { isThere, waitsOn } = await standingOf(handle, base)
+    // A squash has made one commit of those here, which nobody else has then.
+    if (isThere) return remote
+    if (await isAncestor(handle, remote, local)) return local
+    if (!waitsOn) return remote
+    // Others have gone on without what waits in a pull request: neither side has all that was approved.
+    const join = async (place: CheckoutHandle) => {
+      await mustBeIdle(place)
+      await syncBase(place, base)
+      await pushBase(place, base)
+    }
+    const isAway = handle.dir === checkout.path && (await currentBranch(handle)) !== base
+    await (isAway ? beside(handle, join) : join(handle))
+    return (await tipsOf(handle, base)).local ?? remote
+  }
+  return lockedGit(checkout, find, { env })
+}
