@@ -7,7 +7,8 @@ import { powershell, runBeside } from '../../shell/run'
 
 /**
  * The program may have started others before it is in the job. Whoever asks to leave a job may (0x800). At the end of its
- * input, which also comes when this application is ended, everything in the job is ended.
+ * input, which also comes when this application is ended, everything in the job is ended. So nothing may get in that was there
+ * before: the desktop, for one, names a parent that has gone, whose number any later program may have.
  */
 const SCRIPT = `
 $ErrorActionPreference = 'Stop'
@@ -21,11 +22,14 @@ $job = [Plovin.Job]::CreateJobObject([IntPtr]::Zero, [IntPtr]::Zero)
 $limits = New-Object byte[] 64
 [BitConverter]::GetBytes(0x800).CopyTo($limits, 16)
 [void][Plovin.Job]::SetInformationJobObject($job, 2, $limits, 64)
-$pids = @([int]$env:PLOVIN_PROGRAM)
-for ($at = 0; $at -lt $pids.Count; $at++) {
-  $process = Get-Process -Id $pids[$at] -ErrorAction SilentlyContinue
+$began = (Get-Process -Id $PID).StartTime
+$found = @(Get-CimInstance Win32_Process -Filter "ProcessId = $env:PLOVIN_PROGRAM" | Where-Object { $_.CreationDate -lt $began })
+for ($at = 0; $at -lt $found.Count; $at++) {
+  $one = $found[$at]
+  $process = Get-Process -Id $one.ProcessId -ErrorAction SilentlyContinue
   if ($process) { [void][Plovin.Job]::AssignProcessToJobObject($job, $process.Handle) }
-  $pids += @(Get-CimInstance Win32_Process -Filter "ParentProcessId = $($pids[$at])" | ForEach-Object { $_.ProcessId })
+  $started = Get-CimInstance Win32_Process -Filter "ParentProcessId = $($one.ProcessId)"
+  $found += @($started | Where-Object { $_.CreationDate -ge $one.CreationDate })
 }
 [void][Console]::In.ReadToEnd()
 [void][Plovin.Job]::TerminateJobObject($job, 1)`
