@@ -155,6 +155,8 @@ export interface AgentCommit {
   deletions: number
   pushed: boolean
   pushError: string | null
+  /** The base branch changes by pull requests alone: it is in one. */
+  waits?: boolean
   /** It doesn't go together with the base branch any more. */
   isConflict?: boolean
   /** The local branch that has the commit while it isn't on the base branch. */

@@ -104,9 +104,12 @@ async function freeBranch(handle: CheckoutHandle): Promise<string> {
 
 /** Onto the base branch, here and on the remote. A commit that can't get there stays on its own branch. */
 export async function publish(r: Stage08Memory, commit: AgentCommit, env: Env): Promise<AgentCommit> {
+  const waiting: string[] = []
   try {
-    const sha = await landCommitOnBase(targetOf(r), commit.sha, { env })
-    return { ...commit, sha, pushed: true, pushError: null, keptOn: null }
+    const onWaiting = (where: string) => void waiting.push(where)
+    const sha = await landCommitOnBase(targetOf(r), commit.sha, { env, onWaiting })
+    const waits = waiting.length > 0
+    return { ...commit, sha, pushed: true, pushError: null, keptOn: null, ...(waits && { waits }) }
   } catch (error) {
     const isConflict = error instanceof GitError && error.isConflict
     return { ...commit, pushError: messageOf(error), ...(isConflict && { isConflict }) }

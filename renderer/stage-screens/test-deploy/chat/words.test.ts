@@ -21,8 +21,9 @@ test('a commit says where it has got to', () => {
   const pushed = talked.agent.messages.at(-1)!.change!.commit!
   const waiting = heard.agent.messages[1]!.change!.commit!
   const refused = { ...waiting, keptOn: 'plovin/x', pushError: 'remote: denied' }
-  expect([pushed, waiting, refused].map(placeOf)).toEqual([
+  expect([pushed, { ...pushed, waits: true }, waiting, refused].map(placeOf)).toEqual([
     'pushed to main',
+    'in a pull request to main',
     'kept on plovin/stage-08-agent-20260305140700 until you deploy it',
     'not pushed (remote: denied) — kept on plovin/x',
   ])

@@ -48,8 +48,9 @@ export function placeOf({
   pushError,
   branch,
   keptOn,
-}: Pick<AgentCommit, 'pushed' | 'pushError' | 'branch' | 'keptOn'>): string {
-  if (pushed) return `pushed to ${branch}`
+  waits,
+}: Pick<AgentCommit, 'pushed' | 'pushError' | 'branch' | 'keptOn' | 'waits'>): string {
+  if (pushed) return waits ? `in a pull request to ${branch}` : `pushed to ${branch}`
   // Nobody has tried yet: what came out of the product’s own words waits for the user’s.
   if (keptOn && pushError === null) return `kept on ${keptOn} until you deploy it`
   return `not pushed (${pushError ?? 'push failed'})${keptOn ? ` — kept on ${keptOn}` : ''}`
