@@ -8,7 +8,7 @@ import { getShellEnv, run, which } from '../../core/process'
 import { type Checkout, repositories } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
-import { localRef, remoteRef } from '../commands/refs'
+import { localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { settingsIn } from '../commands/settings'
 import { exists } from '../exists'
 import { patternOf } from '../stage-branches/names'
@@ -68,7 +68,7 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
   const ssh = origin && OVER_SSH.test(origin) && !env.GIT_SSH_COMMAND && values.get('core.sshcommand')?.at(-1)
   // The user may have a key of their own for this repository.
   const reaching = ssh ? { ...env, GIT_SSH_COMMAND: unasked(ssh) } : env
-  const wide = origin ? withSettings(reaching, await stageBranches()) : reaching
+  const wide = origin ? await hearingOfAll(reaching) : reaching
   return {
     bin,
     dir: path,
@@ -94,10 +94,12 @@ export function safeEnv(env: Env, path: string): Env {
   return withSettings(fenced, SETTINGS)
 }
 
-/** A clone of a single branch would never hear of what others have pushed to those of the stages. */
-async function stageBranches(): Promise<Record<string, string>> {
+/** A clone of a single branch would never hear of what others have pushed to those of the stages, or of what waits. */
+async function hearingOfAll(env: Env): Promise<Env> {
   const [start = ''] = (await patternOf()).split('{', 1)
-  return { 'remote.origin.fetch': `+${localRef(start)}*:${remoteRef(start)}*` }
+  const hearing = (all: Env, begin: string) =>
+    withSettings(all, { 'remote.origin.fetch': `+${localRef(begin)}*:${remoteRef(begin)}*` })
+  return [start, PROPOSALS].reduce(hearing, env)
 }
 
 async function findGitDir(bin: string, path: string, env: Env): Promise<string | null> {

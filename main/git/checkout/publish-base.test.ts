@@ -78,6 +78,9 @@ test('what is approved waits in one pull request where the base branch is protec
 
   // A colleague, who has the approval from the stage's branch, adds the next one.
   const bruno = await computer('p2')
+  // As in a clone of a single branch.
+  bruno.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
+  bruno.git('update-ref', '-d', `refs/remotes/origin/${pull?.head}`)
   await bruno.write(2, FEATURES, '[]')
   expect(await bruno.approve(2)).toBeNull()
   const fix = async () => {

@@ -8,7 +8,7 @@ import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { remoteMoved, tryPush } from '../commands/push'
-import { localRef, remoteRef } from '../commands/refs'
+import { localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { findPullRequest, openPullRequest, updatePullRequest } from '../github/pull-requests'
@@ -42,7 +42,8 @@ export interface Standing {
   waitsOn: string | null
 }
 
-const proposalOf = (base: string, number = 1): string => `plovin/for-${base}${number > 1 ? `-${number}` : ''}`
+const proposalOf = (base: string, number = 1): string =>
+  `${PROPOSALS}${base}${number > 1 ? `-${number}` : ''}`
 
 export async function standingOf(handle: CheckoutHandle, base: string): Promise<Standing> {
   const [ours, theirs] = [localRef(base), remoteRef(base)]

@@ -2,3 +2,6 @@
 
 export const localRef = (branch: string): string => `refs/heads/${branch}`
 export const remoteRef = (branch: string): string => `refs/remotes/origin/${branch}`
+
+/** What waits in a pull request for a base branch is on one that begins like this. */
+export const PROPOSALS = 'plovin/for-'
