@@ -19,7 +19,8 @@ test('a month after a project was deleted, its logs and files are gone, and nobo
   const left = async () => {
     await removeOld(house, new AbortController().signal)
     const lines = await house.db.selectFrom('run_logs').select('run_id').distinct().execute()
-    const files = await house.db.selectFrom('contents').select('id').where('expires_at', 'is', null).execute()
+    // Not left for the next upload to remove, which would wait for all of them.
+    const files = await house.db.selectFrom('contents').select('id').execute()
     return { logs: lines.map(({ run_id }) => run_id).sort(), files: files.length }
   }
   expect(await left()).toEqual({ logs: logs.toSorted(), files: 2 })

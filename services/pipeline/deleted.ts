@@ -2,6 +2,7 @@
 
 import { setImmediate as others } from 'node:timers/promises'
 import type { House } from '../house'
+import { removeContent } from '../storage/contents'
 
 /** Somebody may have deleted it by mistake: until then, all of it is still in the database. */
 const KEPT_MS = 30 * 24 * 60 * 60_000
@@ -19,16 +20,15 @@ export function removeDeleted(house: House, end: AbortSignal): void {
   end.addEventListener('abort', () => timers.forEach(clearTimeout))
 }
 
-export async function removeOld({ db, now }: House, end: AbortSignal): Promise<void> {
+export async function removeOld(house: House, end: AbortSignal): Promise<void> {
+  const { db, now } = house
   const old = db
     .selectFrom('projects')
     .select('id')
     .where('deleted_at', '<', new Date(now().getTime() - KEPT_MS).toISOString())
-  // Files go with the next look for those that nobody has taken over.
-  await db
-    .updateTable('contents')
-    .set({ expires_at: now().toISOString() })
-    .where('expires_at', 'is', null)
+  const files = await db
+    .selectFrom('contents')
+    .select('id')
     .where('id', 'in', versions =>
       versions
         .selectFrom('artifact_versions')
@@ -37,6 +37,10 @@ export async function removeOld({ db, now }: House, end: AbortSignal): Promise<v
         .where('artifacts.project_id', 'in', old),
     )
     .execute()
+  for (const { id } of files) {
+    if (end.aborted) return
+    await removeContent(house, id)
+  }
   const runs = await db
     .selectFrom('runs')
     .select(['id', 'log_lines'])

@@ -134,6 +134,15 @@ async function* exactly(size: number, bytes: Bytes, hash: Hash): AsyncIterable<U
   if (passed !== size) throw wrongSize(size)
 }
 
+/**
+ * When its owner is gone. Each by itself: on PostgreSQL the bytes go with the row, and those of many would take longer than
+ * a query may.
+ */
+export async function removeContent(house: House, id: string): Promise<void> {
+  await filesOf(house).remove(house, id)
+  await house.db.deleteFrom('contents').where('id', '=', id).execute()
+}
+
 async function removeUnclaimed(house: House): Promise<void> {
   const expired = await house.db
     .deleteFrom('contents')
