@@ -17,7 +17,7 @@ const envelope = (ciphertext: string) => ({
   wrappedKey: 'wk',
 })
 
-test('an admin keeps secrets, members read them, and nobody else sees them', async () => {
+test('an admin keeps secrets, whoever runs stages reads them, reviewers see their names, and nobody else any', async () => {
   const { workspace, member, clock } = await testHouse()
   const home = await workspace('Home')
   const admin = await member(home, 'admin', 'Ines')
@@ -43,7 +43,9 @@ test('an admin keeps secrets, members read them, and nobody else sees them', asy
     status: 403,
     error: { code: 'forbidden' },
   })
-  expect((await reviewer('GET', '/secrets')).data).toEqual([made.data])
+  const builder = await member(home, 'product_builder')
+  expect((await builder('GET', '/secrets')).data).toEqual([made.data])
+  expect((await reviewer('GET', '/secrets')).data).toEqual([{ ...made.data, envelope: envelope('') }])
   expect((await stranger('GET', '/secrets')).data).toEqual([])
   expect(await stranger('PUT', `/secrets/${id}/value`, { envelope: envelope('b') })).toMatchObject({
     status: 404,

@@ -2,6 +2,7 @@
 
 import { z } from 'zod'
 import { MOST_SECRET_STAGES } from '../../common/limits'
+import { may } from '../../common/roles'
 import type { SecretRecord } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
@@ -40,10 +41,15 @@ const gone = () => notFound('secret')
 
 export function secretRoutes(app: App, house: House): void {
   app.get('/secrets', async c => {
+    const caller = c.get('caller')
     const project = c.req.query('projectId')
-    let query = listed(house.db, c.get('caller'))
+    let query = listed(house.db, caller)
     if (project) query = query.where('secrets.project_id', 'in', ['', project])
-    return answer(c, (await query.execute()).map(secretRecord))
+    const rows = await query.execute()
+    return answer(
+      c,
+      rows.map(row => secretFor(caller, row)),
+    )
   })
 
   app.post('/secrets', allowed('canManageSecrets'), async c => {
@@ -156,6 +162,16 @@ async function mustHaveProject(db: Db, caller: Caller, id: string): Promise<void
     .where('workspace_id', '=', caller.workspaceId)
     .executeTakeFirst()
   if (!project) throw notFound('project')
+}
+
+/**
+ * Whoever runs no stages gets no values but their own: from a time when they did, they may still have the key that a
+ * team's secrets are sealed under.
+ */
+function secretFor(caller: Caller, row: Awaited<ReturnType<typeof one>>): SecretRecord {
+  const secret = secretRecord(row)
+  if (may(caller.role, 'canApproveDocuments') || row.updated_by === caller.id) return secret
+  return { ...secret, envelope: { ...secret.envelope, ciphertext: '' } }
 }
 
 function secretRecord(row: Awaited<ReturnType<typeof one>>): SecretRecord {
