@@ -32,16 +32,19 @@ export function proxiesAt(places: string[]): BlockList {
 const familyOf = (address: string) => (isIPv4(address) ? 'ipv4' : 'ipv6')
 const isIn = (places: BlockList, address: string) => places.check(address, familyOf(address))
 
+/** Whoever listens for IPv6 too may write an IPv4 address as one of those, which would all be in one network. */
+const plain = (address: string) => address.replace(/^::ffff:(?=[\d.]+$)/i, '')
+
 type Asked = [house: Pick<House, 'embedded' | 'proxies'>, c: Pick<Context, 'env' | 'req'>]
 
 /** `isShared`: a proxy asks, and doesn't say for whom. */
 export function placeOf(...[house, c]: Asked): { source: string; isShared: boolean } {
   const { incoming } = (c.env ?? {}) as Partial<HttpBindings>
-  const caller = incoming?.socket.remoteAddress?.replace(/^::ffff:/, '') ?? ''
+  const caller = plain(incoming?.socket.remoteAddress ?? '')
   if (house.embedded || !isIP(caller) || !isIn(house.proxies ?? NEAR, caller))
     return { source: caller, isShared: false }
   // Each proxy adds whom it was asked by, so only the last one is the word of ours. It may have been asked by another.
-  const all = (c.req.header('x-forwarded-for') ?? '').split(',').map(address => address.trim())
+  const all = (c.req.header('x-forwarded-for') ?? '').split(',').map(address => plain(address.trim()))
   const told =
     all.findLast(address => !house.proxies || !isIP(address) || !isIn(house.proxies, address)) ?? ''
   return isIP(told) ? { source: told, isShared: false } : { source: caller, isShared: true }
