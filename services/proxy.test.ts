@@ -125,6 +125,9 @@ test.skipIf(!findNginx())('a team works through nginx as the README has it', asy
 
   // The application takes passkeys from its maker's pages alone, and from this computer.
   expect(await (await fetch(`${address}/account`)).text()).not.toContain('passkey')
+  for (const path of ['/passkeys', '/passkeys/question', '/passkeys/sign-in']) {
+    expect((await send('POST', `${address}/account/api${path}`, {}, page)).status, path).toBe(403)
+  }
 
   const socket = new WebSocket(`${address.replace('http', 'ws')}/api/support/tunnel`, 'plovin-support.v1', {
     ca,

@@ -2,6 +2,7 @@
 
 import { type Context, Hono } from 'hono'
 import { z } from 'zod'
+import { isAllowedAccountOrigin } from '../../../common/account-portal'
 import { type House, newSecret, portalAddress } from '../../house'
 import { answerFailures } from '../../http/answers'
 import { readBody } from '../../http/body'
@@ -66,6 +67,12 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
     if (c.req.method !== 'GET' && c.req.header('origin') !== origin) {
       throw new Refusal('forbidden', 'Only the account pages can ask this.')
     }
+    await next()
+  })
+
+  // Where the account page shows none, its owner wouldn't see one that somebody else has added.
+  api.use('/passkeys/*', async (_, next) => {
+    if (!isAllowedAccountOrigin(origin)) throw new Refusal('forbidden', 'This server takes no passkeys.')
     await next()
   })
 
