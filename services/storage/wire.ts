@@ -17,6 +17,7 @@ export interface Wire<Message> {
 /** PostgreSQL takes less than 8,000 bytes at once. */
 const PIECE_BYTES = 7900
 const AGAIN_MS = 1000
+const ASK_MS = 30_000
 
 /** `url`: the address of a PostgreSQL database, which several servers may share. */
 export async function openWire<Message>(
@@ -56,7 +57,12 @@ function piecesOf(message: unknown): string[] {
 async function listen(url: string, name: string, hear: (text: string) => void) {
   const { default: pg } = await import('pg')
   const connect = async () => {
-    const client = new pg.Client({ connectionString: url, keepAlive: true })
+    // It only listens, so nothing else tells that the way to the database is gone. The system asks after two hours.
+    const client = new pg.Client({
+      connectionString: url,
+      keepAlive: true,
+      keepAliveInitialDelayMillis: ASK_MS,
+    })
     const ended = new Promise<void>(resolve => client.once('end', resolve))
     client.on('error', () => {})
     let pieces: string[] = []
