@@ -1,7 +1,18 @@
-import { cpSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
-import { backUp } from './backup'
+import { backUp, backUpServer } from './backup'
 import { bearer, PASSWORD, send, testServices } from './for-tests/server'
 
 // On PostgreSQL the data is that server's to copy.
@@ -61,3 +72,15 @@ test.skipIf(inject('postgres'))(
     expect(await keys()).toEqual(before)
   },
 )
+
+test('a backup that is started without the settings of the server doesn’t pass for one of it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'backup-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  writeFileSync(join(folder, 'keys.json'), '{}')
+  const into = join(folder, 'copy')
+  await expect(backUpServer({ folder }, into)).rejects.toThrow(`There is no data in ${folder}`)
+  expect(existsSync(into)).toBe(false)
+  const database = 'postgresql://db.example.com/plovin'
+  expect(await backUpServer({ folder, database }, into)).toContain('pg_dump')
+  expect(readdirSync(into)).toEqual(['keys.json'])
+})

@@ -1,15 +1,31 @@
 // Copies an installation while people work with it: its folder alone, copied as files are, may hold half of what was just
 // being written.
 
+import { existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import Sqlite from 'libsql'
+import type { ServicesOptions } from './index'
 import { copyData } from './storage/copy'
 import { connect } from './storage/database'
 
 export const DATA_FILE = 'data.db'
 const CONTENTS = 'contents'
 const KEYS = /^(gateway-key.*|keys)\.json$/
+
+/** Says of what the backup is: whoever starts it may not have the settings that the server was started with. */
+export async function backUpServer(
+  { folder, database }: Pick<ServicesOptions, 'folder' | 'database'>,
+  into: string,
+): Promise<string> {
+  const from = resolve(folder)
+  if (!database && !existsSync(join(from, DATA_FILE)))
+    throw new Error(`There is no data in ${from}. Start the backup with the settings of the server.`)
+  await backUp(from, into)
+  return database
+    ? `The keys of ${from} are in ${into}. Everything else is in the PostgreSQL database: copy that with pg_dump.`
+    : `The backup of ${from} is in ${into}.`
+}
 
 /** `into` is made by it. What is there once it returns can take the place of the folder. */
 export async function backUp(folder: string, into: string): Promise<void> {

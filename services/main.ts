@@ -1,6 +1,6 @@
 // Runs the services alone, for a team.
 
-import { backUp } from './backup'
+import { backUpServer } from './backup'
 import { startServices } from './index'
 import { teamServer } from './settings'
 
@@ -8,13 +8,7 @@ const [task, place] = process.argv.slice(2)
 
 async function backUpNow(): Promise<void> {
   if (task !== 'backup' || !place) throw new Error('Use “npm run services -- backup <new folder>”.')
-  const { folder, database } = teamServer(process.env)
-  await backUp(folder, place)
-  console.log(
-    database
-      ? `The keys are in ${place}. Everything else is in the PostgreSQL database: copy that with pg_dump.`
-      : `The backup is in ${place}.`,
-  )
+  console.log(await backUpServer(teamServer(process.env), place))
 }
 
 async function serve(): Promise<void> {
