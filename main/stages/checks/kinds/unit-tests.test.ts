@@ -102,9 +102,9 @@ test('tests pass only when some ran and all were read', async () => {
 })
 
 /** It writes a report that the real one has written. */
-function jestProduct(recorded: string, then = '') {
+function jestProduct(recorded: string, then = '', scripts = {}) {
   const root = testProduct({
-    'package.json': { name: 'shop', devDependencies: { jest: '30' } },
+    'package.json': { name: 'shop', devDependencies: { jest: '30' }, scripts },
     'test/pay.test.js': 'test()\n'.repeat(9),
     'node_modules/.bin/jest': `#!/usr/bin/env node
 const file = process.argv.find(arg => arg.startsWith('--outputFile='))
@@ -130,6 +130,12 @@ test('Jest’s report is read in the same way', async () => {
   expect(await outcomeOf(jestProduct('jest-only.json', 'process.exitCode = 1'))).toMatchObject({
     ...{ looked: true, status: 'passed', summary: '1 test passed in 1 file, 2 skipped' },
   })
+})
+
+test('a test script that watches never ends: Jest runs by itself', async () => {
+  const { context, lines } = await testContext(jestProduct('jest-only.json', '', { test: 'jest --watchAll' }))
+  expect(await unitTests.run(context)).toMatchObject({ looked: true, status: 'passed', tool: 'jest' })
+  expect(lines.map(({ text }) => text)).not.toContain('$ npm run test')
 })
 
 test('a server that a test has left open doesn’t keep Jest until the time limit', async () => {

@@ -66,18 +66,22 @@ interface Way {
   script: string | null
 }
 
+/** "jest --watchAll", as some frameworks begin a product: it would go on until the time limit. */
+const WATCHES = /(?<!no-)\bwatch(?:All)?\b(?![= ]false)|--ui\b/
+
 /** The product knows best how its tests are run. By itself, a runner may take others' tests for its own. */
 async function waysFor(repo: RepoFacts): Promise<Way[]> {
   const scripts = repo.node?.scripts ?? {}
   const calling = TEST_SCRIPTS.find(name => calledBy(scripts[name] ?? ''))
   const ways: Way[] = calling ? [{ runner: calledBy(scripts[calling]!), program: null, script: calling }] : []
-  const own = scripts.test ?? ''
-  if (!calling && own && !NPM_DEFAULT_TEST.test(own) && !OTHER_TESTS.test(own))
-    ways.push({ runner: null, program: null, script: 'test' })
   for (const runner of calling ? [] : RUNNERS) {
     const program = repo.node?.deps.has(runner.tool) ? await localBin(repo, runner.tool) : null
     if (program) ways.push({ runner, program, script: null })
   }
+  const own = scripts.test ?? ''
+  const isUsable = own && !NPM_DEFAULT_TEST.test(own) && !OTHER_TESTS.test(own)
+  if (!calling && isUsable && !(ways.length && WATCHES.test(own)))
+    ways.unshift({ runner: null, program: null, script: 'test' })
   return ways
 }
 
