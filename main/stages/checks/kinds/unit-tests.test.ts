@@ -231,7 +231,7 @@ test('the product’s own command says which tests there are, and with what', as
         ...VITEST['package.json'],
         scripts: {
           test: 'npm run test:unit',
-          'test:unit': 'echo "first" && TZ=UTC vitest run src --globals',
+          'test:unit': 'echo "first" && TZ=UTC vitest run src --globals --bail 1',
         },
       },
       'src/pay.test.js': `test('pays', () => expect(process.env.TZ).toBe('UTC'))`,

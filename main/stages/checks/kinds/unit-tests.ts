@@ -112,7 +112,10 @@ async function byRunner(context: CheckContext, runner: Runner, { program, script
   const reportName = `${tool}.json`
   const file = join(reports, reportName)
   await rm(file, { recursive: true, force: true })
-  const args = [...(script ? [] : runner.command), ...runner.args, `--outputFile=${file}`]
+  // Vitest refuses to be told twice.
+  const isTold = script !== null && /\s--bail\b/.test(repo.node!.scripts[script]!)
+  const own = isTold ? runner.args.filter(arg => !arg.startsWith('--bail')) : runner.args
+  const args = [...(script ? [] : runner.command), ...own, `--outputFile=${file}`]
   const binary = program ?? (await localBin(repo, tool))
   const [version, { result, config: called }] = await Promise.all([
     binary ? versionOf(context, binary) : null,
