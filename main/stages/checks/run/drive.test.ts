@@ -115,6 +115,28 @@ test('packages that can’t be installed are a finding that the agent mends; unt
   ])
 })
 
+test('an install that failed is tried again after a fix, also when that changed another package', async () => {
+  const t = await testShop()
+  t.seed.write('mail/package.json', '{ "name": "mail", "dependencies": { "gone": "file:./gone.tgz" } }')
+  const root = JSON.parse(t.seed.read('package.json'))
+  t.seed.commit('package.json', JSON.stringify({ ...root, workspaces: ['mail'] }))
+  t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  t.checkout.git('clean', '-fdXq')
+  t.planTurn(/Installing dependencies failed/, [
+    { write: 'mail/package.json', content: '{ "name": "mail" }' },
+    { say: 'COMMIT: fix: need nothing that is gone' },
+  ])
+  const r = await t.recordOf()
+  const check = vi.mocked(unitTests.run).getMockImplementation()!
+  vi.mocked(unitTests.run).mockImplementationOnce(context => {
+    // The user doesn't wait for the other checks.
+    queueFix(r, r.checks[0]!.findings[0]!.id)
+    return check(context)
+  })
+  await t.run(NEW_RUN)
+  expect([r.error, await t.findings('lint')]).toEqual([null, ['plovin.error.install: fixed']])
+})
+
 test('one fix that mends several findings is paid for once', async () => {
   const t = await testShop({ 'pay.js': 'debugger\nif (1) {\n}\n' })
   // There is no turn for the other one.
