@@ -1,8 +1,10 @@
 // Builds the product's image, and tells what the product does wrong from what this computer lacks.
 
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, posix } from 'node:path'
 import type { ChildRunResult } from '../../../../core/process'
 import { failedLine } from '../../../../deploy/host/build-on-host'
+import { readInside } from '../../../../git'
 import { type Found, finding, setupFinding } from '../../findings/finding'
 import { minutesText, tail } from '../../findings/words'
 import type { CheckContext, CheckOutcome } from '../../records'
@@ -11,29 +13,46 @@ import { ciLabels, ciSlug, type Docker } from './engine'
 export const imageTag = ({ commit, repo }: Pick<CheckContext, 'commit' | 'repo'>): string =>
   `plovin-ci/${ciSlug({ repo })}:${commit?.sha.slice(0, 7) ?? 'local'}`
 
-export const buildArgs = (context: CheckContext): string[] => [
+export const buildArgs = (context: CheckContext, file = context.repo.dockerfile!): string[] => [
   ...['build', '--progress=plain', ...ciLabels(context)],
-  ...['-t', imageTag(context), '-f', context.repo.dockerfile!, '.'],
+  ...['-t', imageTag(context), '-f', file, '.'],
 ]
 
 /** From what a deployment builds from, too. Null: it is built. */
 export const buildImage = (context: CheckContext, docker: Docker) =>
-  context.asMerged(folder => buildIn(context, docker, join(folder, context.repo.dir)))
+  context.asMerged(async folder => {
+    const { dir, dockerfile } = context.repo
+    const file = posix.join(dir, dockerfile!)
+    return (await takesWhole(folder, dir, file))
+      ? buildIn(context, docker, { cwd: folder, file })
+      : buildIn(context, docker, { cwd: join(folder, dir), file: dockerfile! })
+  })
+
+/** What it takes from the folder that it is built in, without patterns and addresses. */
+const COPIED = /^[ \t]*(?:COPY|ADD)[ \t]+(?!.*--from=)(?:--\S+[ \t]+)*([\w./@ \t-]+)$/gim
+
+/** Where packages share a lockfile, their images are built from the whole repository: what they copy isn't in their own folder. */
+async function takesWhole(folder: string, dir: string, file: string): Promise<boolean> {
+  if (!dir) return false
+  const text = (await readInside(folder, file)) ?? ''
+  const copied = [...text.matchAll(COPIED)].flatMap(([, paths]) => paths!.trim().split(/\s+/).slice(0, -1))
+  return copied.some(path => !existsSync(join(folder, dir, path)) && existsSync(join(folder, path)))
+}
 
 async function buildIn(
   context: CheckContext,
   docker: Docker,
-  cwd: string,
+  { cwd, file }: { cwd: string; file: string },
 ): Promise<Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'> | null> {
   const { timeoutMs, log } = context
   const build = (args: string[], buildKit: '0' | '1') =>
     docker(args, { echo: true, timeoutMs, cwd, env: { DOCKER_BUILDKIT: buildKit } })
-  let result = await build(buildArgs(context), '1')
+  let result = await build(buildArgs(context, file), '1')
   if (result.stderr.includes('buildx component is missing')) {
     log('This Docker has no buildx: building with the classic builder.', 'warn')
     // It would leave the container of a step that fails.
     result = await build(
-      buildArgs(context).map(arg => (arg === '--progress=plain' ? '--force-rm' : arg)),
+      buildArgs(context, file).map(arg => (arg === '--progress=plain' ? '--force-rm' : arg)),
       '0',
     )
   }

@@ -244,6 +244,17 @@ test('images are built from what a deployment has, each in its own folder', asyn
   expect(both.outcome).toMatchObject({ looked: true, findings: [{ rule: 'plovin.setup.compose' }] })
 })
 
+test('an image that copies the workspace’s lockfile is built from the whole repository', async () => {
+  const Dockerfile = 'FROM node\nCOPY --chown=node package.json yarn.lock ./\nCOPY apps/web apps/web\n'
+  const root = testProduct({ 'package.json': {}, 'yarn.lock': '', 'apps/web/Dockerfile': Dockerfile })
+  const shellEnv = { PATH: `${dockerScript(ENGINE)}:${process.env.PATH}` }
+  const { context, lines } = await testContext(root, { shellEnv })
+  await build.run(context)
+  const said = lines.map(({ text }) => text)
+  expect(said).toContainEqual(expect.stringMatching(/ -f apps\/web\/Dockerfile \.$/))
+  expect(said).toContainEqual(expect.stringMatching(/: apps package\.json yarn\.lock$/))
+})
+
 test.each([
   [null, 'needs_review', 'Nothing to build: no Dockerfile and no build script', []],
   ['exit 0', 'needs_review', 'Built with the build script; no Dockerfile', []],
