@@ -207,6 +207,16 @@ test.each([
   expect(await turn(shop, text, () => shop.write(file, ''))).toMatchObject(result)
 })
 
+test.each([
+  ['BLOCKED: It needs a key.', 'blocked'],
+  ['Shall I go on?', 'blocked'],
+])('half a fix that its agent has committed itself is on no branch: “%s”', async (text, outcome) => {
+  const shop = gitProject()
+  const half = () => void shop.commit('a.ts', 'half')
+  expect(await turn(shop, text, half)).toMatchObject({ outcome, changed: ['a.ts'] })
+  expect(shop.status()).toBe('A  a.ts')
+})
+
 test('a turn that ends on another branch has failed, and one that was stopped has not', async () => {
   const shop = gitProject()
   const astray = await turn(shop, 'COMMIT: fix: a', () => void shop.git('switch', '--quiet', '-c', 'mine'))

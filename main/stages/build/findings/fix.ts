@@ -79,6 +79,8 @@ export async function mend(
   const result = { costUsd, model, text, changed }
   const end = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })
   const { outcome, reason, way, isIdle, subject } = end
+  // What isn't finished would be pushed with the next commit, and merged.
+  if (outcome !== 'done' && head && (await tree.head()) !== head) await tree.uncommit(head)
   const leak = leakReason(await leaksIn(tree, { env }, head, { paths: changed }))
   if (outcome === 'stopped') return { ...result, outcome }
   if (outcome === 'failed' || !engine) return { ...result, outcome: 'failed', reason: `${reason}`, way }
