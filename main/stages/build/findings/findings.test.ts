@@ -165,6 +165,16 @@ test('a fix is what the agent has changed, but for what the user was changing', 
   expect(fixed.changed.toSorted()).toEqual(['src/a.ts', 'src/new folder/b é.ts'])
 })
 
+test('a fix in a file that the user is changing isn’t called nothing', async () => {
+  const shop = gitProject()
+  await hold(shop.stage(7), {}, async () => shop.write('pay.ts', 'The user’s\n'))
+  const fixed = await turn(shop, 'COMMIT: fix: null', () => shop.write('pay.ts', 'Both\n'))
+  expect(fixed).toMatchObject({
+    ...{ outcome: 'blocked', changed: [] },
+    reason: expect.stringMatching(/ changed pay\.ts, which has changes of yours/),
+  })
+})
+
 /** What was pushed has it for good, whatever comes behind it. */
 const commitTwice = (shop: GitProject, value: string) => () => {
   shop.git('switch', '--quiet', '--create', 'side')

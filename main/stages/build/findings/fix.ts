@@ -9,6 +9,7 @@ import { pad2 } from '../../common/record'
 import type { FindingRecord } from '../../common/records'
 import type { Answer } from '../../common/turn'
 import { isStopped } from '../../common/work'
+import { writtenSince } from '../../common/written-since'
 import { type Ending, endingOf, type RunTurn, toTheEnd } from '../agent/ending'
 import { leakReason, leaksIn } from '../agent/leaks'
 import { subjectOr, uncapitalized } from '../agent/subjects'
@@ -62,6 +63,7 @@ export async function mend(
 ): Promise<FixResult> {
   const [head, before] = [await tree.head(), await tree.changed()]
   const others = before.filter(path => !left.includes(path))
+  const since = Date.now()
   const answer = await toTheEnd({ signal }, ask, () => ({
     ...FIX_TURN,
     purpose: 'fix',
@@ -86,7 +88,11 @@ export async function mend(
   if (outcome === 'failed' || !engine) return { ...result, outcome: 'failed', reason: `${reason}`, way }
   if (leak) return { ...result, outcome: 'blocked', reason: leak, way }
   if (outcome === 'done') return { ...result, outcome: 'commit', subject }
-  const idle = isIdle && { reason: `${AGENT_PRODUCT[engine]} finished without changing any file.`, isIdle }
+  const [shared] = isIdle ? writtenSince(tree, others, since) : []
+  const did = shared
+    ? `changed ${shared}, which has changes of yours that aren’t committed: run the check again, and commit that file yourself.`
+    : 'finished without changing any file.'
+  const idle = isIdle && { reason: `${AGENT_PRODUCT[engine]} ${did}`, isIdle }
   return { ...result, outcome: 'blocked', reason: `${reason}`, way, ...idle }
 }
 

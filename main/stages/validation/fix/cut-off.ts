@@ -1,11 +1,10 @@
 // What an agent has left changed because the application was killed beside it: the next one goes on with that, and with nothing
 // that is the user's.
 
-import { statSync } from 'node:fs'
-import { join } from 'node:path'
 import { settingsFile } from '../../../core/settings-file'
 import type { Tree } from '../../../git'
 import { projectFile } from '../../common/project-file'
+import { writtenSince } from '../../common/written-since'
 
 const fileOf = (projectId: string) =>
   settingsFile<{ users: string[] }>(projectFile('stage09', projectId, 'fixing.json'))
@@ -24,6 +23,3 @@ export function leftBehind(projectId: string, { path }: Pick<Tree, 'path'>, chan
   const later = writtenSince({ path }, changed, startedAt)
   return changed.filter(file => !users.includes(file) && !later.includes(file))
 }
-
-export const writtenSince = ({ path }: Pick<Tree, 'path'>, files: string[], sinceMs: number): string[] =>
-  files.filter(file => (statSync(join(path, file), { throwIfNoEntry: false })?.mtimeMs ?? 0) >= sinceMs)
