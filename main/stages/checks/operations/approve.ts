@@ -5,9 +5,11 @@ import { isDeepStrictEqual } from 'node:util'
 import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
-import { codeNow, commitCode, findCheckout } from '../../../git'
+import { codeNow, commitCode, findCheckout, hold } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
+import { stageEnv } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
+import { leakReason, leaksIn } from '../../build'
 import { approve as approveShown } from '../../common/approval'
 import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { exclusive } from '../../common/work'
@@ -71,9 +73,19 @@ async function commitChecked(r: Stage07Memory, run: Run): Promise<Result<unknown
     seeCode(r, now)
     return fail('gate_not_satisfied', UNSEEN)
   }
+  const leak = now.pending.length ? await leakIn(r, now.pending) : null
+  if (leak) return fail('gate_not_satisfied', leak)
   const subject = `chore(stage-${pad2(r.stage.number)}): what run #${run.number} has checked`
   seeCode(r, await commitCode(targetOf(r), code, { subject, run }))
   return r.code === code ? ok(null) : fail('gate_not_satisfied', CODE_CHANGED)
+}
+
+/** An agent that was stopped may have left a secret's value there, and so may the user: the merge would push it. */
+async function leakIn(r: Stage07Memory, paths: readonly string[]): Promise<string | null> {
+  const env = await stageEnv(r.project.id, r.stage.number)
+  return hold(targetOf(r), { env }, async tree =>
+    leakReason(await leaksIn(tree, { env }, await tree.head(), { paths })),
+  )
 }
 
 /** The document says that the stage is approved, and it isn't. */

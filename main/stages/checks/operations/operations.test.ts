@@ -5,6 +5,7 @@ import { ensureCheckout } from '../../../git'
 import { appendRunLogs, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 import type { RunCheck } from '../../../session/records'
+import { create } from '../../../session/vault/vault'
 import { resolve } from '../../../session/workspace/access'
 import { createCheck, createFindings, updateCheck } from '../../build'
 import { line } from '../../common/log'
@@ -122,4 +123,20 @@ test('what nobody has committed is merged only by who was shown it', async () =>
   })
   expect(must(await stage07.approve(t.id, null, shown.approves?.mark)).phase).toBe('approved')
   await vi.waitFor(() => expect(t.remote.at('main', 'mine.js')).toContain('mine'))
+})
+
+test('a secret’s value in what nobody has committed isn’t merged', async () => {
+  const t = await testShop()
+  const value = 'sk_live_51H8x9Qz'
+  must(await create({ scope: 'workspace', projectId: null, stages: [7], name: 'STRIPE_KEY', value }))
+  t.checkout.write('mine.js', `export const key = '${value}'\n`)
+  await t.run(NEW_RUN)
+  const { approves } = await vi.waitFor(async () => {
+    const view = must(await stage07.state(t.id))
+    expect(view.pending).toEqual(['mine.js'])
+    return view
+  })
+  const message = expect.stringMatching(/^mine\.js:1 has the value of STRIPE_KEY\. /)
+  expect(await stage07.approve(t.id, null, approves?.mark)).toMatchObject({ ok: false, error: { message } })
+  expect(t.checkout.status()).toContain('?? mine.js')
 })
