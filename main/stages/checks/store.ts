@@ -128,16 +128,19 @@ async function load(r: Stage07Memory): Promise<Result<unknown>> {
   return ok(null)
 }
 
-/** The terminals of this computer's own attempts, and what went wrong until somebody has got further. */
+/**
+ * The terminals of this computer's own attempts, what its folder has, and what went wrong until somebody has got further. An approval
+ * is of the files that were shown: they aren't other ones because somebody else has done something.
+ */
 function keep(old: Stage07Memory, loaded: Stage07Memory): Partial<Stage07Memory> {
   const isSameRun = newestRun(old)?.id === newestRun(loaded)?.id
   for (const row of isSameRun ? loaded.checks : []) {
     const known = rowOf(old, row.def.key)
     if (known?.id === row.id && known.attempt === row.attempt) row.lines = known.lines
   }
-  const { error, gitError, missingRepository } = old
+  const { error, gitError, pending, missingRepository } = old
   const isNews = !isSameRun || loaded.events.length !== old.events.length
-  return { gitError, missingRepository, ...(!isNews && { error }) }
+  return { gitError, pending, missingRepository, ...(!isNews && { error }) }
 }
 
 /** The log says that a check has begun or ended, and the pipeline service what it has found. */

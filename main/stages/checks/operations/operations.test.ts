@@ -121,6 +121,8 @@ test('what nobody has committed is merged only by who was shown it', async () =>
     expect(view.pending).toEqual(['mine.js'])
     return view
   })
+  // Whatever else happens in the project, these are still the files that were shown.
+  expect(must(await stage07.state(t.id, true)).approves).toEqual(shown.approves)
   expect(must(await stage07.approve(t.id, null, shown.approves?.mark)).phase).toBe('approved')
   await vi.waitFor(() => expect(t.remote.at('main', 'mine.js')).toContain('mine'))
 })
