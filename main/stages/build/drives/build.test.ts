@@ -400,6 +400,7 @@ test('neither a secret’s value nor what was installed or built gets into a com
   t.checkout.git(...own, 'commit', '--quiet', '--message', 'Without', '--', '.gitignore')
   t.planTurn(/^Implement VASK task VASK-2 /m, [
     { write: 'coupon.js', content: 'pay(process.env.STRIPE_KEY)\n' },
+    { write: 'src/coverage/plan.js', content: '' },
     { say: 'COMMIT: feat: coupons' },
   ])
   must(await stage06.retry(t.id))
@@ -409,7 +410,7 @@ test('neither a secret’s value nor what was installed or built gets into a com
   expect(t.remote.at(branch!, 'pay.js')).toContain('process.env.STRIPE_KEY')
   expect(t.remote.git('log', '--all', '--format=%h', '-S', value)).toBe('')
   const files = t.remote.git('ls-tree', '--name-only', branch!).split('\n')
-  expect(files).toContain('.gitignore')
+  expect(files).toEqual(expect.arrayContaining(['.gitignore', 'src']))
   expect(files).not.toEqual(expect.arrayContaining(['node_modules']))
   expect(files).not.toContain('dist')
 })

@@ -4,7 +4,7 @@ import { readInside, type Tree, writeInside } from '../../../git'
 
 const FILE = '.gitignore'
 
-/** Only what tools write, whatever the product is made with: `build/` and `bin/` may be its own code. */
+/** Only what tools write, whatever the product is made with: `build/`, `bin/` and an insurer's `src/coverage/` may be its own code. */
 const CONTENT = `# Installed
 node_modules/
 .venv/
@@ -14,7 +14,7 @@ venv/
 dist/
 .next/
 __pycache__/
-coverage/
+/coverage/
 
 # Settings and keys of one computer
 .env
