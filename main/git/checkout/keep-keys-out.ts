@@ -20,12 +20,13 @@ export async function keepKeysOut(
   const log = (...args: string[]) => must(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
   const added = await log('-m', '--no-renames', '--diff-filter=A', '--name-only', '--format=', '-z')
   const keys = [...new Set(added.split('\0'))].filter(isSecret)
-  const isTold = await holdsAny(handle, `${since}..HEAD`, secrets)
+  const news = await unknownIn(handle, since, secrets)
+  const isTold = await holdsAny(handle, `${since}..HEAD`, news)
   if (!keys.length && !isTold) return
   const merged: string[] = []
   for (const parents of (await log('--merges', '--format=%P')).split('\n'))
     for (const commit of parents.split(' ').slice(1))
-      if (!isTold || !(await holdsAny(handle, `${since}..${commit}`, secrets))) merged.push(commit)
+      if (!isTold || !(await holdsAny(handle, `${since}..${commit}`, news))) merged.push(commit)
   // Others have published theirs already.
   const known = await Promise.all(
     merged.map(commit => must(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
@@ -43,14 +44,36 @@ export async function keepKeysOut(
   await must(handle, ['reset', '--soft', commit])
 }
 
-/** Also when it is no more than a common word: one commit in place of several does no harm. */
-async function holdsAny(handle: CheckoutHandle, range: string, secrets: readonly string[]): Promise<boolean> {
-  const lines = secrets.flatMap(value => value.split(/\r?\n/)).filter(line => line.trim())
+const SHORTEST = 8
+
+/**
+ * The lines of these values that the commit doesn't have. What stands in the code anyway ("production") is no reason to write commits
+ * anew: they may be the user's, made while a check was running.
+ */
+async function unknownIn(
+  handle: CheckoutHandle,
+  commit: string,
+  secrets: readonly string[],
+): Promise<string[]> {
+  const lines = secrets.flatMap(value => value.split(/\r?\n/)).filter(line => line.trim().length >= SHORTEST)
+  const unknown: string[] = []
+  for (const line of new Set(lines)) if (!(await holds(handle, [commit], [line]))) unknown.push(line)
+  return unknown
+}
+
+async function holdsAny(handle: CheckoutHandle, range: string, lines: readonly string[]): Promise<boolean> {
   if (!lines.length) return false
   const log = await must(handle, ['log', '--format=%H%x00%B%x00', range, '--not', '--remotes', '--'])
   if (lines.some(line => log.includes(line))) return true
   const commits = log.split('\0').flatMap((text, at) => (at % 2 ? [] : text.trim() || []))
-  if (!commits.length) return false
+  return commits.length > 0 && holds(handle, commits, lines)
+}
+
+async function holds(
+  handle: CheckoutHandle,
+  commits: readonly string[],
+  lines: readonly string[],
+): Promise<boolean> {
   // Not among the arguments, which all users of the computer can read.
   const args = ['grep', '--quiet', '--text', '--fixed-strings', '-f', '-', ...commits, '--']
   return (await ask(handle, args, undefined, { input: lines.join('\n') })) !== null

@@ -205,6 +205,24 @@ test('a secret’s value that the user tries out in the code doesn’t hold up a
   expect(await fix('key.ts', value)).toMatchObject({ outcome: 'blocked', reason })
 })
 
+test('what the user commits while a check runs stays as it is, although a “secret” is a word of the code', async () => {
+  await testServices()
+  const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' } as const
+  const { id } = must(await createProject({ name: 'Shop', premise: 'Sell tickets', source }))
+  const value = 'production'
+  must(await create({ scope: 'workspace', projectId: null, stages: [7], name: 'NODE_ENV', value }))
+  const env = await stageEnv(id, 7)
+  const shop = gitProject()
+  shop.commit('env.ts', value)
+  await hold(shop.stage(7), { env }, tree =>
+    tree.guard('Unit tests', async () => {
+      shop.commit('a.ts', '')
+      shop.commit('b.ts', '')
+    }),
+  )
+  expect(shop.git('log', '-2', '--format=%s')).toBe('Change b.ts\nChange a.ts')
+})
+
 test.each([
   [
     'BLOCKED: It’s right as it is.',
