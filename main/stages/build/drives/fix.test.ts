@@ -71,6 +71,23 @@ test('a secret’s value that an agent writes while it merges is in no commit', 
   expect(t.remote.git('log', '--all', '--format=%h', '--', 'ci.yml')).toBe('')
 })
 
+test('a secret’s value that the user has in the folder goes along with no merge, also without an agent', async () => {
+  const t = await testPhases({ phases: ['Cart'] })
+  const { r } = t
+  const value = 'sk_live_51H8x9Qz'
+  must(await create({ scope: 'workspace', projectId: null, stages: [6], name: 'STRIPE_KEY', value }))
+  const row = r.phases[0]!
+  await t.build(row)
+  await ensurePullRequest(r, t.run, row)
+  await t.github!.repository.commit({ 'other.js': 'other()\n' })
+  t.checkout.write('mine.js', value)
+  fixDrive(r, row)
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  expect(r.error?.message).toContain('mine.js:1 has the value of STRIPE_KEY')
+  expect(t.remote.git('log', '--all', '--format=%h', '--', 'mine.js')).toBe('')
+  expect(t.checkout.read('mine.js')).toBe(value)
+})
+
 test.each([
   ['in its pull request', true],
   ['where there is no pull request', false],

@@ -80,6 +80,9 @@ export async function fixPullRequest(
     const stash = await stashPhaseWork(target, `${phaseTitle(row)}, begun before a merge`, { env })
     if (stash) keptInStash(r, 'what a task had begun', stash)
   }
+  // What lies in the folder goes along, also where no agent is needed.
+  const leak = leakReason(await leaksIn(tree, drive, head))
+  if (leak) return newFailure('blocked', `${nameOfWork(row)} isn’t fixed yet: ${leak}`)
   const merge = await startBaseMerge(target, { env, withBase: Boolean(isApart) })
   const n = (before?.n ?? 0) + 1
   const conflicts = merge?.conflicts ?? []
