@@ -22,6 +22,7 @@ export {
   type RepositoryDefaults,
 } from './checkout-types'
 export { isSecret } from './commands/add'
+export { MARKS_AGENT } from './commands/agents-commits'
 export { type ChangedFile, changedFiles } from './commands/changed-files'
 export type { CheckoutHandle } from './commands/git'
 export { ApartError, GitError } from './commands/git-error'

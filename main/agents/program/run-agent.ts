@@ -3,6 +3,7 @@
 
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, type OutputStream, type RunOptions, redact, run } from '../../core/process'
+import { MARKS_AGENT } from '../../git'
 import { type Fields, parseFields } from './json'
 
 /** From the last event to the end of the program. */
@@ -71,7 +72,7 @@ export async function runAgent(
 
   const result = await run(file, args, {
     ...options,
-    env,
+    env: { ...env, ...MARKS_AGENT },
     endsAll: true,
     signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal,
     keepOutput: false,

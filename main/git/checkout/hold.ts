@@ -2,6 +2,7 @@
 // meanwhile waits, first come, first served.
 
 import type { Env } from '../../core/platform'
+import { hasAgentsCommits } from '../commands/agents-commits'
 import { changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
@@ -52,6 +53,8 @@ export interface Tree {
   head(): Promise<string | null>
   /** Takes the branch back to that commit. What was committed since stays in the files. */
   uncommit(commit: string): Promise<void>
+  /** The same, where an agent has committed something since. What only the user has committed stays. */
+  uncommitAgents(commit: string): Promise<void>
   /** What the commit has changed, as git shows it. Null: it isn't there. */
   show(commit: string): Promise<string | null>
   /** What a file held in that commit. Null: it wasn't there. */
@@ -104,12 +107,10 @@ export async function hold<T>(
       takeTheirs: () => inFolder(handle => takeRemote(handle, branch)),
       stash: (label, files, since) => stashFiles(target, label, files, { env, since }),
       head: () => inFolder(handle => sha(handle, 'HEAD')),
-      uncommit: commit =>
+      uncommit: commit => inFolder(handle => uncommit(handle, branch, commit)),
+      uncommitAgents: commit =>
         inFolder(async handle => {
-          // An agent may have gone to another branch, and that one isn't to be moved.
-          const isOurs = (await currentBranch(handle)) === branch
-          if (isOurs && (await isAncestor(handle, commit, 'HEAD')))
-            await must(handle, ['reset', '--soft', commit])
+          if (await hasAgentsCommits(handle, commit)) await uncommit(handle, branch, commit)
         }),
       show: commit => inFolder(handle => showCommit(handle, commit)),
       was: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
@@ -119,6 +120,12 @@ export async function hold<T>(
     letGo(checkout)
     leave()
   }
+}
+
+async function uncommit(handle: CheckoutHandle, branch: string, commit: string): Promise<void> {
+  // An agent may have gone to another branch, and that one isn't to be moved.
+  const isOurs = (await currentBranch(handle)) === branch
+  if (isOurs && (await isAncestor(handle, commit, 'HEAD'))) await must(handle, ['reset', '--soft', commit])
 }
 
 async function changedSince(handle: CheckoutHandle, commit?: string | null): Promise<string[]> {

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Env } from '../../../core/platform'
-import { hold, type Tree } from '../../../git'
+import { hold, MARKS_AGENT, type Tree } from '../../../git'
 import { type GitProject, gitProject } from '../../../git/for-tests'
 import { createProject, stageEnv, startRun } from '../../../session'
 import { must, testServices } from '../../../session/for-tests'
@@ -240,7 +240,14 @@ test.each([
   ['Shall I go on?', 'blocked'],
 ])('half a fix that its agent has committed itself is on no branch: “%s”', async (text, outcome) => {
   const shop = gitProject()
-  const half = () => void shop.commit('a.ts', 'half')
+  // The user may commit something of their own at the same time.
+  await turn(shop, text, () => void shop.commit('mine.ts', ''))
+  expect(shop.git('log', '-1', '--format=%s')).toBe('Change mine.ts')
+  const half = () => {
+    vi.stubEnv('GIT_REFLOG_ACTION', MARKS_AGENT.GIT_REFLOG_ACTION)
+    shop.commit('a.ts', 'half')
+    vi.stubEnv('GIT_REFLOG_ACTION', undefined)
+  }
   expect(await turn(shop, text, half)).toMatchObject({ outcome, changed: ['a.ts'] })
   expect(shop.status()).toBe('A  a.ts')
 })

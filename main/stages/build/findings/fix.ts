@@ -73,16 +73,14 @@ export async function mend(
     appendSystemPrompt: protocol,
   })).catch(brokenOff)
   const { engine, costUsd, model, text } = answer
-  // An agent that commits by itself takes along what the user was changing.
-  if (others.length && head && (await tree.head()) !== head) await tree.uncommit(head)
   // What the user was changing isn't the agent's to commit.
   const isOwn = (path: string) => !path.startsWith('.vask/') && !others.includes(path)
   const changed = (await tree.changed(head)).filter(isOwn)
   const result = { costUsd, model, text, changed }
   const end = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })
   const { outcome, reason, way, isIdle, subject } = end
-  // What isn't finished would be pushed with the next commit, and merged.
-  if (outcome !== 'done' && head && (await tree.head()) !== head) await tree.uncommit(head)
+  // An agent that commits by itself takes along what the user was changing, and half a fix would be merged with the next commit.
+  if (head && (others.length || outcome !== 'done')) await tree.uncommitAgents(head)
   const leak = leakReason(await leaksIn(tree, { env }, head, { paths: changed }))
   if (outcome === 'stopped') return { ...result, outcome }
   if (outcome === 'failed' || !engine) return { ...result, outcome: 'failed', reason: `${reason}`, way }
