@@ -261,7 +261,7 @@ test('a first release is generated from the SPEC alone', () => {
     /^The approved SPEC.md \(version 3\) — the input of this stage:\n<spec>\n# Tickets\n<\/spec>\n\nWrite /,
   )
   expect(prompt).toContain('- 8 to 20 features')
-  expect(prompt).not.toMatch(/Fewer|<shipped>|iteration/)
+  expect(prompt).not.toMatch(/Feedback from the user|<shipped>|iteration/)
   expect(featuresProtocol(null).split('\n')).toHaveLength(4)
 })
 
