@@ -3,7 +3,9 @@
 import { hostLabel } from '../../../connectors'
 import type { ComposeModel } from '../../../deploy/compose/model'
 import { runningVariables } from '../../../deploy/host/running-variables'
+import type { Deployment } from '../../../deploy/records'
 import type { StepContext } from '../../../deploy/steps/records'
+import { isAppSecret } from '../../common/deploying/setup/names'
 import type { Stage08Memory } from '../memory'
 import type { VariableNeed } from '../records'
 import { type Derived, derive, RUNNING } from '../setup/derive'
@@ -31,18 +33,25 @@ export async function fillIn(
       ? await runningVariables({ ...look, plan: { host: hostLabel(host) } })
       : {}
   const derived = derive(needs, {
-    ...{ hostname, containerPort, https, model, set, running },
+    ...{ hostname, containerPort, https, model, set, running: { ...running, ...secretsInUse(r, set) } },
     ...(known && { derived: known }),
   })
   if (Object.keys(derived.values).length) await save(r, derived, set)
   return derived
 }
 
+const hasStarted = ({ steps }: Deployment): boolean =>
+  steps.some(({ key, status }) => key === 'start_container' && status === 'succeeded')
+
+/** Even an example's: data is encrypted with it by now, in production too, which has it from here. */
+const secretsInUse = ({ deployments }: Stage08Memory, set: Readonly<Record<string, string>>) =>
+  deployments.some(hasStarted)
+    ? Object.fromEntries(Object.entries(set).filter(([name]) => isAppSecret(name)))
+    : {}
+
 /** What another computer has generated and been given there must go on: data can't be decrypted with another key. */
 function isOthers({ deployments, index }: Stage08Memory): boolean {
-  const earlier = deployments
-    .slice(1)
-    .find(({ steps }) => steps.some(({ key, status }) => key === 'start_container' && status === 'succeeded'))
+  const earlier = deployments.slice(1).find(hasStarted)
   return earlier !== undefined && !Object.hasOwn(index, earlier.id)
 }
 

@@ -111,6 +111,19 @@ test('what another computer has generated for the running version is taken over,
   expect((await t.check()).rows).toContain('ok Container port: 3000')
 })
 
+test('an example that a version has run with as its secret stays: data is encrypted with it', async () => {
+  const env = { ENCRYPTION_KEY: 'changeme' }
+  const t = await shop({ env })
+  t.write('.env.example', 'ENCRYPTION_KEY=changeme\n')
+  t.commit('Dockerfile', 'FROM node\n')
+  t.r.deployments = [deployment({ at: 'build_image' }), deployment()]
+  await t.check()
+  expect(t.r.setup?.env).toEqual(env)
+  t.r.deployments = [deployment({ at: 'build_image' })]
+  await t.check()
+  expect(t.r.setup?.env).toEqual({ ENCRYPTION_KEY: expect.stringMatching(/^[\da-f]{64}$/) })
+})
+
 test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | null, string]>([
   [
     'a stopped Docker',
