@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { programDoubles } from '../../../test/doubles/programs'
 import { loadConfig, setConfig } from '../../core/config'
+import { storedIn } from '../host/stored-paths'
 import { checkIncluded } from './bounds'
 import { buildSources } from './build-sources'
 import { composeFacts } from './facts'
@@ -166,6 +167,14 @@ describe('on a host', () => {
     ])
     expect(first.volumes.map(({ name }) => name)).toEqual(names)
     expect(made('shop-2').web.volumes).toEqual(first.web.volumes)
+  })
+
+  test('nothing is mounted over what the compose file has at the same place, however that is written', () => {
+    const volumes = [{ type: 'volume', source: 'orders', target: '/orders' }]
+    const web = { image: 'shop', volumes, tmpfs: ['/cache:size=64m'] }
+    const given = { services: { web }, volumes: { orders: null } }
+    const made = forHost(given, repo, target({ declared: storedIn('/orders/\n/cache\n') }))
+    expect(made.web.services.web?.volumes).toEqual(volumes)
   })
 
   test('a service alone needs no stack, and has the ports of the setup', () => {

@@ -4,7 +4,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
-import { isStoredAt, volumeKey } from '../host/stored-paths'
+import { folderAt, isStoredAt, volumeKey } from '../host/stored-paths'
 import type { HostPort } from '../setup'
 import { isKeptForProjects, withinBounds } from './bounds'
 import { mergeExtraHosts } from './extra-hosts'
@@ -152,7 +152,11 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
   }
   function mounts(name: string, service: ServiceDefinition): ServiceDefinition['volumes'] {
     const all = service.volumes ?? []
-    const targets = all.map(mount => (typeof mount === 'string' ? mount : mount.target))
+    const inMemory = [service.tmpfs ?? []].flat().map(place => String(place).replace(/:.*/, ''))
+    const targets = [
+      ...all.map(mount => (typeof mount === 'string' ? mount : (mount.target ?? ''))),
+      ...inMemory,
+    ].map(folderAt)
     const declared = name === routed ? target.declared.filter(path => !targets.includes(path)) : []
     const kept = all.flatMap((mount): (string | ComposeMount)[] => {
       if (typeof mount === 'string') return [mount]

@@ -5,7 +5,7 @@ import { stackName } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { onHost } from './on-host'
 import { imageToRun } from './passed'
-import { isStoredAt, volumeKey } from './stored-paths'
+import { isStoredAt, storedIn, volumeKey } from './stored-paths'
 
 /** What the Dockerfile keeps out of the image. */
 const declaredVolumes = (image: string): string =>
@@ -13,7 +13,7 @@ const declaredVolumes = (image: string): string =>
 
 export async function declaredBy(context: StepContext, image: string): Promise<string[]> {
   const { stdout } = await onHost(context, `${declaredVolumes(image)} || true`, { echo: false })
-  return stdout.split('\n').filter(isStoredAt)
+  return storedIn(stdout)
 }
 
 interface Mount {
@@ -63,7 +63,7 @@ all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)
 [ -z "$all" ] || docker inspect --format ${shellQuoted(NEIGHBOUR)} $all`
   const { stdout } = await onHost(context, script, { echo: false })
   const at = stdout.indexOf('#\n')
-  const declared = stdout.slice(0, at).split('\n').filter(isStoredAt)
+  const declared = storedIn(stdout.slice(0, at))
   const all = stdout
     .slice(at + 2)
     .split('\n')

@@ -46,7 +46,8 @@ await describeOnHost('what a product stores on disk', host => {
   })
 
   test('production keeps what the compose file of the test environment keeps', async () => {
-    const one = version(shop('one', '/uploads'))
+    // The image names it as well, in its own way.
+    const one = version(shop('one', '/uploads'), {}, ['VOLUME /uploads/'])
     const labels = { project: one.project.id, environment: 'test', version: one.plan.version }
     const asLabels = Object.entries(labels).flatMap(([name, value]) => ['--label', `plovin.${name}=${value}`])
     engine.docker('create', ...asLabels, '-v', 'of-the-test:/uploads', one.plan.image)
