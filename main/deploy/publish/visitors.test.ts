@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
 import { smokeTest } from '../checks/smoke-test'
 import { testSetup } from '../steps/for-tests'
+import { recordComment } from '../steps/names'
 import { undoChanges } from '../way-back/undo'
 import { configureProxy } from './configure-proxy'
 import { createDns } from './create-dns'
@@ -69,6 +70,27 @@ test('a password before an address outlives its certificate and its way back int
   const broken = await version('three', { setup, env: process.env }, 500)
   await configureProxy(broken)
   await expect(smokeTest(broken, soon)).rejects.toThrow('GET / answered 500')
+})
+
+test('a first release runs on until its name leads to the site before it again', async () => {
+  const { account, hostname: name } = await published()
+  const now = { type: 'A', content: '127.0.0.1', proxied: false } as const
+  const taken = { kind: 'dns', name, before: { ...now, content: '203.0.113.9' }, now } as const
+  const step = await version('one', production)
+  step.plan.tookOver = [taken]
+  step.plan.changes = [taken, { kind: 'started', name: step.plan.container }]
+  account.records.push({ ...now, id: '1', name, ttl: 1, comment: recordComment(step) })
+  account.refuses = 'Unauthorized to access requested resource'
+  expect(await undoChanges(step)).toMatchObject([
+    { kind: 'dns', error: expect.any(String) },
+    { kind: 'started', error: 'Visitors are still led to it.' },
+  ])
+  account.refuses = null
+  expect(await undoChanges(step)).toMatchObject([
+    { kind: 'dns', error: null },
+    { kind: 'started', error: null },
+  ])
+  expect(account.records).toMatchObject([{ content: '203.0.113.9' }])
 })
 
 test('an address that is in use isn’t taken offline again for a certificate that was refused', async () => {

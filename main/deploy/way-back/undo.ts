@@ -192,7 +192,9 @@ async function undoContainer(context: StepContext, [{ name }]: Changes<'containe
 }
 
 async function undoStart(context: StepContext, [{ name }]: Changes<'started'>) {
-  if (context.plan.changes.some(({ kind }) => kind === 'proxy'))
+  const { changes, tookOver } = context.plan
+  // A first release that gives its address back is all that visitors see until that has worked.
+  if (changes.some(({ kind }) => kind === 'proxy' || (kind === 'dns' && tookOver)))
     throw new Error('Visitors are still led to it.')
   const there = (await listContainers(context)).find(one => one.name === name)
   if (!there?.running || isNewer(there, context)) return null

@@ -121,9 +121,13 @@ export function giveBack(r: Stage10Memory, { deployment }: LiveRelease): Result<
           throw new Error(`What stood there before ${versionOf(r, deployment)} can’t be read now.`)
         const { plan, savePlan } = journey.context
         plan.changes = [...(plan.tookOver ?? []), { kind: 'started', name: plan.container }]
-        plan.tookOver = undefined
         await savePlan()
         await putBack(journey)
+        // Until then it is the way back, also after a crash.
+        if (!plan.changes.length) {
+          plan.tookOver = undefined
+          await savePlan().catch(() => {})
+        }
         cancelSteps(journey)
         finishDeployment(r, deployment.id, 'failed')
         noteUnfinished(r, plan.changes.length > 0)
