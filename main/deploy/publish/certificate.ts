@@ -18,7 +18,7 @@ import {
   setCertificate,
 } from '../../connectors'
 import { retry } from '../../core/retry'
-import { asksForPassword, isServed } from '../checks/served'
+import { asksForPassword, isServed, settled } from '../checks/served'
 import { type DnsRecord, zoneSslMode } from '../dns/records'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { DeployPlan, StepContext } from '../steps/records'
@@ -34,6 +34,8 @@ interface Served {
 
 const TRIES = 2
 const WAIT_S = 20
+/** So long a request may go on when its answer was lost. */
+const UNHEARD_S = 240
 const HOUR_MS = 3_600_000
 /** Each request takes the address offline for seconds, also one that is refused once more. */
 const NOT_AGAIN_MS = { test: HOUR_MS, production: 7 * 24 * HOUR_MS }
@@ -154,7 +156,15 @@ async function issue(
       () => null,
       (error: ProxyError) => error,
     )
-    if (host) await bringBack(plan, session, host, { isRefused: error?.network === false, wasGuarded })
+    const back = () =>
+      host && bringBack(plan, session, host, { isRefused: error?.network === false, wasGuarded })
+    await back()
+    if (wasGuarded && error?.network) {
+      add('Nginx Proxy Manager may go on with it: looking after the address’s password until then.')
+      // At its end, the address is open once more.
+      const isOpen = async () => (await asksForPassword(plan)) === false
+      if (await settled(isOpen, { patienceMs: UNHEARD_S * secondMs })) await back()
+    }
     return request
   }
   const afterError = (error: unknown, attempt: number) => {

@@ -3,6 +3,7 @@
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
 import { smokeTest } from '../checks/smoke-test'
@@ -70,6 +71,22 @@ test('a password before an address outlives its certificate and its way back int
   const broken = await version('three', { setup, env: process.env }, 500)
   await configureProxy(broken)
   await expect(smokeTest(broken, soon)).rejects.toThrow('GET / answered 500')
+})
+
+test('a password before an address outlives a request for a certificate whose end nobody hears', async () => {
+  const { proxy, visit } = await published()
+  const setup = testSetup({ dnsTarget: '203.0.113.10' })
+  await configureProxy(await version('one', { setup }))
+  proxy.hosts[0]!.access_list_id = 3
+  const second = await version('two', { setup, liveVersion: 'one' })
+  await configureProxy(second)
+  // Longer than it takes to put the password back.
+  Object.assign(proxy, { takesEmail: true, issues: false, issuingMs: 3000 })
+  proxy.plan('POST /api/nginx/certificates', 'cut')
+  await createDns(second, { secondMs: 40 })
+  // It has surely ended by then.
+  await wait(proxy.issuingMs)
+  expect(await visit()).toBe('401 Authorization Required')
 })
 
 test('a first release runs on until its name leads to the site before it again', async () => {

@@ -53,14 +53,16 @@ export interface World {
   certificates: Certificate[]
   /** Whether Let's Encrypt reaches the names. */
   issues: boolean
+  /** How long that takes. */
+  issuingMs: number
   /** What nginx says about its configuration, but for the sites' own: nothing is loaded any more. */
   broken: string | null
   /** Requests for certificates name the account's e-mail, as releases before 2.13 want it. */
   takesEmail: boolean
 }
 
-/** 'lose': it is carried out, and its answer gets lost. */
-type Planned = number | 'silence' | 'lose'
+/** 'lose': it is carried out, and its answer gets lost. 'cut': nobody hears of it any more while it still goes on. */
+type Planned = number | 'silence' | 'lose' | 'cut'
 
 export interface Admin {
   app: Hono<Bindings>
@@ -72,7 +74,7 @@ type Bindings = { Bindings: { outgoing: import('node:http').ServerResponse } }
 
 const TOKEN = 'token-of-the-proxy-manager'
 const DAY_MS = 86_400_000
-const ISSUING_MS = 600
+const CUT_MS = 100
 const USER = 1
 
 /** Whatever else is sent is refused. */
@@ -97,7 +99,8 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
     calls.push(call)
     const planned = plans.take(call)
     if (planned === 'silence') return new Promise<never>(() => {})
-    if (planned && planned !== 'lose') return refuse(c, planned, 'As planned')
+    if (planned === 'cut') setTimeout(() => c.env.outgoing.destroy(), CUT_MS)
+    else if (planned && planned !== 'lose') return refuse(c, planned, 'As planned')
     await next()
     if (planned === 'lose') c.env.outgoing.destroy()
   })
@@ -188,7 +191,7 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
       host => host.enabled && host.domain_names.some(one => domain_names.includes(one)),
     )
     nginx.change(() => nginx.lend(lenders, domain_names))
-    await pause(ISSUING_MS)
+    await pause(world.issuingMs)
     // They come back without their access lists.
     nginx.change(() => {
       for (const host of lenders) nginx.configure(host, false)

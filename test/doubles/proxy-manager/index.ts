@@ -51,6 +51,7 @@ export async function startProxyManager({ port = 0 } = {}): Promise<ProxyManager
     hosts: [],
     certificates: [],
     issues: true,
+    issuingMs: 600,
     broken: null,
     takesEmail: false,
   }
