@@ -1,5 +1,9 @@
-import { expect, test } from 'vitest'
-import { shownFiles, storedFiles } from './written'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { loadConfig, setConfig } from '../../core/config'
+import { shownFiles, storedFiles, writtenOutside } from './written'
 
 test('what customers have left is told from what programs write for themselves', () => {
   const diff = `C /app
@@ -29,4 +33,23 @@ A /uploads
   ])
   expect(shownFiles(files)).toBe('/app/data/shop.db, /app/data/orders (2 files), /uploads')
   expect(storedFiles('')).toEqual([])
+})
+
+test('a container that Docker can’t tell about isn’t taken for one without data', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'written-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const program = (name: string, script: string) => {
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+    return join(folder, name)
+  }
+  setConfig(loadConfig({ PLOVIN_SSH_COMMAND: program('ssh', 'for last; do :; done; exec sh -c "$last"') }))
+  program('docker', '[ "$1 $3" = "container kept" ] || { echo "not implemented" >&2; exit 1; }')
+  const context = {
+    host: { host: 'testhost', port: 22, user: 'ana', auth: 'agent', keyPath: null, passphrase: null },
+    env: { PATH: `${folder}:${process.env.PATH}` },
+    signal: new AbortController().signal,
+    add: () => {},
+  } as const
+  await expect(writtenOutside(context, 'kept')).rejects.toThrow('not implemented')
+  expect(await writtenOutside(context, 'gone')).toEqual([])
 })

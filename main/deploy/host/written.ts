@@ -1,6 +1,7 @@
 // What a container has stored where no volume keeps it: the next version would start without it.
 
 import { shellQuoted } from '../../core/process'
+import { tail } from '../steps/text'
 import { onHost } from './on-host'
 
 /** What programs write for themselves, and make anew. */
@@ -21,13 +22,15 @@ export function storedFiles(diff: string): string[] {
     .map(({ path }) => path)
 }
 
-/** Throws where the host can't be asked. Empty also for a container that is gone. */
+/** Throws where the host or its Docker can't tell. Empty also for a container that is gone. */
 export async function writtenOutside(
   context: Parameters<typeof onHost>[0],
   container: string,
 ): Promise<string[]> {
   const name = shellQuoted(container)
-  const { stdout } = await onHost(context, `docker diff ${name} 2>/dev/null || true`, { echo: false })
+  const diff = `docker diff ${name} || ! docker container inspect ${name} >/dev/null 2>&1`
+  const { code, stdout, stderr } = await onHost(context, diff, { echo: false })
+  if (code !== 0) throw new Error(`docker diff ${container}: ${tail(stderr, 1)}`)
   const files = storedFiles(stdout)
   if (!files.length) return []
   // A folder that a program has made at its start is no data. Only the head of each tells what it is.

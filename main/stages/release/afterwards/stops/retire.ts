@@ -67,7 +67,8 @@ async function removeForgotten(
   })
   for (const name of old) {
     // Nobody has that anywhere else.
-    if ((await writtenOutside(context, name)).length) continue
+    const written = await writtenOutside(context, name).catch(() => null)
+    if (!written || written.length) continue
     const files = ['.env', '.env.sh'].map(end => `"$HOME"/.plovin/${shellQuoted(name + end)}`)
     await onHost(context, `docker rm ${shellQuoted(name)} && rm -f ${files.join(' ')}`, { echo: false })
   }
