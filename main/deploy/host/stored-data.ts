@@ -56,7 +56,7 @@ export interface StoredData {
  * where that is gone, what the one before has kept.
  */
 export async function storedData(context: StepContext): Promise<StoredData> {
-  const { project, environment, plan } = context
+  const { project, environment, plan, liveVersion } = context
   const script = `${declaredVolumes(imageToRun(context))}
 echo '#'
 all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)})
@@ -69,7 +69,9 @@ all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)
     .split('\n')
     .filter(Boolean)
     .map(neighbourIn)
-  const isPrevious = ({ name }: Neighbour) => Number(name === plan.previous?.container)
+  // Migrations come before anybody has looked for it, and must find the data that the new version is going to have.
+  const isPrevious = ({ name, version }: Neighbour) =>
+    Number(plan.previous ? name === plan.previous.container : version === liveVersion)
   const own = all
     .filter(one => one.environment === environment && one.name !== plan.container)
     .sort((one, other) => isPrevious(other) - isPrevious(one) || other.created.localeCompare(one.created))
