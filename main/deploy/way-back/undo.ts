@@ -2,6 +2,7 @@
 // of times: after a crash, the list that the plan still has is worked off by whoever deploys next.
 
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import {
   disableProxyHost,
   findProxyHost,
@@ -194,7 +195,8 @@ async function undoContainer(context: StepContext, [{ name }]: Changes<'containe
 async function undoStart(context: StepContext, [{ name }]: Changes<'started'>) {
   const { changes, tookOver } = context.plan
   // A first release that gives its address back is all that visitors see until that has worked.
-  if (changes.some(({ kind }) => kind === 'proxy' || (kind === 'dns' && tookOver)))
+  const isGivenBack = (change: Change) => tookOver?.some(taken => isDeepStrictEqual(taken, change))
+  if (changes.some(change => change.kind === 'proxy' || isGivenBack(change)))
     throw new Error('Visitors are still led to it.')
   const there = (await listContainers(context)).find(one => one.name === name)
   if (!there?.running || isNewer(there, context)) return null

@@ -41,9 +41,12 @@ const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise
   async redeploy(r, { options, target }) {
     const known = target && r.entries[target.id]
     if (!known) throw new Error('Nothing is in production to redeploy.')
-    const { version, image, sha } = known.plan
+    const { version, image, sha, hostname, tookOver } = known.plan
     const deployment = await create(r, version, sha, options)
-    return { deployment, entry: newEntry(r, deployment, { version, image, sha }, true), mode: 'redeploy' }
+    const entry = newEntry(r, deployment, { version, image, sha }, true)
+    // What stood there before the first release is still the way back.
+    if (tookOver && entry.plan.hostname === hostname) entry.plan.tookOver = tookOver
+    return { deployment, entry, mode: 'redeploy' }
   },
 
   async retry(r, { target }) {

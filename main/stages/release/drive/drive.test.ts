@@ -266,7 +266,11 @@ await describeOnHost('production', host => {
     const live = await release(t)
     expect(await t.buy()).toBe('200 one')
     expect(live.production.previous?.version).toBe(`127.0.0.1:${port}`)
-    expect(await after(t, rollback(t.id, live.production.previous?.deploymentId))).toMatchObject({
+    // With a setup of its own, it gets another port.
+    await t.setUp({ env: 'KEY=new' })
+    const again = await after(t, redeploy(t.id, 'DEPLOY', null, live.redeploy?.deploymentId))
+    expect(again.production.previous?.version).toBe(`127.0.0.1:${port}`)
+    expect(await after(t, rollback(t.id, again.production.previous?.deploymentId))).toMatchObject({
       leftovers: [],
       error: null,
     })

@@ -120,7 +120,13 @@ export function giveBack(r: Stage10Memory, { deployment }: LiveRelease): Result<
         if (!journey)
           throw new Error(`What stood there before ${versionOf(r, deployment)} can’t be read now.`)
         const { plan, savePlan } = journey.context
-        plan.changes = [...(plan.tookOver ?? []), { kind: 'started', name: plan.container }]
+        const { tookOver = [], forwardHost, hostPort } = plan
+        // A redeploy, or a way back to it, may have moved it to another port.
+        const asNow = (change: Change): Change =>
+          change.kind === 'proxy' && hostPort !== null
+            ? { ...change, now: { forwardHost, forwardPort: hostPort } }
+            : change
+        plan.changes = [...tookOver.map(asNow), { kind: 'started', name: plan.container }]
         await savePlan()
         await putBack(journey)
         // Until then it is the way back, also after a crash.
