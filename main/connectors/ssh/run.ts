@@ -23,13 +23,18 @@ export async function ssh(
 ): Promise<ChildRunResult> {
   const call = sshCommand(host, env)
   const program = (await findSsh(env)) ?? expectedSsh(env)
-  // What ssh is told first counts.
-  return run(program, [...throughShared(host), ...call.args, command], {
-    ...options,
-    env: call.env,
-    timeoutMs,
-    windowsHide: true,
-  })
+  const { args, leave } = throughShared(host)
+  try {
+    // What ssh is told first counts.
+    return await run(program, [...args, ...call.args, command], {
+      ...options,
+      env: call.env,
+      timeoutMs,
+      windowsHide: true,
+    })
+  } finally {
+    leave()
+  }
 }
 
 /** It was ssh that failed, and not the command on the other machine. */

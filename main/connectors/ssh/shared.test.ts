@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -36,9 +36,22 @@ test.runIf(findDeployHost())(
     expect(logins() - before).toBeLessThan(20)
 
     const now = logins()
-    spawnSync(server.sshCommand, ['-O', 'exit', ...throughShared(server.login), '127.0.0.1'])
+    spawnSync(server.sshCommand, ['-O', 'exit', ...throughShared(server.login).args, '127.0.0.1'])
     expect(await say('h')).toBe('h')
     await expect.poll(async () => [await say('i'), logins() > now].join()).toBe('i,true')
     other?.()
+
+    // Other work on the same machine goes on when this has ended.
+    const last = await keepConnected(server.login, process.env)
+    const isShared = async () => {
+      const before = logins()
+      return (await say('j')) === 'j' && logins() === before
+    }
+    await expect.poll(isShared).toBe(true)
+    const begun = join(folder, 'begun')
+    const long = ssh(server.login, `touch ${begun}; sleep 1; echo k`, process.env)
+    await expect.poll(() => existsSync(begun)).toBe(true)
+    last()
+    expect(await long).toMatchObject({ code: 0, stdout: 'k\n' })
   },
 )

@@ -14,7 +14,7 @@ import type { SshHost } from './host'
 interface Shared {
   socket: string
   end(): void
-  /** How much work goes on with it. */
+  /** How much work goes on with it, and how many commands: some are of other work on the same machine. */
   users: number
 }
 
@@ -24,10 +24,22 @@ const shared = new Map<string, Shared>()
 const keyOf = ({ host, port, user, auth, keyPath }: SshHost): string =>
   JSON.stringify([host, port, user, auth, keyPath])
 
-/** For a command to that machine. Without the connection, ssh logs in by itself. */
-export function throughShared(host: SshHost): string[] {
+function use(connection: Shared): () => void {
+  connection.users++
+  let isOver = false
+  return () => {
+    if (isOver) return
+    isOver = true
+    connection.users--
+    if (connection.users === 0) connection.end()
+  }
+}
+
+/** For a command to that machine, which is over with `leave`. Without the connection, ssh logs in by itself. */
+export function throughShared(host: SshHost): { args: string[]; leave: () => void } {
   const known = shared.get(keyOf(host))
-  return known ? ['-o', 'ControlMaster=no', '-o', `ControlPath=${known.socket}`] : []
+  if (!known) return { args: [], leave: () => {} }
+  return { args: ['-o', 'ControlMaster=no', '-o', `ControlPath=${known.socket}`], leave: use(known) }
 }
 
 /** Until the answer is called. Never throws: whatever keeps it from opening, commands tell by themselves. */
@@ -36,15 +48,7 @@ export async function keepConnected(host: SshHost, env: Env): Promise<() => void
   if (OS.family === 'windows') return () => {}
   const key = keyOf(host)
   const program = (await findSsh(env)) ?? expectedSsh(env)
-  const known = shared.get(key) ?? open(host, env, program, key)
-  known.users++
-  let isOver = false
-  return () => {
-    if (isOver) return
-    isOver = true
-    known.users--
-    if (known.users === 0) known.end()
-  }
+  return use(shared.get(key) ?? open(host, env, program, key))
 }
 
 function open(host: SshHost, env: Env, program: string, key: string): Shared {
