@@ -35,6 +35,7 @@ export async function fillIn(
   const derived = derive(needs, {
     ...{ hostname, containerPort, https, model, set, running: { ...running, ...secretsInUse(r, set) } },
     ...(known && { derived: known }),
+    isProven: r.deployments.some(({ result }) => result === 'succeeded'),
   })
   if (Object.keys(derived.values).length) await save(r, derived, set)
   return derived

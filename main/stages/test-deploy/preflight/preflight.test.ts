@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { programDoubles } from '../../../../test/doubles/programs'
 import { published } from '../../../deploy/publish/for-tests'
+import type { Deployment } from '../../../deploy/records'
 import { testSetup, testStep } from '../../../deploy/steps/for-tests'
 import { gitProject } from '../../../git/for-tests'
 import { clearSealed } from '../../../integrations'
@@ -111,17 +112,21 @@ test('what another computer has generated for the running version is taken over,
   expect((await t.check()).rows).toContain('ok Container port: 3000')
 })
 
-test('an example that a version has run with as its secret stays: data is encrypted with it', async () => {
-  const env = { ENCRYPTION_KEY: 'changeme' }
+test('an example that a version has passed with stays, and a secret that one has run with', async () => {
+  const env = { ENCRYPTION_KEY: 'changeme', CORS_ORIGIN: '*' }
   const t = await shop({ env })
-  t.write('.env.example', 'ENCRYPTION_KEY=changeme\n')
+  t.write('.env.example', 'ENCRYPTION_KEY=changeme\nCORS_ORIGIN=*\n')
   t.commit('Dockerfile', 'FROM node\n')
-  t.r.deployments = [deployment({ at: 'build_image' }), deployment()]
-  await t.check()
-  expect(t.r.setup?.env).toEqual(env)
-  t.r.deployments = [deployment({ at: 'build_image' })]
-  await t.check()
-  expect(t.r.setup?.env).toEqual({ ENCRYPTION_KEY: expect.stringMatching(/^[\da-f]{64}$/) })
+  const filledAfter = async (...deployments: Deployment[]) => {
+    t.r.deployments = deployments
+    await t.check()
+    return t.r.setup?.env
+  }
+  expect(await filledAfter(deployment({ at: 'build_image' }), deployment())).toEqual(env)
+  const filled = { ...env, CORS_ORIGIN: `https://${t.hostname}` }
+  expect(await filledAfter(deployment({ at: 'smoke_test' }))).toEqual(filled)
+  const made = expect.stringMatching(/^[\da-f]{64}$/)
+  expect(await filledAfter(deployment({ at: 'build_image' }))).toEqual({ ...filled, ENCRYPTION_KEY: made })
 })
 
 test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | null, string]>([

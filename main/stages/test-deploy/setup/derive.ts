@@ -73,6 +73,8 @@ export interface DeriveFrom {
   set: Readonly<Record<string, string>>
   /** Names of those that nobody has typed. */
   derived?: readonly string[]
+  /** A version has passed with what is set: it leads to the product's own database, say, also where the example has the same. */
+  isProven?: boolean
   /**
    * Of the version that runs on the host, when another computer has deployed it: what was generated for it must stay, or its
    * data can't be decrypted. Where this one did, a variable that isn't set was taken out on purpose.
@@ -96,7 +98,7 @@ export function derive(needs: readonly VariableNeed[], from: DeriveFrom): Derive
     // Saved as it stood in the example, it was never decided; and what follows the address and the port goes on following them.
     const isOpen =
       current === undefined ||
-      current === need.example ||
+      (current === need.example && !from.isProven) ||
       (from.derived?.includes(need.name) && RULES.some(({ names }) => names.test(need.name)))
     if (!isOpen) continue
     const example = need.example && !PLACEHOLDER.test(need.example) ? need.example : null
