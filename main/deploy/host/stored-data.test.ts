@@ -6,21 +6,40 @@ import { config, setConfig } from '../../core/config'
 import { version } from '../publish/for-tests'
 import { storedData } from './stored-data'
 
-test('migrations find the data of the live version, as the new one does, and not that of one that has failed since', async () => {
+/** On a host that has these containers: what the image declares, and a line for each. */
+function hostWith(...answer: string[]): void {
   const folder = mkdtempSync(join(tmpdir(), 'stored-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
-  const container = (name: string, created: string, volume: string) => {
-    const mount = { Type: 'volume', Name: volume, Source: '', Destination: '/data', RW: true }
-    return `production|${name}|shop-${name}|${created}|${JSON.stringify([mount])}\n`
-  }
-  const listed = container('v1', '2026-01-01', 'orders') + container('v2', '2026-01-02', 'empty')
-  writeFileSync(join(folder, 'answer'), `/data\n#\n${listed}`)
+  writeFileSync(join(folder, 'answer'), answer.join('\n'))
   const sshCommand = join(folder, 'ssh')
   writeFileSync(sshCommand, `#!/bin/sh\ncat ${folder}/answer\n`, { mode: 0o755 })
   setConfig({ ...config(), sshCommand })
+}
 
+const container = (
+  environment: string,
+  version: string,
+  created: string,
+  volumes: Record<string, string>,
+) => {
+  const mounts = Object.entries(volumes).map(([Destination, Name]) => ({
+    ...{ Type: 'volume', Name, Source: '', Destination, RW: true },
+  }))
+  return `${environment}|${version}|shop-${version}|${created}|${JSON.stringify(mounts)}`
+}
+
+test('migrations find the data of the live version, as the new one does, and not that of one that has failed since', async () => {
   const step = await version('v3', { environment: 'production', liveVersion: 'v1' })
+  const one = container('production', 'v1', '2026-01-01', { '/data': 'orders' })
+  hostWith('/data', '#', one, container('production', 'v2', '2026-01-02', { '/data': 'empty' }))
   expect((await storedData(step)).args).toEqual(["-v 'orders:/data'"])
   step.plan.previous = { container: 'shop-v1', version: 'v1', port: 24_000 }
   expect((await storedData(step)).args).toEqual(["-v 'orders:/data'"])
+})
+
+test('production keeps its data when the test environment has given up the compose file that kept it', async () => {
+  const step = await version('v2', { environment: 'production', liveVersion: 'v1' })
+  const live = container('production', 'v1', '2026-01-01', { '/uploads': 'pictures' })
+  hostWith('#', live, container('test', step.plan.version, '2026-01-02', {}))
+  expect((await storedData(step)).args).toEqual(["-v 'pictures:/uploads'"])
 })

@@ -53,7 +53,7 @@ export interface StoredData {
 
 /**
  * For a single container. Production has no compose file: it keeps what the version's own container on the test environment keeps, and
- * where that is gone, what the one before has kept.
+ * what the one before has kept. Customers' data stays also when the test environment does without the compose file by now.
  */
 export async function storedData(context: StepContext): Promise<StoredData> {
   const { project, environment, plan, liveVersion } = context
@@ -76,8 +76,8 @@ all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)
     .filter(one => one.environment === environment && one.name !== plan.container)
     .sort((one, other) => isPrevious(other) - isPrevious(one) || other.created.localeCompare(one.created))
   const tested = all.find(one => one.environment === 'test' && one.version === plan.version)
-  const like = environment === 'test' ? undefined : (tested ?? own[0])
-  const paths = new Set([...declared, ...(like?.mounts ?? []).map(({ Destination }) => Destination)])
+  const kept = environment === 'test' ? [] : [tested, own[0]].flatMap(one => one?.mounts ?? [])
+  const paths = new Set([...declared, ...kept.map(({ Destination }) => Destination)])
   const volumes = [...paths]
     // Docker has no way to name them.
     .filter(path => !path.includes(':'))
