@@ -177,11 +177,14 @@ export async function testStages({ upTo, github: onGitHub = false, models, ...in
   const machine = await testMachine(onGitHub, 'claude')
   const { github } = machine
   for (const [name, value] of Object.entries(machine.env)) vi.stubEnv(name, value)
-  if (github) {
-    services.settings(github.double.env)
+  /** Each person has a connection of their own. */
+  const connectGitHub = async () => {
+    if (!github) return
     const { access_token: accessToken, expires_in: expiresInSec } = github.double.issueToken()
     must(await setToken('github', { accessToken, expiresInSec }))
   }
+  if (github) services.settings(github.double.env)
+  await connectGitHub()
   registerReposHandlers(NOBODY)
   must(
     await call('PUT', '/integrations/claude_code', {
@@ -239,6 +242,7 @@ export async function testStages({ upTo, github: onGitHub = false, models, ...in
       await services.addPerson(email)
       await services.signIn(email)
       const token = (await getIdToken()) ?? ''
+      await connectGitHub()
       await services.signIn('ines@example.com')
       const home = join(machine.folder, email)
       const userData = join(home, 'data')

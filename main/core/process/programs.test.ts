@@ -59,7 +59,10 @@ test('keeps the operator’s own key from every other program', async () => {
 })
 
 test('hands on nothing that npm has added for the repository that it was started in', async () => {
-  const own = { HOME: folder, PATH: `/own/node_modules/.bin:${process.env.PATH}`, NPM_TOKEN: 'own' }
+  // These tests may have been started by npm themselves.
+  const around = { ...process.env }
+  takeNpmAway(around)
+  const own = { HOME: folder, PATH: `/own/node_modules/.bin:${around.PATH}`, NPM_TOKEN: 'own' }
   const print = 'node -e "console.log(JSON.stringify(process.env))"'
   const project = join(folder, 'project')
   program('project/package.json', JSON.stringify({ scripts: { start: print, twice: 'npm start --silent' } }))
