@@ -34,7 +34,8 @@ test('what a review has found is mended, verified in the next round, and known t
     /"title": "Everything costs 1"[\s\S]*<changed since="\w{7}">\npay\.js\nREADME\.md\n<\/changed>/,
   )
   expect((await t.row('llm_review')).summary).toBe('The earlier finding verified fixed')
-  expect(r.runs.at(-1)).toMatchObject({ status: 'done' })
+  // What the user hasn't committed is merged by nobody but them.
+  expect(r.runs.at(-1)).toMatchObject({ status: 'needs_review' })
 
   t.checkout.git('restore', 'README.md')
   const turns = t.turns().length
