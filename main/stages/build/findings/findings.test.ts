@@ -175,12 +175,20 @@ test('a fix in a file that the user is changing isn’t called nothing', async (
   })
 })
 
+/** What an agent's program does with git. */
+const asAgent = (work: () => void) => () => {
+  vi.stubEnv('GIT_REFLOG_ACTION', MARKS_AGENT.GIT_REFLOG_ACTION)
+  work()
+  vi.stubEnv('GIT_REFLOG_ACTION', undefined)
+}
+
 /** What was pushed has it for good, whatever comes behind it. */
 const commitTwice = (shop: GitProject, value: string) => () => {
+  const branch = shop.git('branch', '--show-current')
   shop.git('switch', '--quiet', '--create', 'side')
   shop.commit('own.ts', value)
   shop.commit('own.ts', 'process.env.STRIPE_KEY')
-  shop.git('switch', '--quiet', '-')
+  shop.git('switch', '--quiet', branch)
   shop.git('merge', '--quiet', '--no-ff', '--no-edit', 'side')
   shop.git('commit', '--quiet', '--allow-empty', '--message', `Take ${value} out`)
 }
@@ -197,7 +205,7 @@ test('a secret’s value that the user tries out in the code doesn’t hold up a
   const fix = (path: string, content: string) =>
     turn(shop, 'COMMIT: fix: pay', () => shop.write(path, content), undefined, env)
   expect(await fix('pay.ts', 'paid')).toMatchObject({ outcome: 'commit', changed: ['pay.ts'] })
-  const own = await turn(shop, 'COMMIT: fix: pay', commitTwice(shop, value), undefined, env)
+  const own = await turn(shop, 'COMMIT: fix: pay', asAgent(commitTwice(shop, value)), undefined, env)
   expect(own).toMatchObject({ outcome: 'commit', changed: ['own.ts'] })
   expect(shop.git('log', '--format=%s %b', '-S', value)).toBe('')
   expect(shop.git('log', '-1', '--format=%B')).not.toContain(value)
@@ -243,11 +251,7 @@ test.each([
   // The user may commit something of their own at the same time.
   await turn(shop, text, () => void shop.commit('mine.ts', ''))
   expect(shop.git('log', '-1', '--format=%s')).toBe('Change mine.ts')
-  const half = () => {
-    vi.stubEnv('GIT_REFLOG_ACTION', MARKS_AGENT.GIT_REFLOG_ACTION)
-    shop.commit('a.ts', 'half')
-    vi.stubEnv('GIT_REFLOG_ACTION', undefined)
-  }
+  const half = asAgent(() => void shop.commit('a.ts', 'half'))
   expect(await turn(shop, text, half)).toMatchObject({ outcome, changed: ['a.ts'] })
   expect(shop.status()).toBe('A  a.ts')
 })
