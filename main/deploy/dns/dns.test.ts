@@ -18,8 +18,11 @@ test('a record is made, left alone, and changed only once what was there is note
   const calls: string[] = []
   const name = 'test.shop.example.com'
   const want = recordFor(name, '203.0.113.10', false, COMMENT)
-  const created = await ensureRecord(want, undefined, call => calls.push(call))
   const record = { type: 'A', content: '203.0.113.10', proxied: false }
+  const theirs = { id: 'theirs', name: 'mail.shop.example.com', ...record, content: '203.0.113.99' }
+  account.records.push(theirs as (typeof account.records)[number])
+  const created = await ensureRecord(want, undefined, call => calls.push(call))
+  expect(account.records.shift()).toMatchObject({ content: '203.0.113.99' })
   expect(created).toMatchObject({
     ok: true,
     zone: 'shop.example.com',

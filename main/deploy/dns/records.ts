@@ -131,8 +131,10 @@ const COMMON = `
   const bare = ({ type, content, proxied }) => ({ type, content, proxied: Boolean(proxied) })
   const recordsIn = async zone => {
     const name = encodeURIComponent(want.hostname)
-    const all = await ask('GET', '/zones/' + zone.id + '/dns_records?per_page=100&name=' + name)
-    return all.filter(({ type }) => ['A', 'AAAA', 'CNAME'].includes(type))
+    const all = await ask('GET', '/zones/' + zone.id + '/dns_records?per_page=100&name.exact=' + name)
+    // Whatever the filter does, nobody else's record is written over.
+    const isOurs = record => record.name?.toLowerCase() === want.hostname.toLowerCase()
+    return all.filter(record => isOurs(record) && ['A', 'AAAA', 'CNAME'].includes(record.type))
   }
   const zone = await findZone()
 `

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest'
+import { lockedGit } from '../checkout/queue'
+import { must } from '../commands/git'
 import { gitProject } from '../for-tests'
 import { commitStage } from './commit'
 import { enterStage } from './enter'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
+import { othersSince } from './others-since'
 import { describe as stateOf } from './state'
 
 const FIRST = 'plovin/stage-01-premise'
@@ -23,6 +26,25 @@ test('a repository that was there before its project gets nothing until the firs
   shop.approve(1)
   await mergeStage(premise)
   expect(shop.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Spec')
+})
+
+test('what others have committed to the product since a stage was merged can be told', async () => {
+  const shop = gitProject()
+  const testing = shop.stage(7)
+  const since = () =>
+    lockedGit(shop.checkout, async handle =>
+      othersSince(handle, testing, (await must(handle, ['rev-parse', 'main'])).trim()),
+    )
+  expect(await since()).toBeNull()
+  await enterStage(testing)
+  shop.write('pay.ts', 'mended\n')
+  await commitStage(testing, { subject: 'fix: pay' })
+  shop.approve(7)
+  await mergeStage(testing)
+  expect(await since()).toEqual([])
+  shop.commit('.vask/notes.md', 'Mine\n')
+  shop.commit('pay.ts', 'cheaper\n')
+  expect(await since()).toEqual(['Ines: Change pay.ts'])
 })
 
 test('a stage’s work goes from its branch to the base branch', async () => {

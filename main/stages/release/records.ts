@@ -186,7 +186,7 @@ export interface Stage10Working extends Work {
 }
 
 /** Beside the pipeline service's own: what only this computer can find out. They are shown when there is something to say. */
-export type OwnCheckKey = 'address_free' | 'stored_data' | 'other_services'
+export type OwnCheckKey = 'address_free' | 'stored_data' | 'other_services' | 'untested_code'
 export type CheckKey = PreflightKey | OwnCheckKey
 
 export interface LocalCheck {

@@ -79,7 +79,11 @@ export function cloudflareAccount(...zones: string[]): CloudflareAccount {
       /^\/zones\/zone-([^/]+)\/(dns_records|settings\/ssl)(?:\/(.+))?$/.exec(pathname) ?? []
     if (!zone || !zones.includes(zone)) return undefined
     if (part === 'settings/ssl') return account.sslMode ? { id: 'ssl', value: account.sslMode } : undefined
-    if (method === 'GET') return account.records.filter(record => record.name === name)
+    if (method === 'GET') {
+      // Records know no other filter of this kind: without it, all of them come.
+      const exact = searchParams.get('name.exact')
+      return account.records.filter(record => exact === null || record.name === exact)
+    }
     const whole = (given: Partial<CloudflareRecord>) => {
       const record = { comment: '', tags: [], ttl: 1, ...given } as unknown as CloudflareRecord
       return record.proxied ? { ...record, ttl: 1 } : record

@@ -2,6 +2,7 @@
 
 import { getShellEnv } from '../../../core/process'
 import { settingsFile } from '../../../core/settings-file'
+import { within } from '../../../core/time-limit'
 import type { PreflightChecklist } from '../../../deploy/records'
 import { call, path } from '../../../session'
 import { stageRoute } from '../../common/deploying/deployments'
@@ -11,6 +12,9 @@ import type { Stage10Memory } from '../memory'
 import type { LocalCheck } from '../records'
 import { type Checks, dockerChecks } from './on-docker'
 import { actionsChecks, vercelChecks } from './on-services'
+import { untestedCheck } from './untested'
+
+const IN_CHECKOUT_MS = 45_000
 
 interface Reading {
   /** What it looks at. After a change of that, another one is needed. */
@@ -69,6 +73,15 @@ export async function readChecklist({
 }
 
 async function localChecks(r: Stage10Memory): Promise<Checks> {
+  const [checks, untested] = await Promise.all([
+    routeChecks(r),
+    // Where that can't be told now, what was found last still holds.
+    untestedCheck(r, within(IN_CHECKOUT_MS)).catch(() => r.local.untested_code),
+  ])
+  return { ...checks, ...(untested && { untested_code: untested }) }
+}
+
+async function routeChecks(r: Stage10Memory): Promise<Checks> {
   const route = stageRoute(r)
   if (route === 'vercel') return vercelChecks(r)
   return route === 'github_actions' ? actionsChecks(r) : dockerChecks(r, await getShellEnv())

@@ -32,6 +32,7 @@ const OWN: Record<OwnCheckKey, string> = {
   address_free: 'Production address is free',
   other_services: 'Services that the app needs',
   stored_data: 'Stored data is kept',
+  untested_code: 'The code was tested',
 }
 
 function ownItems(r: Stage10Memory): PreflightRow[] {
@@ -40,7 +41,9 @@ function ownItems(r: Stage10Memory): PreflightRow[] {
     if (!check) return []
     const { detail, toolId, asks = null } = check
     const passed = check.passed || (asks !== null && r.agreed.includes(asks))
-    const row = { key, label: OWN[key], passed, toolId, source: 'plovin' as const, stageNumber: null }
+    const testing = key === 'untested_code' ? stageOfKind(r.project.stages, 'testing') : null
+    const stageNumber = passed ? null : (testing?.number ?? null)
+    const row = { key, label: OWN[key], passed, toolId, source: 'plovin' as const, stageNumber }
     return { ...row, ...(passed ? { detail: `Confirmed: ${detail}`, asks: null } : { detail, asks }) }
   })
 }

@@ -1,0 +1,32 @@
+import { type CheckoutHandle, git, must } from '../commands/git'
+import { mergeMarks } from './names'
+import type { StageTarget } from './records'
+
+/**
+ * "Ana: Fix the price", the newest first: what others have committed to the product since the stage was merged, as far as `commit`
+ * has it. Null: nobody can tell.
+ */
+export async function othersSince(
+  handle: CheckoutHandle,
+  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
+  commit: string,
+): Promise<string[] | null> {
+  const marks = mergeMarks(project, stage).map(mark => `--grep=${mark}`)
+  const search = [
+    'log',
+    '--merges',
+    '--max-count=1',
+    '--format=%H',
+    '--fixed-strings',
+    '--all-match',
+    ...marks,
+  ]
+  const { code, stdout } = await git(handle, [...search, commit, '--'])
+  const merge = stdout.trim()
+  if (code !== 0 || !merge) return null
+  // What later stages have committed themselves was looked at there.
+  const others = ['--no-merges', '--fixed-strings', '--invert-grep', `--grep=Plovin-Project: ${project.id}`]
+  const range = `${merge}..${commit}`
+  const log = await must(handle, ['log', ...others, '--format=%an: %s', range, '--', ':(top,exclude).vask'])
+  return log.split('\n').filter(Boolean)
+}
