@@ -77,8 +77,9 @@ test('the window that a failure of the browser has closed opens with its project
   rememberSelectedProject({ id: 'prj_earlier', name: 'Clinic Intake', repo: '' }, HALDEN.id)
   const stored = { ...localStorage }
   rememberSelectedProject({ id: 'prj_shown', name: 'Tidewatch', repo: '' }, HALDEN.id)
+  const kept = { ...localStorage }
   Object.assign(localStorage, stored)
-  answer({ 'pipeline:get-project': () => ok(projectOf(stagesOf([]))) })
+  answer({ 'app:kept-texts': () => kept, 'pipeline:get-project': () => ok(projectOf(stagesOf([]))) })
   await render(<App />)
   await expect.element(group('01 · Premise / Need')).toBeVisible()
   expect(new Set(callsOf('pipeline:get-project').flat())).toEqual(new Set(['prj_shown']))
