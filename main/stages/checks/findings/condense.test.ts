@@ -48,3 +48,13 @@ test('a problem that is everywhere is one finding for all files, and tests that 
     ),
   ).toHaveLength(90)
 })
+
+test('errors that were dismissed together hide no later one', () => {
+  const errors = many(90, 'TS2322', at => `${at}.ts`).map(each => ({ ...each, severity: 'high' as const }))
+  const decided = new Set(condensed(errors, NONE).map(fingerprint))
+  const isDecided = (findings: readonly NewFinding[]) =>
+    findings.every(each => decided.has(fingerprint(each)))
+  expect(isDecided(condensed(errors, decided))).toBe(true)
+  const more = [...errors, { ...errors[0]!, file: 'new.ts' }]
+  expect(isDecided(condensed(more, decided))).toBe(false)
+})

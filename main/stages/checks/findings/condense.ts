@@ -56,9 +56,13 @@ function gatheredBy(gather: Gather, findings: readonly NewFinding[]): NewFinding
     const whole = all.length > 1 && gather(all[0])
     if (!whole) return all[0]
     const worst = all.toSorted((one, other) => rankOf(one) - rankOf(other))[0]!
-    return { ...whole, severity: worst.severity, fixHint: hintOf(all) }
+    // Whoever dismisses errors has seen so many: with another one they are asked again.
+    const title = isGrave(worst) ? `${whole.title} (${all.length})` : whole.title
+    return { ...whole, title, severity: worst.severity, fixHint: hintOf(all) }
   })
 }
+
+const isGrave = ({ severity }: NewFinding) => severity === 'critical' || severity === 'high'
 
 function hintOf(all: readonly [NewFinding, ...NewFinding[]]): string {
   const files = [...new Set(all.map(({ file }) => file ?? ''))]
