@@ -42,10 +42,13 @@ export async function writtenOutside(
   return [...found.stdout.split('\n').filter(Boolean), ...files.slice(MOST_LOOKED_AT)]
 }
 
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/')) || '/'
+
+export const foldersOf = (files: readonly string[]): string[] => [...new Set(files.map(folderOf))]
+
 /** "/app/data (12 files), /app/shop.db" */
 export function shownFiles(files: readonly string[]): string {
-  const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/')) || '/'
-  const all = [...new Set(files.map(folderOf))].map(folder => {
+  const all = foldersOf(files).map(folder => {
     const inside = files.filter(path => folderOf(path) === folder)
     return inside.length === 1 ? inside[0] : `${folder} (${inside.length} files)`
   })
