@@ -28,5 +28,10 @@ export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<
   const detail = tested
     ? `${tested.version} stores ${places} in its container, and each release would start without that: keep the folder with VOLUME in the Dockerfile.`
     : `${live?.version} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
-  return { passed: false, detail, toolId: null, asks: `stored ${container} ${foldersOf(files).sort().join(' ')}` }
+  return {
+    passed: false,
+    detail,
+    toolId: null,
+    asks: `stored ${container} ${foldersOf(files).sort().join(' ')}`,
+  }
 }
