@@ -2,14 +2,16 @@
 
 import { z } from 'zod'
 import { MOST_SECRET_STAGES } from '../../common/limits'
+import { keyIdOf } from '../../common/node/vault-key-id'
 import { may } from '../../common/roles'
-import type { SecretRecord } from '../../main/session/account-records'
+import type { SecretEnvelope, SecretRecord } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { type Db, isDuplicate } from '../storage/database'
+import { type Db, hold, isDuplicate } from '../storage/database'
+import { teamKeyOf } from './gateway-keys'
 
 const Envelope = z.object({
   v: z.literal(1),
@@ -87,21 +89,28 @@ export function secretRoutes(app: App, house: House): void {
   app.put('/secrets/:id/value', allowed('canManageSecrets'), async c => {
     const caller = c.get('caller')
     const value = await readBody(c, NewValue)
+    const id = c.req.param('id')
     const now = house.now().toISOString()
-    await house.db
-      .updateTable('secrets')
-      .set({
-        envelope: JSON.stringify(value.envelope),
-        ...(value.stages && { stages: JSON.stringify(value.stages) }),
-        updated_by: caller.id,
-        updated_at: now,
-        rotated_at: now,
-        key_rotated_at: now,
-      })
-      .where('id', '=', c.req.param('id'))
-      .where('workspace_id', '=', caller.workspaceId)
-      .execute()
-    return answer(c, secretRecord(await one(house.db, caller, c.req.param('id'))))
+    const teamKey = house.embedded ? null : await teamKeyOf(house, caller.id)
+    const changed = await house.db.transaction().execute(async tx => {
+      await hold(tx, 'secrets', id)
+      const before = secretRecord(await one(tx, caller, id))
+      if (teamKey) mustStayShared(before.envelope, value.envelope, keyIdOf(teamKey))
+      await tx
+        .updateTable('secrets')
+        .set({
+          envelope: JSON.stringify(value.envelope),
+          ...(value.stages && { stages: JSON.stringify(value.stages) }),
+          updated_by: caller.id,
+          updated_at: now,
+          rotated_at: now,
+          key_rotated_at: now,
+        })
+        .where('id', '=', id)
+        .execute()
+      return one(tx, caller, id)
+    })
+    return answer(c, secretRecord(changed))
   })
 
   app.delete('/secrets/:id', allowed('canManageSecrets'), async c => {
@@ -162,6 +171,15 @@ async function mustHaveProject(db: Db, caller: Caller, id: string): Promise<void
     .where('workspace_id', '=', caller.workspaceId)
     .executeTakeFirst()
   if (!project) throw notFound('project')
+}
+
+/** Earlier applications know only their user's own key: everybody else's stages would go without the secret. */
+function mustStayShared(before: SecretEnvelope, after: SecretEnvelope, teamKeyId: string): void {
+  if (before.keyId !== teamKeyId || after.keyId === teamKeyId) return
+  throw new Refusal(
+    'conflict',
+    'Your colleagues’ stages read this secret, too, and your version of Plovin Arbenza would keep the new value from them. Update it, start it again, and rotate the secret then.',
+  )
 }
 
 /**

@@ -2,21 +2,17 @@
 // and where it belongs is sealed in with it: an envelope that is moved elsewhere doesn't open there.
 
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto'
+import { keyIdOf } from '../../../common/node/vault-key-id'
 import type { SecretEnvelope, SecretRecord } from '../account-records'
 
 export type Identity = Pick<SecretRecord, 'name' | 'scope' | 'projectId'>
 
 /** Other installations of the same user open the envelopes: these texts never change. */
 const WRAPPING_KEY = 'plovin-arbenza/vault/wrapping-key/v1'
-const KEY_ID = 'plovin-arbenza/vault/key-id/v1'
 const SECRET = 'plovin-arbenza/secret/v1'
 
 const CIPHER = 'aes-256-gcm'
 const TAG = { authTagLength: 16 }
-
-/** Recognises the key that sealed an envelope, and tells nothing about it. */
-export const keyIdOf = (gatewayKey: string): string =>
-  derive(gatewayKey, Buffer.alloc(0), KEY_ID, 12).toString('base64url')
 
 export function seal(value: string, gatewayKey: string, identity: Identity): SecretEnvelope {
   const about = aboutOf(identity)

@@ -1,12 +1,12 @@
 // The vault's secrets as the pipeline service keeps them: sealed, so that it never learns a value.
 
+import { keyIdOf } from '../../../common/node/vault-key-id'
 import { KEY_LOST } from '../../../common/refusals'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
 import type { SecretRecord } from '../account-records'
 import { vaultKeys } from '../gateway/key'
 import { call } from '../service/client'
-import { keyIdOf } from './envelope'
 
 export interface UserKey {
   key: string

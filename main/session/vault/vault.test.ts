@@ -2,6 +2,7 @@ import { generateKeyPairSync } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { keyIdOf } from '../../../common/node/vault-key-id'
 import { initDiagnostics } from '../../core/diagnostics'
 import { explainFailure, redact, run } from '../../core/process'
 import { createKeyStore } from '../../shell/key-store'
@@ -11,8 +12,8 @@ import { call } from '../service/client'
 import { createProject } from '../service/projects'
 import { appendRunLogs, getAllRunLogs, startRun } from '../service/runs'
 import { resolve } from '../workspace/access'
-import { invite } from '../workspace/members'
-import { keyIdOf, open, seal } from './envelope'
+import { invite, members, setRole } from '../workspace/members'
+import { open, seal } from './envelope'
 import { readNewSecret, readNewValue } from './input'
 import { userKeys } from './secrets'
 import { hideVault, secretsFor, stageEnv } from './stage-env'
@@ -153,6 +154,21 @@ test('in a team, what one admin has typed is there for everybody’s stages', as
   await services.signIn('ben@example.com')
   must(await resolve())
   expect(must(await secretsFor(shop.id, 3)).env).toEqual({ ...everything, OLD_TOKEN: 'typed for all' })
+
+  // An older application knows only its user's own key.
+  await services.signIn('ines@example.com')
+  must(await resolve())
+  const late = { envelope: seal('for Ines alone', own.key, identity) }
+  expect(await call('PUT', `/secrets/${old.id}/value`, late)).toMatchObject({
+    error: { message: expect.stringMatching(/^Your colleagues’ stages read this secret, too/) },
+  })
+  expect(must(await secretsFor(shop.id, 3)).env).toMatchObject({ OLD_TOKEN: 'typed for all' })
+
+  const ben = must(await members()).find(({ email }) => email.startsWith('ben@'))!
+  must(await setRole(ben.id, 'reviewer'))
+  await services.signIn('ben@example.com')
+  must(await resolve())
+  expect(must(await state()).secrets.map(({ usable }) => usable)).toEqual([null, null])
 })
 
 test('a value changes, and everything is sealed anew: when asked, and by itself after 90 days', async () => {

@@ -13,7 +13,7 @@ import { type NewSecret, type NewValue, readNewSecret, readNewValue } from './in
 import { keyOf, listSecrets, type UserKey, userKeys } from './secrets'
 
 export interface SecretView extends Omit<SecretRecord, 'envelope'> {
-  /** Whether this user can open it; null while their key can't be read. */
+  /** Whether this user can open it. Null while their key can't be read, and for those who run no stages. */
   usable: boolean | null
 }
 
@@ -51,8 +51,8 @@ export async function state(): Promise<Result<VaultState>> {
   const secrets = keys.ok && canManage ? await freshlySealed(listed.data, keys.data) : listed.data
   return ok({
     secrets: secrets.map(secret => {
-      const { envelope: _, ...shown } = secret
-      return { ...shown, usable: keys.ok ? !!keyOf(secret, keys.data) : null }
+      const { envelope, ...shown } = secret
+      return { ...shown, usable: keys.ok && envelope.ciphertext ? !!keyOf(secret, keys.data) : null }
     }),
     rotationDays: ROTATION_DAYS,
     keyRotationDays: KEY_ROTATION_DAYS,
