@@ -3,8 +3,8 @@ import { mergeMarks } from './names'
 import type { StageTarget } from './records'
 
 /**
- * "Ana: Fix the price", the newest first: what others have committed to the product since the stage was merged, as far as `commit`
- * has it. Null: nobody can tell.
+ * "Ana: Fix the price", the newest first: what others have committed to the product that the stage's branch didn't have when it was
+ * merged, as far as `commit` has it. Null: nobody can tell.
  */
 export async function othersSince(
   handle: CheckoutHandle,
@@ -16,17 +16,18 @@ export async function othersSince(
     'log',
     '--merges',
     '--max-count=1',
-    '--format=%H',
+    '--format=%P',
     '--fixed-strings',
     '--all-match',
     ...marks,
   ]
   const { code, stdout } = await git(handle, [...search, commit, '--'])
-  const merge = stdout.trim()
-  if (code !== 0 || !merge) return null
+  // Some of it may have reached the base branch while the stage was still at work.
+  const [, own] = stdout.trim().split(' ')
+  if (code !== 0 || !own) return null
   // What later stages have committed themselves was looked at there.
   const others = ['--no-merges', '--fixed-strings', '--invert-grep', `--grep=Plovin-Project: ${project.id}`]
-  const range = `${merge}..${commit}`
+  const range = `${own}..${commit}`
   const log = await must(handle, ['log', ...others, '--format=%an: %s', range, '--', ':(top,exclude).vask'])
   return log.split('\n').filter(Boolean)
 }

@@ -40,11 +40,15 @@ test('what others have committed to the product since a stage was merged can be 
   shop.write('pay.ts', 'mended\n')
   await commitStage(testing, { subject: 'fix: pay' })
   shop.approve(7)
+  // After the tests, and before the approval.
+  const colleague = shop.colleague()
+  colleague.commit('list.ts', 'new\n')
+  colleague.git('push', '--quiet')
   await mergeStage(testing)
-  expect(await since()).toEqual([])
+  expect(await since()).toEqual(['Ines: Change list.ts'])
   shop.commit('.vask/notes.md', 'Mine\n')
   shop.commit('pay.ts', 'cheaper\n')
-  expect(await since()).toEqual(['Ines: Change pay.ts'])
+  expect(await since()).toEqual(['Ines: Change pay.ts', 'Ines: Change list.ts'])
 })
 
 test('a stage’s work goes from its branch to the base branch', async () => {
