@@ -62,6 +62,9 @@ function gatheredBy(gather: Gather, findings: readonly NewFinding[]): NewFinding
   })
 }
 
+/** The fingerprint of the same problem, however many there are of it. */
+export const withoutCount = (print: string): string => print.replace(/( in several \w+) \(\d+\)\|/, '$1|')
+
 const isGrave = ({ severity }: NewFinding) => severity === 'critical' || severity === 'high'
 
 function hintOf(all: readonly [NewFinding, ...NewFinding[]]): string {

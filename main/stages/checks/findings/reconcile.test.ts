@@ -55,6 +55,18 @@ test.each<[string, FindingRecord[], Partial<Attempt>, Partial<ReturnType<typeof 
     {},
   ],
   [
+    'errors that stand for many aren’t fixed because some of them are',
+    [known('1', 'open', found('TS1 in several files (90)'))],
+    { found: [found('TS1 in several files (80)')] },
+    {},
+  ],
+  [
+    'more errors than were dismissed together are another decision',
+    [known('1', 'dismissed', found('TS1 in several files (90)'))],
+    { found: [found('TS1 in several files (91)')] },
+    { fresh: ['TS1 in several files (91)'] },
+  ],
+  [
     'a check that couldn’t look closes nothing',
     [known('1', 'open', A), known('2', 'fixed', found('B'))],
     { found: [docker], looked: false },

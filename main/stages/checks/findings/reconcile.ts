@@ -3,6 +3,7 @@
 
 import type { FindingRecord, NewFinding } from '../records'
 import { cap } from './cap'
+import { withoutCount } from './condense'
 import { fingerprint } from './fingerprint'
 import { isMissing } from './rules'
 
@@ -62,12 +63,16 @@ function match(known: readonly FindingRecord[], found: readonly NewFinding[]) {
   const others = new Set(known.toSorted((one, other) => AGE[one.resolution] - AGE[other.resolution]))
   const fresh = new Set(found)
   const prints = new Map([...known, ...found].map(each => [each, fingerprint(each)]))
+  const uncounted = new Map([...prints].map(([each, print]) => [each, withoutCount(print)]))
+  // Of what people have dismissed, they have seen so many. Whatever is left of the others isn't mended.
+  const isSame = (old: FindingRecord, finding: NewFinding) => {
+    const by = old.resolution === 'dismissed' ? prints : uncounted
+    return by.get(old) === by.get(finding)
+  }
   const same: FindingRecord[] = []
   for (const onLine of [true, false]) {
     for (const finding of fresh) {
-      const old = [...others].find(
-        each => prints.get(each) === prints.get(finding) && (!onLine || each.line === finding.line),
-      )
+      const old = [...others].find(each => isSame(each, finding) && (!onLine || each.line === finding.line))
       if (!old) continue
       same.push(old)
       others.delete(old)
