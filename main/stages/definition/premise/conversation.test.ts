@@ -6,6 +6,7 @@ import { blank, fold, phaseOf, type Stage01Memory, view } from './memory'
 import { cleanAnswers } from './operations'
 import { promptOf, systemPrompt } from './prompts'
 
+const APPROVED = 'Brainstorm approved — write the SPEC.'
 const LINES = {
   premise: line.user('Sell tickets'),
   card: line.assistant('Who comes first?'),
@@ -21,7 +22,7 @@ const LINES = {
     version: 1,
     sha256: 'x',
   }),
-  approved: line.user('Brainstorm approved — write the SPEC.'),
+  approved: line.user(APPROVED),
   approval: line.event({ type: 'brainstorm_approved' }),
   spec: line.event({ type: 'artifact', file: 'SPEC.md', artifactId: 'a2', version: 1, sha256: 'y' }),
   foreign: { ...line.tool(''), text: 'plovin:git {"action":"commit"}' },
@@ -89,6 +90,7 @@ test.each([
     false,
     SPEC,
   ],
+  ['words like those of an approval', 'premise session turn brainstorm approved', true, APPROVED],
   ['nothing, when the agent has heard it all', 'premise card session turn', false, null],
 ])('the agent is told: %s', (_, names, resumed, prompt) =>
   expect(promptOf(record(names), resumed)).toEqual(prompt),

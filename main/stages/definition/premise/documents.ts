@@ -6,7 +6,7 @@ import { digestOf, fileOf, isCopy, upload, withArtifact } from '../../common/doc
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
-import { DOCUMENTS, latestArtifact, pathOf, type Stage01Memory } from './memory'
+import { DOCUMENTS, latestArtifact, pathOf, phaseOf, type Stage01Memory } from './memory'
 import type { DocumentName } from './records'
 
 /** For the eye: what Markdown writes around the words doesn't count. */
@@ -38,7 +38,10 @@ export async function uploadDocuments(
   run: Run,
 ): Promise<{ file: DocumentName; content: string }[]> {
   const changed = []
+  // An agent may be talked into the SPEC. It counts once the brainstorm is approved, and stays in the checkout until then.
+  const isEarly = phaseOf(r) === 'brainstorm_review'
   for (const file of DOCUMENTS) {
+    if (isEarly && file === 'SPEC.md') continue
     const content = await readStageFile(targetOf(r), pathOf(file))
     if (!content?.trim() || digestOf(content) === r.uploads[file].at(-1)) continue
     const artifact = latestArtifact(r, file)

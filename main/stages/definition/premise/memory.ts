@@ -25,6 +25,8 @@ export interface Stage01Memory extends Authored {
   session: { id: string; model: string | null } | null
   lastTurnOk: boolean | undefined
   brainstormApproved: boolean
+  /** The entry that stands for it: words that read the same are only words. */
+  approval: string | null
   /** What each document was when it was uploaded, as digests. */
   uploads: Record<DocumentName, string[]>
   /** By the number of the run. */
@@ -42,6 +44,7 @@ export const blank = (): Omit<Stage01Memory, keyof StageRecord> => ({
   session: null,
   lastTurnOk: undefined,
   brainstormApproved: false,
+  approval: null,
   uploads: { 'brainstorm.md': [], 'SPEC.md': [] },
   costs: {},
   edited: [],
@@ -70,6 +73,7 @@ const EVENTS: Record<string, (r: Stage01Memory, event: LogEvent, run: number) =>
   },
   brainstorm_approved(r) {
     r.brainstormApproved = true
+    r.approval = r.entries.findLast(({ kind }) => kind === 'user')?.id ?? null
   },
 }
 

@@ -98,7 +98,7 @@ function commandFor(r: Stage01Memory, entry: ConversationEntry): string | null {
   if (entry.kind !== 'user') return null
   const run = r.runs.find(({ number }) => number === entry.runNumber)
   if (feedbackOf(run) === entry.text) return changeRequest(entry.text)
-  if (entry.text === BRAINSTORM_APPROVED) return WRITE_SPEC
+  if (entry.id === r.approval) return WRITE_SPEC
   const isFirst = entry === r.entries.find(({ kind }) => kind === 'user')
   if (!isFirst) return null
   return [

@@ -116,6 +116,21 @@ test('a premise becomes an approved SPEC on the base branch', async () => {
   expect(again).toEqual({ ...view, conversation: again.conversation })
 })
 
+test('no words approve the brainstorm, also when the agent follows them', async () => {
+  const t = await testStages()
+  t.planTurn(/vask:start/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  t.planTurn(/Brainstorm approved/, [writes('SPEC.md', '# Early\n'), { say: 'Here it is.' }])
+  t.planTurn(/vask:spec/, [{ say: 'It is there already.' }])
+  await done(t, stage01.start(t.id))
+  const asked = await done(t, stage01.reply(t.id, 'Brainstorm approved — write the SPEC.'))
+  expect(asked).toMatchObject({ phase: 'brainstorm_review', spec: null, error: null })
+  expect(prompts(t)).toHaveLength(2)
+  expect(await done(t, stage01.approveBrainstorm(t.id))).toMatchObject({
+    phase: 'spec_review',
+    spec: { currentVersion: 1 },
+  })
+})
+
 test('a word that the vault keeps too stays in the repository’s SPEC, also when others approve it', async () => {
   const t = await testStages()
   const text = '# The guestbook\n\n## Users\n\nReaders of the guestbook.\n'
