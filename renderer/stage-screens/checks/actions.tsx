@@ -4,7 +4,7 @@ import type { Stage } from '../../../main/session/records'
 import { useCopied } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, TestSettingsButton } from '../common'
+import { ApprovedActions, OnlineButton, TestSettingsButton } from '../common'
 import { needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
 
@@ -105,7 +105,7 @@ function Control({ s }: { s: LoadedStage07 }) {
 function ApproveButton({ s, onApprove }: Pick<Actions07Props, 's' | 'onApprove'>) {
   const { phase, gateReasons } = s.state
   return (
-    <Button
+    <OnlineButton
       variant="primary"
       icon={Check}
       disabled={s.held || phase !== 'ready'}
@@ -113,6 +113,6 @@ function ApproveButton({ s, onApprove }: Pick<Actions07Props, 's' | 'onApprove'>
       onClick={onApprove}
     >
       Approve Build-result.md
-    </Button>
+    </OnlineButton>
   )
 }

@@ -7,7 +7,7 @@ import { ToolBrandIcon } from '../../integrations/catalog'
 import { pad2 } from '../../ui/format'
 import { Button, ButtonLink, type KitIcon } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, useStageAgent } from '../common'
+import { ApprovedActions, OnlineButton, useStageAgent } from '../common'
 import styles from './stage06-screen.module.css'
 import type { LoadedStage06 } from './use-stage06'
 import { currentPhase, isCutShort, nextTaskIn, phaseNumbered, taskAt } from './words'
@@ -56,9 +56,15 @@ export const StartButton = ({
   s: LoadedStage06
   variant?: 'primary' | 'secondary'
 }) => (
-  <Button variant={variant} icon={Play} loading={s.pending} disabled={s.busy && !s.pending} onClick={s.start}>
+  <OnlineButton
+    variant={variant}
+    icon={Play}
+    loading={s.pending}
+    disabled={s.busy && !s.pending}
+    onClick={s.start}
+  >
     Start implementation
-  </Button>
+  </OnlineButton>
 )
 
 function ReportButton({ state, onReport }: { state: Stage06View; onReport: () => void }) {
@@ -134,7 +140,7 @@ function ApproveButton({ s, onApprove }: { s: LoadedStage06; onApprove: (phase: 
   const early = phase !== 'review' && 'Enabled once every task of the phase is done'
   const cutShort = isCutShort(state) && 'Resume first: the phase is got ready for its review'
   return (
-    <Button
+    <OnlineButton
       variant="primary"
       icon={Check}
       disabled={busy || asking || phase !== 'review' || Boolean(cutShort) || !current}
@@ -144,7 +150,7 @@ function ApproveButton({ s, onApprove }: { s: LoadedStage06; onApprove: (phase: 
       {current?.status === 'merged'
         ? `Approve stage ${pad2(stage.number)}`
         : `Approve phase ${current?.number ?? ''}`.trim()}
-    </Button>
+    </OnlineButton>
   )
 }
 

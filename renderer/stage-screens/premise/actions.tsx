@@ -4,7 +4,7 @@ import type { Stage } from '../../../main/session/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, ApproveUnavailable, useApprove } from '../common'
+import { ApprovedActions, ApproveUnavailable, OnlineButton, useApprove } from '../common'
 import type { LoadedStage01 } from './use-stage01'
 
 export interface ActionsProps {
@@ -26,9 +26,9 @@ export function Actions({ s, onChange, next }: ActionsProps) {
           <Button icon={MessageSquare} disabled={s.busy} onClick={onChange}>
             Ask for changes
           </Button>
-          <Button variant="primary" icon={Check} disabled={s.busy} onClick={brainstorm.approve}>
+          <OnlineButton variant="primary" icon={Check} disabled={s.busy} onClick={brainstorm.approve}>
             Approve brainstorm
-          </Button>
+          </OnlineButton>
         </StageActionsGuard>
       )
     case 'spec_review': {
@@ -38,7 +38,7 @@ export function Actions({ s, onChange, next }: ActionsProps) {
           <Button icon={MessageSquare} disabled={s.busy} onClick={onChange}>
             Request changes
           </Button>
-          <Button
+          <OnlineButton
             variant="primary"
             icon={Check}
             loading={spec.approving}
@@ -47,7 +47,7 @@ export function Actions({ s, onChange, next }: ActionsProps) {
             onClick={spec.approve}
           >
             Approve SPEC.md
-          </Button>
+          </OnlineButton>
         </StageActionsGuard>
       )
     }

@@ -12,6 +12,7 @@ import {
 } from 'lucide-react'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
+import { OnlineButton } from '../common'
 import { hasBegun, hasNewer, isThrough, versionBefore } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
@@ -185,7 +186,7 @@ function Releases({ s, onDialog }: Actions10Props) {
           >
             Schedule for later
           </Button>
-          <Button
+          <OnlineButton
             variant={isTempting ? 'primary' : 'secondary'}
             icon={Rocket}
             title={reasons}
@@ -193,7 +194,7 @@ function Releases({ s, onDialog }: Actions10Props) {
             onClick={() => onDialog('confirm')}
           >
             Deploy to production
-          </Button>
+          </OnlineButton>
         </>
       )}
       {canRetry && (

@@ -5,7 +5,7 @@ import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage } from '../../../main/session/records'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions } from '../common'
+import { ApprovedActions, OnlineButton } from '../common'
 import { isNew, retryLabel, retryTitle, wayOn } from './standing'
 import type { LoadedStage08 } from './use-stage08'
 
@@ -53,8 +53,7 @@ export function Actions08({ s, next, onDialog }: Actions08Props) {
 }
 
 function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
-  const { phase, working, rollbackTarget, early, gateReasons, stage, route, retryFrom, configProblem } =
-    s.state
+  const { phase, working, rollbackTarget, early, gateReasons, stage, retryFrom, configProblem } = s.state
   const held = isHeld(s)
   const rollBack = (
     <Button
@@ -67,7 +66,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
     </Button>
   )
   const again = (variant: 'ghost' | 'secondary' | 'primary') => (
-    <Button
+    <OnlineButton
       variant={variant}
       icon={Rocket}
       title="Deploys the branch’s latest commit"
@@ -75,7 +74,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
       onClick={s.start}
     >
       Deploy again
-    </Button>
+    </OnlineButton>
   )
   switch (phase) {
     case 'setup':
@@ -108,15 +107,13 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
         </Button>
       )
     case 'failed': {
-      const wanted = deployRouteOf(stage.tools)
-      const another = route !== wanted && !early
       const way = wayOn(s.state)
       return (
         <>
           {/* A retry deploys the same commit: whoever has mended the code needs a new deployment. */}
-          {!another && !early && way !== 'again' && again('ghost')}
+          {way !== 'route' && !early && again('ghost')}
           {rollBack}
-          {another ? (
+          {way === 'route' ? (
             <Button
               variant="primary"
               icon={Rocket}
@@ -124,7 +121,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
               disabled={held}
               onClick={s.start}
             >
-              {DEPLOY_ON[wanted]}
+              {DEPLOY_ON[deployRouteOf(stage.tools)]}
             </Button>
           ) : (
             <Button
@@ -137,7 +134,6 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
               {retryLabel(s.state)}
             </Button>
           )}
-          {!another && way === 'again' && again('primary')}
         </>
       )
     }
@@ -149,7 +145,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
         <>
           {rollbackTarget && rollBack}
           {!early && again(blocked ? lead : 'secondary')}
-          <Button
+          <OnlineButton
             variant={lead}
             icon={Check}
             disabled={held || blocked}
@@ -157,7 +153,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
             onClick={() => onDialog('approve')}
           >
             Approve test deployment
-          </Button>
+          </OnlineButton>
         </>
       )
     }
@@ -183,21 +179,21 @@ function Deploy({ s, held }: { s: LoadedStage08; held: boolean }) {
   const { phase, pendingPhase, early, deployment } = s.state
   if (pendingPhase) {
     return (
-      <Button
+      <OnlineButton
         variant="primary"
         icon={Rocket}
         disabled={held}
         onClick={() => s.deployPhase(pendingPhase.number)}
       >
         Deploy phase {pendingPhase.number}
-      </Button>
+      </OnlineButton>
     )
   }
   if (early) return null
   const version = phase === 'waiting' && deployment?.version !== '—' ? deployment?.version : null
   return (
-    <Button variant="primary" icon={Rocket} disabled={held} onClick={s.start}>
+    <OnlineButton variant="primary" icon={Rocket} disabled={held} onClick={s.start}>
       {version ? `Deploy ${version}` : 'Deploy to test'}
-    </Button>
+    </OnlineButton>
   )
 }

@@ -18,7 +18,7 @@ import { useMemberName } from '../../projects/pipeline/stages/members'
 import { gateText } from '../../projects/pipeline/stages/rules'
 import { duration } from '../../ui/format'
 import { Badge, GateCard, type HeaderItem, StageRunHeader, StalePill, StatusPill } from '../../ui/kit'
-import { Ago, approvalNote, Elapsed, gateName } from '../common'
+import { Ago, approvalNote, Elapsed, fixingGate, gateName, useStageAgent } from '../common'
 import { badgeOf } from './standing'
 
 const OUTCOME_ICON = { success: CircleCheck, warning: CirclePause, danger: OctagonAlert }
@@ -27,13 +27,16 @@ export function Header08({ state }: { state: Stage08View }) {
   const { stage, phase, early, outcome } = state
   const member = useMemberName(stage.gate.approvedBy)
   const approver = stage.gate.approvedBy ? member : gateName(stage)
+  const fixing = fixingGate(state.autoFix, useStageAgent().name)
   return (
     <StageRunHeader
       number={stage.number}
       title={stage.name}
       badge={
         <>
-          {phase === 'interrupted' && !early ? (
+          {fixing ? (
+            <Badge variant="running" label="Being fixed" />
+          ) : phase === 'interrupted' && !early ? (
             <StatusPill tone="warning" icon={Pause} label="Interrupted" />
           ) : (
             <Badge variant={badgeOf(state)} />
@@ -43,13 +46,17 @@ export function Header08({ state }: { state: Stage08View }) {
       }
       meta={[...metaOf(state), approvedMeta(stage, approver)]}
       gate={
-        outcome && (
-          <GateCard
-            icon={OUTCOME_ICON[outcome.tone]}
-            tone={outcome.tone}
-            title={outcome.title}
-            description={outcome.body}
-          />
+        fixing ? (
+          <GateCard {...fixing} />
+        ) : (
+          outcome && (
+            <GateCard
+              icon={OUTCOME_ICON[outcome.tone]}
+              tone={outcome.tone}
+              title={outcome.title}
+              description={outcome.body}
+            />
+          )
         )
       }
     />

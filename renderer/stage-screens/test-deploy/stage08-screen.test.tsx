@@ -77,9 +77,9 @@ test.each<[string, Stage08View, string[]]>([
   ['it runs', running, []],
   ['it runs on another computer', { ...running, working: null, elsewhere }, []],
   ['it was cut off', interrupted, ['Resume deployment']],
-  ['it has failed', failed, ['Agent fix this']],
+  ['it has failed', failed, ['Find the cause']],
   ['an agent looks at the failure', investigating, []],
-  ['an agent has found the reason', diagnosed, ['Retry from failed step']],
+  ['an agent has found the reason', diagnosed, ['Apply to setup']],
   ['the host has no room', blocked, ['Retry from failed step']],
   ['the failure is being mended', fixing, []],
   ['the conversation has changed something', talked, ['Deploy the changes']],
@@ -289,7 +289,7 @@ test('whoever may not deploy still reads and saves the logs', async () => {
   })
   await open(failed)
   await expect.element(button('Retry from failed step')).toBeDisabled()
-  await expect.element(button('Agent fix this')).toBeDisabled()
+  await expect.element(button('Find the cause')).toBeDisabled()
   await button('Download logs').click()
   await expect.element(page.getByText('Logs saved to /home/ines/tidewatch.log')).toBeVisible()
 })

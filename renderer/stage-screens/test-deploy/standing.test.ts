@@ -3,7 +3,6 @@ import type { DiagnosisFix, Stage08View } from '../../../main/stages/test-deploy
 import { noteOf } from '../common/deploy/auto-fix-bar'
 import { toneOf } from '../common/deploy/code'
 import { ago, stageOf } from '../for-tests'
-import { shown } from './diagnosis/fixes'
 import {
   approved,
   blocked,
@@ -22,7 +21,7 @@ import {
 } from './for-tests'
 import { entryText } from './rail/history-card'
 import { toolLine } from './rail/tools-card'
-import { badgeOf, countLine, retryLabel, retryTitle, wayOn } from './standing'
+import { badgeOf, countLine, retryLabel, retryTitle, shown, wayOn } from './standing'
 import { summaryOf } from './steps/preflight-row'
 
 test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
@@ -57,16 +56,20 @@ test('a changed setup leads further back than the step that failed', () => {
 
 const canceled = { ...standingOf(stepsAt('push', 'failed', { error: 'Stopped by Ana.' })), wasCanceled: true }
 
+const SUGGESTED = diagnosed.diagnosis!.fixes.find(({ setup }) => setup)!.setup
+
 const withFixes = (...places: DiagnosisFix['where'][]): Stage08View => {
   const { diagnosis } = diagnosed
   const [fix] = diagnosis!.fixes
-  return { ...diagnosed, diagnosis: { ...diagnosis!, fixes: places.map(where => ({ ...fix!, where })) } }
+  const fixes = places.map(where => ({ ...fix!, where, setup: null }))
+  return { ...diagnosed, diagnosis: { ...diagnosis!, fixes } }
 }
 
 test.each<[ReturnType<typeof wayOn>, string, Stage08View]>([
   ['agent', 'nobody knows why', failed],
-  ['retry', 'an agent has found out why', diagnosed],
-  ['again', 'only the code has to change', withFixes('code', 'code')],
+  ['apply', 'an agent has found out what to change in the setup', diagnosed],
+  ['retry', 'that has been changed', { ...diagnosed, config: { ...diagnosed.config!, ...SUGGESTED } }],
+  ['change', 'only the code has to change', withFixes('code', 'code')],
   ['retry', 'the code or something else has to change', withFixes('code', 'host')],
   ['retry', 'the setup has changed', { ...failed, retryFrom: 'push' }],
   ['retry', 'a tool didn’t answer', unreachable],

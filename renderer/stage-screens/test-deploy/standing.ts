@@ -1,5 +1,6 @@
 /** How a test deployment stands, in the words and choices of its screen. */
-import type { Stage08View } from '../../../main/stages/test-deploy/records'
+import { deployRouteOf } from '../../../common/deployments'
+import type { SetupChanges, SetupView, Stage08View } from '../../../main/stages/test-deploy/records'
 import type { BadgeVariant } from '../../ui/kit'
 
 type Steps = Pick<Stage08View, 'steps'>
@@ -79,19 +80,35 @@ const isUnexplained = (state: Stage08View) =>
   !state.preflight?.checks.some(({ status }) => status === 'fail') &&
   !state.wasCanceled
 
-/** The same commit would only fail again. */
-const needsNewCode = (state: Stage08View) => {
-  const fixes = state.diagnosis?.fixes ?? []
-  return fixes.length > 0 && fixes.every(({ where }) => where === 'code') && earlierStep(state) === null
+/** A value of the setup, as people read it. */
+export function shown(value: unknown): string {
+  if (Array.isArray(value)) return value.join(', ') || '—'
+  if (typeof value === 'boolean') return value ? 'on' : 'off'
+  return String(value ?? '') || '—'
 }
 
+export const isInSetup = (changes: SetupChanges, config: SetupView | null): boolean =>
+  (Object.keys(changes) as (keyof SetupChanges)[]).every(key => shown(config?.[key]) === shown(changes[key]))
+
+/** What was found out comes first: the same would only fail again. */
+function remedy({ diagnosis, config }: Stage08View): 'apply' | 'change' | null {
+  const fixes = diagnosis?.fixes ?? []
+  if (fixes.some(({ setup }) => setup && config && !isInSetup(setup, config))) return 'apply'
+  return fixes.length > 0 && fixes.every(({ where }) => where === 'code') ? 'change' : null
+}
+
+/** The stage’s tools have changed, and with them how it deploys. */
+export const isRerouted = ({ route, stage, early }: Pick<Stage08View, 'route' | 'stage' | 'early'>) =>
+  route !== deployRouteOf(stage.tools) && !early
+
 /**
- * What leads on after a failure: an agent’s look at it, another attempt, or the branch’s latest commit. Null: it is being mended already, or the change
- * that the conversation brought is what to deploy.
+ * What leads on after a failure: an agent’s look at it, a change of the setup or of the code that it suggests, another
+ * attempt, or another way to deploy. Null: it is being mended already, or the change that the conversation brought is
+ * what to deploy.
  */
-export function wayOn(state: Stage08View): 'agent' | 'retry' | 'again' | null {
+export function wayOn(state: Stage08View): 'route' | 'agent' | 'apply' | 'change' | 'retry' | null {
+  if (isRerouted(state)) return 'route'
   if (state.autoFix.active || state.agent.undeployed) return null
   if (isUnexplained(state)) return 'agent'
-  // Previews name their commit.
-  return needsNewCode(state) && !state.early ? 'again' : 'retry'
+  return (earlierStep(state) === null && remedy(state)) || 'retry'
 }

@@ -5,7 +5,7 @@ import type { Stage } from '../../../main/session/records'
 import { pad2 } from '../../ui/format'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { TestSettingsButton, useApprove } from '../common'
+import { OnlineButton, TestSettingsButton, useApprove } from '../common'
 import { canStart09, isNew, wayOn } from './standing'
 import type { LoadedStage09 } from './use-stage09'
 
@@ -96,14 +96,14 @@ function Control({ s }: { s: LoadedStage09 }) {
 }
 
 const Rerun = ({ s }: { s: LoadedStage09 }) => (
-  <Button
+  <OnlineButton
     variant={wayOn(s.state) === 'run' ? 'primary' : 'secondary'}
     icon={RefreshCw}
     disabled={s.held || !canStart09(s.state)}
     onClick={s.start}
   >
     Re-run validation
-  </Button>
+  </OnlineButton>
 )
 
 function ApproveButton({ s, next }: Pick<Actions09Props, 's' | 'next'>) {
@@ -111,7 +111,7 @@ function ApproveButton({ s, next }: Pick<Actions09Props, 's' | 'next'>) {
   const { approving, approve } = useApprove(s, next, s.approve)
   return (
     <StageActionsGuard allow="canApprove">
-      <Button
+      <OnlineButton
         variant="primary"
         icon={Check}
         loading={approving}
@@ -120,7 +120,7 @@ function ApproveButton({ s, next }: Pick<Actions09Props, 's' | 'next'>) {
         onClick={approve}
       >
         Approve and go to production
-      </Button>
+      </OnlineButton>
     </StageActionsGuard>
   )
 }

@@ -19,7 +19,7 @@ import type { Stage } from '../../../main/session/records'
 import type { Stage09View } from '../../../main/stages/validation/records'
 import { duration, pad2 } from '../../ui/format'
 import { Badge, type GateCardProps, type HeaderItem, StalePill, StatusPill } from '../../ui/kit'
-import { Ago, Elapsed, StageHead, unlockedPhrase } from '../common'
+import { Ago, Elapsed, fixingGate, StageHead, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
 import { badgeOf, ignoredCount, isNew } from './standing'
 
@@ -32,7 +32,9 @@ export function Header09({ state, next }: { state: Stage09View; next: Stage | nu
       next={next}
       badge={
         <>
-          {state.phase === 'interrupted' ? (
+          {state.autoFix.active ? (
+            <Badge variant="running" label="Being fixed" />
+          ) : state.phase === 'interrupted' ? (
             <StatusPill tone="warning" icon={Pause} label="Interrupted" />
           ) : (
             <Badge variant={badgeOf(state)} />
@@ -47,7 +49,9 @@ export function Header09({ state, next }: { state: Stage09View; next: Stage | nu
         shown && planFrom !== null && { icon: Repeat, label: `Plan from run #${planFrom}` },
         shown && timeOf(state),
       ]}
-      gate={({ canApprove }) => gateOf(state, next, canApprove)}
+      gate={({ canApprove, agentName }) =>
+        fixingGate(state.autoFix, agentName) ?? gateOf(state, next, canApprove)
+      }
     >
       {!isNew(state) && <Figures state={state} />}
     </StageHead>

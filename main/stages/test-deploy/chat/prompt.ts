@@ -98,6 +98,10 @@ function failureLines(r: Stage08Memory): string[] {
     ...(diagnosis?.status === 'done'
       ? [
           `- Plovin’s diagnosis of that failure: ${diagnosis.summary ?? ''} Root cause: ${diagnosis.rootCause ?? '—'}`,
+          ...diagnosis.fixes.flatMap(({ title, detail, files, patch }) => [
+            `  It suggests: ${[title, detail, files.join(', ')].filter(Boolean).join(' — ')}`,
+            ...(patch ? [codeBlock(patch)] : []),
+          ]),
         ]
       : []),
   ]

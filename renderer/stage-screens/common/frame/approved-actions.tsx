@@ -7,6 +7,7 @@ import { hasStageScreen, pad2, stagePath } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import styles from './frame.module.css'
+import { OnlineButton } from './online-button'
 
 /** `again`: what makes an outdated result anew. */
 export function ApprovedActions({ next, again }: { next: Stage | null; again?: ReactNode }) {
@@ -44,7 +45,7 @@ export interface ApproveButtonProps {
 }
 
 export const ApproveButton = ({ label, busy, approving, held, onApprove }: ApproveButtonProps) => (
-  <Button
+  <OnlineButton
     variant="primary"
     icon={Check}
     loading={approving}
@@ -53,7 +54,7 @@ export const ApproveButton = ({ label, busy, approving, held, onApprove }: Appro
     onClick={onApprove}
   >
     {label}
-  </Button>
+  </OnlineButton>
 )
 
 export const ApproveUnavailable = ({ label, reason }: { label: string; reason: string }) => (

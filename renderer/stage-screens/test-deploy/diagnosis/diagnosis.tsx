@@ -47,7 +47,7 @@ function Offer({ s }: { s: LoadedStage08 }) {
           disabled={isBusy(s)}
           onClick={s.diagnose}
         >
-          Agent fix this
+          Find the cause
         </Button>
       </StageActionsGuard>
       <p className={styles.hint}>
@@ -164,12 +164,44 @@ function Result({ s, found }: { s: LoadedStage08; found: Findings }) {
       />
       {/* The agent may have applied them since. */}
       {!s.state.agent.undeployed && (
-        <p className={styles.hint}>
-          Nothing was changed. Apply the fixes, then retry from the failed step
-          {needsCommit && ' (a code fix needs a new commit and a new deployment)'}.
-        </p>
+        <>
+          <p className={styles.hint}>
+            Nothing was changed. Apply the fixes, then retry from the failed step
+            {needsCommit && ' (a code fix needs a new commit and a new deployment)'}.
+          </p>
+          {needsCommit && <ChangeCode s={s} />}
+        </>
       )}
     </>
+  )
+}
+
+/** The conversation beside shows how it goes, and what there is to deploy then. */
+function ChangeCode({ s }: { s: LoadedStage08 }) {
+  const { product } = useStageAgent()
+  const [error, setError] = useState<string | null>(null)
+  return (
+    <div className={styles.offer}>
+      <StageActionsGuard allow="canDeploy">
+        <Button
+          size="sm"
+          variant={wayOn(s.state) === 'change' ? 'primary' : 'secondary'}
+          icon={WandSparkles}
+          disabled={isBusy(s)}
+          onClick={async () => {
+            const refusal = await s.agentSend('Make the changes to the code that the diagnosis suggests.')
+            setError(refusal?.message ?? null)
+          }}
+        >
+          Let {product} change it
+        </Button>
+      </StageActionsGuard>
+      {error && (
+        <p role="alert" className={styles.hint}>
+          {error}
+        </p>
+      )}
+    </div>
   )
 }
 

@@ -7,6 +7,7 @@ import { Button, cx, Pill, reveal } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Code } from '../../common'
 import { isHeld } from '../actions'
+import { isInSetup, shown, wayOn } from '../standing'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './diagnosis.module.css'
 
@@ -92,13 +93,6 @@ function FixCard({ s, fix, number, open, onPatch }: FixCardProps) {
   )
 }
 
-/** A value of the setup, as people read it. */
-export function shown(value: unknown): string {
-  if (Array.isArray(value)) return value.join(', ') || '—'
-  if (typeof value === 'boolean') return value ? 'on' : 'off'
-  return String(value ?? '') || '—'
-}
-
 export interface SetupChangeProps {
   s: LoadedStage08
   setup: SetupChanges
@@ -109,9 +103,9 @@ export function SetupChange({ s, setup, config }: SetupChangeProps) {
   const keys = Object.keys(setup) as (keyof SetupChanges)[]
   // Once it is applied, the card still tells what was there.
   const [before] = useState(config)
-  const isSet = (key: keyof SetupChanges, now = config) => shown(now?.[key]) === shown(setup[key])
+  const wasSet = (key: keyof SetupChanges) => shown(before?.[key]) === shown(setup[key])
   const [taken, setTaken] = useState(false)
-  const applied = taken || keys.every(key => isSet(key))
+  const applied = taken || isInSetup(setup, config)
   return (
     <div className={styles.setup}>
       <dl className={styles.changes}>
@@ -119,7 +113,7 @@ export function SetupChange({ s, setup, config }: SetupChangeProps) {
           <div key={key}>
             <dt>{SETUP_LABELS[key]}</dt>
             <dd className={styles.value}>
-              {!isSet(key, before) && (
+              {!wasSet(key) && (
                 <>
                   <del>{shown(before?.[key])}</del> →{' '}
                 </>
@@ -132,6 +126,7 @@ export function SetupChange({ s, setup, config }: SetupChangeProps) {
       <StageActionsGuard allow="canDeploy">
         <Button
           size="sm"
+          variant={!applied && wayOn(s.state) === 'apply' ? 'primary' : 'secondary'}
           icon={applied ? Check : Settings}
           disabled={isHeld(s) || s.state.working !== null || applied || !config}
           onClick={async () => setTaken(await s.applySetupFix(setup))}
