@@ -35,7 +35,7 @@ export {
   upsertProxyHost,
 } from './proxy-manager/client'
 export { type ProxyLogin, readProxyLogin } from './proxy-manager/login'
-export { MARK, refusedAt } from './proxy-manager/mark'
+export { isMarked, MARK, refusedAt } from './proxy-manager/mark'
 export { ProxyError } from './proxy-manager/request'
 export * as slackMessages from './slack/messages'
 export * as slack from './slack/post'

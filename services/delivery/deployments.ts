@@ -113,7 +113,10 @@ export function deploymentRoutes(app: App, house: House): void {
       .where('project_id', '=', project.id)
       .executeTakeFirst()
     if (!target) throw notFound('deployment')
-    if (target.environment !== c.req.param('environment') || target.result !== 'succeeded') {
+    // On the test environment, whoever went back may think better of it.
+    const mayReturn = target.result === 'rolled_back' && target.environment === 'test'
+    const hasSucceeded = target.result === 'succeeded' || mayReturn
+    if (target.environment !== c.req.param('environment') || !hasSucceeded) {
       throw new Refusal('invalid_state', 'Only a deployment that succeeded here can be brought back.')
     }
     const row = await asDriver(house, caller, tx =>

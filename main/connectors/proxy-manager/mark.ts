@@ -9,6 +9,10 @@ const LINE = /\n?location = \/\.well-known\/plovin \{.*/g
 /** What the user has written there stays as it is. */
 export const unmarked = (settings: string | null | undefined): string => (settings ?? '').replace(LINE, '')
 
+/** It leads to a version that was deployed. */
+export const isMarked = (settings: string | null | undefined): boolean =>
+  unmarked(settings) !== (settings ?? '')
+
 export function marked(settings: string | null | undefined, mark: string): string {
   const own = unmarked(settings)
   const headers = `add_header ${MARK.header} "${mark}" always; add_header cache-control no-store always;`

@@ -1,12 +1,21 @@
 // What a test environment is left with after a deployment that has passed: the new version, and the one before it,
 // stopped, to go back to.
 
-import { findProxyHost, readProxyLogin, signIn } from '../../connectors'
+import {
+  disableProxyHost,
+  isMarked,
+  listProxyHosts,
+  type ProxyHost,
+  type ProxySession,
+  readProxyLogin,
+  signIn,
+} from '../../connectors'
 import { shellQuoted } from '../../core/process'
 import { type HostContainer, isNewer, isTaken, listContainers, removeContainer } from '../host/containers'
 import { onHost } from '../host/on-host'
 import { keepPassed } from '../host/passed'
 import { keepStack } from '../host/stack'
+import { getEnvironment } from '../service'
 import type { StepContext } from '../steps/records'
 import { leadsTo } from '../way-back/undo'
 
@@ -14,17 +23,24 @@ export interface CleanedUp {
   /** Names of containers. */
   stopped: string[]
   removed: string[]
+  /** Addresses that the environment had before. */
+  closed: string[]
 }
 
 /** Never throws: whatever is left is found again the next time. */
 export async function cleanUp(given: StepContext): Promise<CleanedUp> {
-  const done: CleanedUp = { stopped: [], removed: [] }
+  const done: CleanedUp = { stopped: [], removed: [], closed: [] }
   const context = { ...given, add: () => {} }
   const { plan } = context
   try {
     await keepPassed(context)
     const containers = await listContainers(context)
-    if (!(await isStillLive(context, containers))) return done
+    const login = await readProxyLogin()
+    if (!login) return done
+    const session = await signIn(login, context.signal)
+    const hosts = await listProxyHosts(session, context.signal)
+    if (!isStillLive(context, containers, hosts)) return done
+    done.closed.push(...(await closeFormer(context, containers, session, hosts)))
     if (plan.compose) done.removed.push(...(await keepStack(context, plan.compose)))
     const others = containers.filter(one => one.name !== plan.container && !isNewer(one, context))
     for (const other of others) {
@@ -44,11 +60,39 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
 }
 
 /** Somebody may have deployed meanwhile, or pointed the address back by hand. */
-async function isStillLive(context: StepContext, containers: readonly HostContainer[]): Promise<boolean> {
-  const { plan, signal } = context
-  const { hostname, forwardHost, hostPort } = plan
-  const login = await readProxyLogin()
-  if (!login || hostPort === null || isTaken(containers, context, hostPort)) return false
-  const host = await findProxyHost(await signIn(login, signal), hostname, signal)
+function isStillLive(
+  context: StepContext,
+  containers: readonly HostContainer[],
+  hosts: readonly ProxyHost[],
+): boolean {
+  const { hostname, forwardHost, hostPort } = context.plan
+  if (hostPort === null || isTaken(containers, context, hostPort)) return false
+  const host = hosts.find(({ domain_names }) => domain_names.includes(hostname))
   return host !== undefined && leadsTo(host, { forwardHost, forwardPort: hostPort })
+}
+
+/**
+ * An address that was changed would go on showing whatever gets its port next, and no other product could take it. What a person has
+ * pointed to the environment stays.
+ */
+async function closeFormer(
+  { plan, project, environment, host, signal }: StepContext,
+  containers: readonly HostContainer[],
+  session: ProxySession,
+  hosts: readonly ProxyHost[],
+): Promise<string[]> {
+  const recorded = await getEnvironment(project.id, environment)
+  const url = recorded.ok && recorded.data.url
+  const last = url && URL.canParse(url) ? new URL(url).hostname : null
+  const ports = containers.map(({ port }) => port)
+  const closed: string[] = []
+  for (const { id, enabled, domain_names, advanced_config, forward_host, forward_port } of hosts) {
+    const [name = '', ...others] = domain_names
+    const isOurs = name === last || isMarked(advanced_config)
+    const leadsHere = [plan.forwardHost, host?.host].includes(forward_host) && ports.includes(forward_port)
+    if (!enabled || others.length || name === plan.hostname || !isOurs || !leadsHere) continue
+    await disableProxyHost(session, id, signal)
+    closed.push(name)
+  }
+  return closed
 }

@@ -2,6 +2,7 @@
 
 import type { StageView, Work } from '../../core/bridge/stage-views'
 import type { ComposeFacts } from '../../deploy/compose/facts'
+import type { CleanedUp } from '../../deploy/publish/clean-up'
 import type { DeployRoute, DeployStep, DeployStepKey } from '../../deploy/records'
 import type { DeploySetup, HostPort } from '../../deploy/setup'
 import type { StepCode } from '../../deploy/steps/errors'
@@ -257,7 +258,7 @@ export type Stage08Event =
   | { type: 'sign'; deploymentId: string; device: string; since: string; over: boolean }
   /** What a failed deployment has put back. */
   | { type: 'undone'; deploymentId: string; undone: Undone[] }
-  | { type: 'cleanup'; deploymentId: string; stopped: string[]; removed: string[] }
+  | ({ type: 'cleanup'; deploymentId: string } & Omit<CleanedUp, 'closed'> & Partial<CleanedUp>)
   | { type: 'diagnosis'; deploymentId: string; diagnosis: Diagnosis }
 
 export type LoggedEvent = Stage08Event & { ts: string }
@@ -331,6 +332,12 @@ export interface PhaseDeploy {
   url: string | null
 }
 
+export interface RollbackTarget {
+  deploymentId: string
+  version: string
+  at: string
+}
+
 export interface Stage08View extends StageView {
   working: Stage08Working | null
   projectName: string
@@ -388,7 +395,9 @@ export interface Stage08View extends StageView {
   /** Why the setup can't be read, which isn't that there is none. */
   configProblem: string | null
   facts: DeployFacts
-  rollbackTarget: { deploymentId: string; version: string; at: string } | null
+  rollbackTarget: RollbackTarget | null
+  /** All that can be chosen instead: also what a way back has left. The newest first. */
+  rollbackTargets: RollbackTarget[]
   /** The step that a retry begins with. */
   retryFrom: DeployStepKey | null
   input: { name: string; approved: boolean } | null

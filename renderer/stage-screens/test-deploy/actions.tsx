@@ -53,16 +53,18 @@ export function Actions08({ s, next, onDialog }: Actions08Props) {
 }
 
 function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
-  const { phase, working, rollbackTarget, early, gateReasons, stage, retryFrom, configProblem } = s.state
+  const { phase, working, early, gateReasons, stage, retryFrom, configProblem } = s.state
+  const { rollbackTarget, rollbackTargets } = s.state
+  const canRollBack = rollbackTargets.length > 0
   const held = isHeld(s)
   const rollBack = (
     <Button
       icon={Undo2}
-      disabled={held || !rollbackTarget}
-      title={rollbackTarget ? undefined : 'There’s no earlier passing deployment'}
+      disabled={held || !canRollBack}
+      title={canRollBack ? undefined : 'There’s no earlier passing deployment'}
       onClick={() => onDialog('rollback')}
     >
-      Roll back to previous
+      {rollbackTarget || !canRollBack ? 'Roll back to previous' : 'Bring a version back'}
     </Button>
   )
   const again = (variant: 'ghost' | 'secondary' | 'primary') => (
@@ -143,7 +145,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
       const lead = s.state.agent.undeployed ? 'secondary' : 'primary'
       return (
         <>
-          {rollbackTarget && rollBack}
+          {canRollBack && rollBack}
           {!early && again(blocked ? lead : 'secondary')}
           <OnlineButton
             variant={lead}
@@ -160,14 +162,14 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
     case 'approved':
       return (
         <>
-          {rollbackTarget && rollBack}
+          {canRollBack && rollBack}
           {again('ghost')}
         </>
       )
     default:
       return (
         <>
-          {rollbackTarget && rollBack}
+          {canRollBack && rollBack}
           <Deploy s={s} held={held} />
         </>
       )

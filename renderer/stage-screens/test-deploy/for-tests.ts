@@ -134,6 +134,7 @@ export function view08(more: Partial<Stage08View> = {}): Stage08View {
     ...{ pendingPhase: null, phaseDeploys: [], diagnosis: null },
     agent: { messages: [], working: null, undeployed: null },
     ...{ preflight: null, wasCanceled: false },
+    rollbackTargets: more.rollbackTarget ? [more.rollbackTarget] : [],
     autoFix: { enabled: false, attempts: 0, max: 3, active: null, trail: [] },
     ...more,
   }
@@ -471,6 +472,10 @@ export const live = view08({
   approves: { what: '9c3e07b', mark: 'deployment-4' },
   deployment: deploymentOf({ result: 'succeeded', finishedAt: ago(2) }),
   rollbackTarget: { deploymentId: 'dep_3', ...OLD },
+  rollbackTargets: [
+    { deploymentId: 'dep_3', ...OLD },
+    { deploymentId: 'dep_2', version: 'b81d20e', at: '2026-03-02T11:15:00Z' },
+  ],
   environment: {
     ...environment,
     ...{ live: { version: '9c3e07b', at: ago(2) }, pending: null, container: 'healthy · :20417' },

@@ -215,6 +215,15 @@ test('the version that was offered is rolled back to', async () => {
   expect(callsOf('stage08:rollback')).toEqual(Array(2).fill([PROJECT, 'dep_3']))
 })
 
+test('another version can be chosen, also when there is none before the live one', async () => {
+  await open({ ...live, rollbackTarget: null })
+  answer({ 'stage08:rollback': () => ok(running) })
+  await button('Bring a version back').click()
+  await page.getByLabelText('Version').selectOptions('dep_2')
+  await page.getByRole('dialog').getByText('Roll back to b81d20e', { exact: true }).click()
+  expect(callsOf('stage08:rollback')).toEqual([[PROJECT, 'dep_2']])
+})
+
 test('what is live is approved as it is seen, with a note', async () => {
   await open(live)
   await button('Approve test deployment').click()

@@ -14,7 +14,7 @@ import { fixes } from '../autopilot/state'
 import { stage08 } from '../operations'
 import type { Stage08View } from '../records'
 import { store } from '../store'
-import { BY_HAND, HOSTNAME, server, testedShop, waiting } from './for-tests'
+import { BY_HAND, FOR_BROWSERS, HOSTNAME, server, testedShop, waiting } from './for-tests'
 
 await describeOnHost('the test environment', host => {
   type Shop = Awaited<ReturnType<typeof testedShop>>
@@ -81,6 +81,41 @@ await describeOnHost('the test environment', host => {
     const told = [...(await t.log(8)), JSON.stringify(must(await listDeployments(t.id, 'test')))].join('\n')
     expect(told).not.toContain(secret)
     expect(must(await getProject(t.id)).stages[7]?.status).toBe('done')
+  })
+
+  test('an address that was changed is free again, and the version that a rollback has left comes back', async () => {
+    const t = await testedShop(host)
+    t.commit(server('one'))
+    await stage08.state(t.id)
+    const first = await rest(t)
+    t.proxy.hosts.push({
+      ...t.proxy.hosts[0]!,
+      id: 99,
+      domain_names: ['by-hand.example.com'],
+      advanced_config: '',
+    })
+
+    must(await stage08.saveSetup(t.id, { hostname: FOR_BROWSERS }))
+    t.commit(server('two'))
+    const second = await after(t, stage08.start(t.id))
+    expect(second).toMatchObject({ phase: 'approved', environment: { hostname: FOR_BROWSERS } })
+    expect(await t.proxy.visit(FOR_BROWSERS)).toBe('200 two')
+    expect(await t.visit()).toContain('Congratulations')
+    expect(t.proxy.hosts.map(({ enabled }) => enabled)).toEqual([false, true, true])
+
+    const { rollbackTarget } = second
+    expect(rollbackTarget?.version).toBe(first.deployment?.version)
+    t.commit('throw new Error("no database")')
+    await after(t, stage08.start(t.id))
+    const back = await after(t, stage08.rollback(t.id, rollbackTarget!.deploymentId))
+    expect(await t.proxy.visit(FOR_BROWSERS)).toBe('200 one')
+    // The newest commit crashes, and the version that was left is the one to have.
+    expect(back).toMatchObject({
+      rollbackTarget: null,
+      rollbackTargets: [{ version: second.deployment?.version }],
+    })
+    await after(t, stage08.rollback(t.id, back.rollbackTargets[0]!.deploymentId))
+    expect(await t.proxy.visit(FOR_BROWSERS)).toBe('200 two')
   })
 
   test('a canceled version gives its port back, a retry brings it, and the user approves what answers', async () => {

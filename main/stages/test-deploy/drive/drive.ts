@@ -1,6 +1,7 @@
 // Deploys one version to the test environment, step by step.
 
 import { Failed, failureOf, type Result } from '../../../core/result'
+import type { Deployment } from '../../../deploy/records'
 import { finishDeployment } from '../../../deploy/service'
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
@@ -20,7 +21,6 @@ import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
 import { setupMarks } from '../record/marks'
 import { setupMissing } from '../record/standing'
-import { rollbackTarget } from '../record/versions'
 import type { Stage08View } from '../records'
 import { store } from '../store'
 import { chooseDeployment, commitFor, type Wanted } from './choose'
@@ -40,9 +40,9 @@ export function drive(
   r: Stage08Memory,
   mode: DriveMode,
   trigger: 'user' | 'auto' = 'user',
+  /** Of a way back: what was offered, whatever visitors see by the time that it begins. */
+  target: Deployment | null = null,
 ): Result<Stage08View> {
-  // What visitors see may change, or be known, only while the way back is prepared: it leads to what was offered.
-  const target = mode === 'rollback' ? rollbackTarget(r) : null
   let run: Deploying | null = null
   return start(
     store,

@@ -40,8 +40,9 @@ export async function succeed(journey: Journey): Promise<void> {
   const { id, route } = context.deployment
   if (!isHosted(route)) {
     say(journey, 'Tidying up the test host…')
-    const { stopped, removed } = await cleanUp(context)
-    if (stopped.length || removed.length) run.tell({ type: 'cleanup', deploymentId: id, stopped, removed })
+    const done = await cleanUp(context)
+    if (Object.values(done).some(({ length }) => length))
+      run.tell({ type: 'cleanup', deploymentId: id, ...done })
   }
   await keepChanges(context)
   const { url, host, container, proxy, dns } = madeBy(r)

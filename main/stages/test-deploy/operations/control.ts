@@ -1,6 +1,7 @@
 // What the user does with the test environment: set it up, deploy, go on after a failure, go back, stop.
 
 import { fail, type Result } from '../../../core/result'
+import type { Deployment } from '../../../deploy/records'
 import { deployTarget } from '../../build'
 import { stageRoute } from '../../common/deploying/deployments'
 import { newestRun } from '../../common/record'
@@ -12,7 +13,7 @@ import { afterRestoring, restoreLive } from '../drive/restore'
 import type { Stage08Memory } from '../memory'
 import { learnTeams, readFacts } from '../record/facts'
 import { phaseOf, retryFrom } from '../record/standing'
-import { rollbackTarget } from '../record/versions'
+import { rollbackTarget, rollbackTargets } from '../record/versions'
 import type { SetupInput, Stage08View } from '../records'
 import { saveSetup as save } from '../setup/store'
 import { store } from '../store'
@@ -82,12 +83,17 @@ export const saveSetup = (projectId: string, input: SetupInput): Answer =>
 
 // ── Deploying ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const begin = (projectId: string, mode: DriveMode, refusal: (r: Stage08Memory) => Result<never> | null) =>
+const begin = (
+  projectId: string,
+  mode: DriveMode,
+  refusal: (r: Stage08Memory) => Result<never> | null,
+  target?: (r: Stage08Memory) => Deployment | null,
+) =>
   store.use(
     projectId,
     async r => {
       await Promise.all([afterRestoring(r), learnTeams(r)])
-      return refuse(r, mode) ?? refusal(r) ?? drive(r, mode)
+      return refuse(r, mode) ?? refusal(r) ?? drive(r, mode, 'user', target?.(r))
     },
     true,
   )
@@ -119,15 +125,24 @@ export const retry = (projectId: string): Answer =>
     retryFrom(r) ? null : no('The latest deployment didn’t fail: there’s nothing to retry.'),
   )
 
-/** `shown` is the deployment whose version the user was offered. */
-export const rollback = (projectId: string, shown: string): Answer =>
-  begin(projectId, 'rollback', r => {
-    const target = rollbackTarget(r)
-    if (!target) return no('There’s no earlier passing deployment to roll back to.')
-    if (target.id === shown) return null
-    store.emit(r)
-    return fail('conflict', 'The version to roll back to changed. Look at it, then roll back.')
-  })
+/** `chosen` is the deployment whose version the user was offered. */
+export function rollback(projectId: string, chosen: string): Answer {
+  const shown = store.driver.peek(projectId)?.deployment?.id
+  const target = (r: Stage08Memory) => rollbackTargets(r).find(({ id }) => id === chosen) ?? null
+  return begin(
+    projectId,
+    'rollback',
+    r => {
+      if (!rollbackTargets(r).length) return no('There’s no earlier passing deployment to roll back to.')
+      // Somebody may have deployed since: the question was about another live version.
+      const isAsShown = rollbackTarget(r)?.id === chosen || r.deployments[0]?.id === shown
+      if (isAsShown && target(r)) return null
+      store.emit(r)
+      return fail('conflict', 'The version to roll back to changed. Look at it, then roll back.')
+    },
+    target,
+  )
+}
 
 /** A merged phase, before the product is tested. It waits for the setup where there is none. */
 export const deployPhase = async (projectId: string, phase: number): Answer => {

@@ -125,7 +125,11 @@ function wordsOf(event: LoggedEvent): string[] {
   }
   if (event.type === 'cleanup') {
     const names = (all: readonly string[]) => all.join(', ') || '—'
-    return [`[cleanup] stopped ${names(event.stopped)} · removed ${names(event.removed)}`]
+    const { stopped, removed, closed = [] } = event
+    return [
+      `[cleanup] stopped ${names(stopped)} · removed ${names(removed)}`,
+      ...closed.map(name => `[proxy] ${name}, the address before, leads nowhere any more`),
+    ]
   }
   if (event.type === 'canceled') return ['canceled']
   if (event.type !== 'diagnosis') return []

@@ -2,7 +2,7 @@
 // back.
 
 import type { Deployment } from '../../../deploy/records'
-import { hasAddress, passed, wholeCommit } from '../../common/deploying/deployments'
+import { endOf, hasAddress, passed, wholeCommit } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
 
 type Known = Pick<Stage08Memory, 'deployments' | 'index' | 'live'>
@@ -37,8 +37,18 @@ export function liveDeployment(r: Known): Deployment | null {
 }
 
 /** The newest that passed with another version than the live one. */
-export function rollbackTarget(r: Known): Deployment | null {
+export const rollbackTarget = (r: Known): Deployment | null =>
+  rollbackTargets(r).find(({ result }) => result === 'succeeded') ?? null
+
+/** Each version that has passed, but for the live one: also those that a way back has left. The newest first. */
+export function rollbackTargets(r: Known): Deployment[] {
   const live = liveDeployment(r)
-  const version = live && versionOf(r, live)
-  return passed(r).find(deployment => versionOf(r, deployment) !== version) ?? null
+  const seen = new Set(live && [versionOf(r, live)])
+  const left = r.deployments.filter(({ result }) => result === 'rolled_back')
+  return [...passed(r), ...left]
+    .filter(deployment => {
+      const version = versionOf(r, deployment)
+      return !seen.has(version) && seen.add(version)
+    })
+    .sort((one, other) => endOf(other).localeCompare(endOf(one)))
 }

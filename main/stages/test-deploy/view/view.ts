@@ -12,7 +12,7 @@ import { isEarly, phaseOfDeployment } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
 import { lastEvent, planOf, wasCanceled } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/standing'
-import { rollbackTarget, versionOf } from '../record/versions'
+import { rollbackTarget, rollbackTargets, versionOf } from '../record/versions'
 import type { Stage08View } from '../records'
 import { diagnosisOf } from './diagnosis'
 import { environmentOf } from './environment'
@@ -27,6 +27,10 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
   const [deployment] = r.deployments
   const steps = stepsOf(r)
   const target = rollbackTarget(r)
+  const offered = (deployment: Deployment) => ({
+    ...{ deploymentId: deployment.id, version: versionOf(r, deployment) },
+    at: endOf(deployment),
+  })
   const runFailure = runFailureOf(r)
   return {
     projectName: project.name,
@@ -47,10 +51,8 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
     config: setup && viewSetup(setup),
     configProblem: r.setupProblem,
     facts: r.facts,
-    rollbackTarget: target && {
-      ...{ deploymentId: target.id, version: versionOf(r, target) },
-      at: endOf(target),
-    },
+    rollbackTarget: target && offered(target),
+    rollbackTargets: rollbackTargets(r).map(offered),
     retryFrom: retryFrom(r),
     input: r.input,
     gateReasons: gateReasons(r),

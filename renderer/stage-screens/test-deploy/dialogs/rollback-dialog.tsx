@@ -1,7 +1,9 @@
-/** Brings back the version that passed before the live one, as a new deployment. */
+/** Brings back a version that has passed, as a new deployment: the one before the live one, unless another is chosen. */
 import { Undo2 } from 'lucide-react'
+import { useState } from 'react'
 import { deployRouteOf } from '../../../../common/deployments'
 import { formatWhen } from '../../../ui/format'
+import { Field, Select } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import type { LoadedStage08 } from '../use-stage08'
 
@@ -11,7 +13,12 @@ export interface RollbackDialogProps {
 }
 
 export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
-  const { rollbackTarget: target, environment, stage } = s.state
+  const { rollbackTarget, rollbackTargets, environment, stage } = s.state
+  const [chosen, choose] = useState(rollbackTarget?.deploymentId)
+  const target =
+    rollbackTargets.find(({ deploymentId }) => deploymentId === chosen) ??
+    rollbackTarget ??
+    rollbackTargets[0]
   const { live } = environment
   const onHost = deployRouteOf(stage.tools) === 'docker'
   return (
@@ -27,20 +34,33 @@ export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
       onClose={onClose}
     >
       {target ? (
-        <p>
-          Plovin deploys <code>{target.version}</code>
-          {target.at && ` (deployed ${formatWhen(target.at)})`} again as a new deployment:{' '}
-          {onHost
-            ? 'its container restarts on the test host (rebuilt if it’s gone), the proxy switches to it and the smoke test runs.'
-            : 'the test address switches to it and the smoke test runs.'}
-          {live && (
-            <>
-              {' '}
-              <code>{live.version}</code> stays live until then
-              {onHost && ', and its container is kept stopped for a roll forward'}.
-            </>
+        <>
+          <p>
+            Plovin deploys <code>{target.version}</code>
+            {target.at && ` (deployed ${formatWhen(target.at)})`} again as a new deployment:{' '}
+            {onHost
+              ? 'its container restarts on the test host (rebuilt if it’s gone), the proxy switches to it and the smoke test runs.'
+              : 'the test address switches to it and the smoke test runs.'}
+            {live && (
+              <>
+                {' '}
+                <code>{live.version}</code> stays live until then
+                {onHost && ', and its container is kept stopped for a roll forward'}.
+              </>
+            )}
+          </p>
+          {rollbackTargets.length > 1 && (
+            <Field label="Version">
+              <Select value={target.deploymentId} onChange={event => choose(event.target.value)}>
+                {rollbackTargets.map(({ deploymentId, version, at }) => (
+                  <option key={deploymentId} value={deploymentId}>
+                    {version} · deployed {formatWhen(at)}
+                  </option>
+                ))}
+              </Select>
+            </Field>
           )}
-        </p>
+        </>
       ) : (
         <p>There’s no earlier passing deployment of this project.</p>
       )}
