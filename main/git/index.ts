@@ -26,9 +26,15 @@ export { MARKS_AGENT } from './commands/agents-commits'
 export { type ChangedFile, changedFiles } from './commands/changed-files'
 export type { CheckoutHandle } from './commands/git'
 export { ApartError, GitError } from './commands/git-error'
+export { onPushing } from './commands/held-back'
 export { CONTACT_EMAIL } from './commands/identity'
 export * as github from './github'
-export { startBaseMerge, stashPhaseWork, unresolvedConflicts } from './phase-branches/base-merge'
+export {
+  concludeStageMerge,
+  startBaseMerge,
+  stashPhaseWork,
+  unresolvedConflicts,
+} from './phase-branches/base-merge'
 export { commitPhase, phaseUnpushed, pushPhase } from './phase-branches/commit'
 export { phaseConflicts } from './phase-branches/conflicts'
 export { enterPhase } from './phase-branches/enter'
@@ -54,6 +60,7 @@ export { type Checked, type CodeState, checkCode, codeNow, commitCode } from './
 export { commitFiles, commitStage, commitStageFile, type StageFile } from './stage-branches/commit'
 export { copyStageFiles } from './stage-branches/copy-files'
 export { enterStage } from './stage-branches/enter'
+export { holdsSecret } from './stage-branches/held'
 export { landCommitOnBase } from './stage-branches/land'
 export { commitLater, commitNow } from './stage-branches/later'
 export { onBaseWork, onKeeping, onState } from './stage-branches/listeners'

@@ -123,7 +123,7 @@ export {
   uploadBlob,
 } from './service/transfers'
 export { removeFilesOfDeleted, removeStageFiles, stageFile } from './stage-files'
-export { hideVault, secretsGiven, stageEnv } from './vault/stage-env'
+export { hideVault, secretsGiven, stageEnv, vaultValues } from './vault/stage-env'
 export { registerVaultHandlers } from './vault/vault'
 export {
   list as listWorkspaces,

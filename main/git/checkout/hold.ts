@@ -8,7 +8,9 @@ import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
+import { heldBack } from '../commands/held-back'
 import { isAncestor } from '../commands/is-ancestor'
+import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { showCommit } from '../commands/show-commit'
 import { enterPhase } from '../phase-branches/enter'
@@ -55,12 +57,21 @@ export interface Tree {
   uncommit(commit: string): Promise<void>
   /** The same, where an agent has committed something since. What only the user has committed stays. */
   uncommitAgents(commit: string): Promise<void>
+  /** Takes back the commits that may never be pushed, since they have a secret's value. Null: there is none. */
+  takeBackSecrets(): Promise<TakenBack | null>
   /** What the commit has changed, as git shows it. Null: it isn't there. */
   show(commit: string): Promise<string | null>
   /** What a file held in that commit. Null: it wasn't there. */
   was(path: string, commit: string): Promise<string | null>
   /** The files that differ from that commit, or from the last one, whether or not they were committed meanwhile. */
   changed(since?: string | null): Promise<string[]>
+}
+
+export interface TakenBack {
+  /** The last commit before them. */
+  before: string
+  /** What they had changed. It stays in the folder. */
+  files: string[]
 }
 
 export interface HoldOptions {
@@ -111,6 +122,13 @@ export async function hold<T>(
       uncommitAgents: commit =>
         inFolder(async handle => {
           if (await hasAgentsCommits(handle, commit)) await uncommit(handle, branch, commit)
+        }),
+      takeBackSecrets: () =>
+        inFolder(async handle => {
+          const before = (await heldBack(handle, localRef(branch)))?.before
+          const files = before ? await differing(handle, before, localRef(branch)) : []
+          if (before) await uncommit(handle, branch, before)
+          return before ? { before, files } : null
         }),
       show: commit => inFolder(handle => showCommit(handle, commit)),
       was: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),

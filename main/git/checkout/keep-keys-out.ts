@@ -2,7 +2,8 @@
 
 import { redact } from '../../core/process'
 import { isSecret } from '../commands/add'
-import { ask, type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
+import { holds } from '../commands/held-back'
 import { identity } from '../commands/identity'
 import { only } from '../commands/pathspec'
 import { sha } from '../commands/sha'
@@ -20,8 +21,10 @@ export async function keepKeysOut(
   const log = (...args: string[]) => must(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
   const added = await log('-m', '--no-renames', '--diff-filter=A', '--name-only', '--format=', '-z')
   const keys = [...new Set(added.split('\0'))].filter(isSecret)
-  const news = await unknownIn(handle, since, secrets)
-  const isTold = await holdsAny(handle, `${since}..HEAD`, news)
+  const lines = secrets.flatMap(value => value.split(/\r?\n/)).filter(line => line.trim().length >= SHORTEST)
+  const range = `${since}..HEAD`
+  const news = (await holdsAny(handle, range, lines)) ? await unknownIn(handle, since, lines) : []
+  const isTold = await holdsAny(handle, range, news)
   if (!keys.length && !isTold) return
   const merged: string[] = []
   for (const parents of (await log('--merges', '--format=%P')).split('\n'))
@@ -47,15 +50,14 @@ export async function keepKeysOut(
 const SHORTEST = 8
 
 /**
- * The lines of these values that the commit doesn't have. What stands in the code anyway ("production") is no reason to write commits
+ * Those of these lines that the commit doesn't have. What stands in the code anyway ("production") is no reason to write commits
  * anew: they may be the user's, made while a check was running.
  */
 async function unknownIn(
   handle: CheckoutHandle,
   commit: string,
-  secrets: readonly string[],
+  lines: readonly string[],
 ): Promise<string[]> {
-  const lines = secrets.flatMap(value => value.split(/\r?\n/)).filter(line => line.trim().length >= SHORTEST)
   const unknown: string[] = []
   for (const line of new Set(lines)) if (!(await holds(handle, [commit], [line]))) unknown.push(line)
   return unknown
@@ -67,14 +69,4 @@ async function holdsAny(handle: CheckoutHandle, range: string, lines: readonly s
   if (lines.some(line => log.includes(line))) return true
   const commits = log.split('\0').flatMap((text, at) => (at % 2 ? [] : text.trim() || []))
   return commits.length > 0 && holds(handle, commits, lines)
-}
-
-async function holds(
-  handle: CheckoutHandle,
-  commits: readonly string[],
-  lines: readonly string[],
-): Promise<boolean> {
-  // Not among the arguments, which all users of the computer can read.
-  const args = ['grep', '--quiet', '--text', '--fixed-strings', '-f', '-', ...commits, '--']
-  return (await ask(handle, args, undefined, { input: lines.join('\n') })) !== null
 }

@@ -1,5 +1,6 @@
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { heldBack } from '../commands/held-back'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
@@ -20,6 +21,8 @@ export async function mergeBranch(
   handle: CheckoutHandle,
   { branch, base, paragraphs, again }: BranchMerge,
 ): Promise<string | null> {
+  const held = await heldBack(handle, localRef(branch))
+  if (held) throw new GitError(`${held.what}. ${branch} isn’t merged until its commits are without it.`)
   const merged = await mergeHere(handle, localRef(branch), branch, paragraphs)
   if (merged.code === 0) return sha(handle, 'HEAD')
   const { conflicts } = merged

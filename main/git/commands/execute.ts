@@ -35,6 +35,8 @@ export interface GitOptions {
   timeoutMs?: number
   input?: string
   env?: Env
+  /** Hears the output line by line, in place of the result. */
+  onLine?: (text: string) => void
 }
 
 const TIMEOUT_MS = 30_000
@@ -47,12 +49,18 @@ export async function execute(
   args: string[],
   options: GitOptions = {},
 ): Promise<ChildRunResult> {
+  const { onLine } = options
+  const heard = onLine && {
+    onLine: (stream: string, text: string) => void (stream === 'stdout' && onLine(text)),
+    keepOutput: false,
+  }
   const attempt = () =>
     run(bin, ['-C', dir, ...args], {
       env: { ...env, ...options.env },
       input: options.input,
       timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
       windowsHide: true,
+      ...heard,
     })
   let result = await attempt()
   for (const ms of LOCK_WAITS_MS) {

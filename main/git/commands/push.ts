@@ -1,4 +1,5 @@
 import { type CheckoutHandle, git } from './git'
+import { heldBack } from './held-back'
 import { localRef } from './refs'
 import { isProtected } from './refusals'
 import { why } from './why'
@@ -18,6 +19,12 @@ export async function tryPush(
   /** Its name on the remote, when that is another one. */
   name?: string,
 ): Promise<RefusedPush | null> {
+  const held = await heldBack(handle, localRef(branch))
+  if (held)
+    return {
+      reason: `${held.what}. Take it out of the commits, or push them yourself if everybody may read it.`,
+      isProtected: false,
+    }
   const args = ['push', '--quiet', ...(name ? [] : ['--set-upstream'])]
   const refs = `${localRef(branch)}:${localRef(name ?? branch)}`
   const result = await git(handle, [...args, 'origin', refs], { timeoutMs: PUSH_TIMEOUT_MS })

@@ -1,13 +1,22 @@
-// Merges the base branch, or what others have pushed, into a phase's branch for an agent to finish: the conflicts stay in the files until the
-// phase's next commit concludes the merge, or until it is given up.
+// Merges the base branch, or what others have pushed, into the branch of a phase or a stage for an agent to finish: the conflicts stay in the
+// files until a commit concludes the merge, or until it is given up.
 
 import type { Env } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
 import { beforeMerge } from '../checkout/before-merge'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { beginOwnMerge, endOwnMerge, ownMerge, withMarkers } from '../checkout/own-merge'
+import {
+  beginOwnMerge,
+  endOwnMerge,
+  mustBeResolved,
+  type OwnMerge,
+  ownMerge,
+  withMarkers,
+} from '../checkout/own-merge'
 import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
+import { add } from '../commands/add'
+import { commit } from '../commands/commit'
 import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
@@ -20,29 +29,30 @@ import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
 import { joinRemote } from '../stage-branches/join-remote'
-import type { StageTarget } from '../stage-branches/records'
+import { branchOf, message, oneLine, trailers } from '../stage-branches/names'
+import type { CommitMessage, StageTarget } from '../stage-branches/records'
 import { newestRef } from './conflicts'
 import { phaseBranchOf } from './names'
 import type { PhaseTarget } from './records'
 
 interface StartedMerge {
-  /** What is merged in: "main", or "origin/…" of the phase's own branch. */
+  /** What is merged in: "main", or "origin/…" of the branch itself. */
   base: string
   conflicts: string[]
 }
 
 /**
- * First comes what others have pushed to the phase's branch, where it conflicts, then the base branch, if that is wanted. Gives the
+ * First comes what others have pushed to the branch itself, where it conflicts, then the base branch, if that is wanted. Gives the
  * files with conflicts; null when there is nothing to merge.
  */
 export const startBaseMerge = (
-  target: PhaseTarget,
+  target: StageTarget | PhaseTarget,
   { env, withBase = true }: { env?: Env; withBase?: boolean } = {},
 ): Promise<StartedMerge | null> =>
   lockedGit(
     target.checkout,
     async handle => {
-      const branch = await phaseBranchOf(handle, target)
+      const branch = await ('phase' in target ? phaseBranchOf(handle, target) : branchOf(handle, target))
       await goTo(handle, branch)
       await fetch(handle)
       const base = await resolveBase(handle, target.project.facts.branch)
@@ -103,6 +113,36 @@ export const stashPhaseWork = (
     { env, by: target, inFolder: true },
   )
 
+/** For a stage's branch. The commit is pushed with the next one. */
+export const concludeStageMerge = (
+  target: StageTarget,
+  { subject, body, run }: CommitMessage,
+  { env }: { env?: Env } = {},
+): Promise<string> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const merge = await ownMerge(handle)
+      if (!merge) throw new GitError('The merge isn’t under way anymore.')
+      const { project, stage } = target
+      return concludeMerge(
+        handle,
+        merge,
+        message(oneLine(subject), body, trailers(project, stage, run?.number)),
+      )
+    },
+    { env, by: target, inFolder: true },
+  )
+
+/** Takes in everything, the pipeline file too. */
+export async function concludeMerge(handle: CheckoutHandle, merge: OwnMerge, text: string): Promise<string> {
+  await mustBeResolved(handle, merge)
+  await add(handle)
+  const made = await commit(handle, text)
+  await endOwnMerge(handle)
+  return made
+}
+
 /** Which of these files still have conflict markers. */
-export const unresolvedConflicts = ({ checkout }: PhaseTarget, paths: string[]): Promise<string[]> =>
+export const unresolvedConflicts = ({ checkout }: StageTarget, paths: string[]): Promise<string[]> =>
   withMarkers(checkout.path, paths)

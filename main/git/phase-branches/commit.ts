@@ -2,12 +2,10 @@
 
 import type { Env } from '../../core/platform'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { endOwnMerge, mustBeResolved, type OwnMerge, ownMerge } from '../checkout/own-merge'
+import { ownMerge } from '../checkout/own-merge'
 import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
-import { add } from '../commands/add'
 import { aheadBehind } from '../commands/ahead-behind'
-import { commit } from '../commands/commit'
 import { commitStats } from '../commands/commit-stats'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
@@ -19,6 +17,7 @@ import { commitTree } from '../stage-branches/commit-tree'
 import { oneLine } from '../stage-branches/names'
 import { scopeOf } from '../stage-branches/paths'
 import { pushBranch } from '../stage-branches/push-branch'
+import { concludeMerge } from './base-merge'
 import { phaseBranchOf, phaseMessage } from './names'
 import type { PhaseCommit, PhaseCommitMessage, PhaseTarget } from './records'
 
@@ -59,15 +58,6 @@ export const commitPhase = (
     },
     { env, by: target },
   )
-
-/** A merge of the base branch that an agent has finished takes in everything, the pipeline file too. */
-async function concludeMerge(handle: CheckoutHandle, merge: OwnMerge, text: string): Promise<string> {
-  await mustBeResolved(handle, merge)
-  await add(handle)
-  const made = await commit(handle, text)
-  await endOwnMerge(handle)
-  return made
-}
 
 /** Null when the remote doesn't have the branch. */
 const unpushed = async (handle: CheckoutHandle, branch: string): Promise<number | null> =>

@@ -59,12 +59,17 @@ export async function secretsFor(projectId: string, stage: number): Promise<Resu
 
 /** Lets nothing of the vault be shown or sent, also what no stage has read yet: somebody else is about to look on. */
 export async function hideVault(): Promise<void> {
+  for (const { name, value } of await vaultValues()) hide(name, value)
+}
+
+/** All that the user can open, whichever stage reads it. */
+export async function vaultValues(): Promise<{ name: string; value: string }[]> {
   const [listed, keys] = await Promise.all([listSecrets(), userKeys()])
-  if (!listed.ok || !keys.ok) return
-  for (const secret of listed.data) {
+  if (!listed.ok || !keys.ok) return []
+  return listed.data.flatMap(secret => {
     const value = openedBy(secret, keys.data)
-    if (value !== null) hide(secret.name, value)
-  }
+    return value === null ? [] : [{ name: secret.name, value }]
+  })
 }
 
 const rank = ({ scope }: SecretRecord) => (scope === 'project' ? 1 : 0)

@@ -1,6 +1,8 @@
 // What the rest of the main process may use of the stages that plan the build and carry it out.
 
+import { onPushing } from '../../git'
 import { registerStage } from '../../pipeline'
+import { tellingSecrets } from './agent/leaks'
 import { stage06 } from './operations'
 import { stage05 } from './plan/operations'
 
@@ -37,6 +39,7 @@ export { documentsIn, readable } from './turns/documents'
 
 /** Once, at start-up. */
 export function registerBuildStages(): void {
+  onPushing(tellingSecrets)
   registerStage('phase_breakdown', stage05)
   registerStage('implementation', stage06)
 }

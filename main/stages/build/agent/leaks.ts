@@ -2,7 +2,7 @@
 // can't be taken back.
 
 import { isSecret, readInside, type Tree } from '../../../git'
-import { secretsGiven } from '../../../session'
+import { secretsGiven, vaultValues } from '../../../session'
 import { isCredential, isPublic } from '../../common/deploying/setup/names'
 import type { Drive } from '../../common/drive'
 
@@ -27,6 +27,17 @@ const isTelling = (name: string, value: string): boolean =>
 const longestLine = (value: string): string =>
   value.split(/\r?\n/).reduce((longest, line) => (line.length > longest.length ? line : longest), '')
 
+const tellingOf = (secrets: readonly { name: string; value: string }[]) =>
+  secrets
+    .map(({ name, value }) => ({ name, value: longestLine(value).trim() }))
+    .filter(({ name, value }) => isTelling(name, value))
+
+/** Of the whole vault, what no push may have. The user's own commits are among those: only what is a key for certain holds them up. */
+export const tellingSecrets = async () =>
+  tellingOf(await vaultValues()).filter(({ name, value }) => isCredential(name) || RANDOM.test(value))
+
+const RANDOM = /^(?=.*\d)(?=.*[a-z])[\w+/=.-]{24,}$/i
+
 export interface Leak {
   /** "src/pay.js:12" */
   place: string
@@ -48,27 +59,28 @@ export async function leaksIn(
   since: string | null,
   { paths, merges = false }: Looked = {},
 ): Promise<Leak[]> {
-  const secrets = Object.entries(secretsGiven(env))
-    .map(([name, value]) => ({ name, value: longestLine(value).trim() }))
-    .filter(({ name, value }) => isTelling(name, value))
+  const secrets = tellingOf(Object.entries(secretsGiven(env)).map(([name, value]) => ({ name, value })))
   if (!secrets.length) return []
-  const known = [...(since ? [since] : []), ...(merges ? ['MERGE_HEAD'] : [])]
+  // An earlier turn's, which the application's end has cut off.
+  const taken = merges ? null : await tree.takeBackSecrets()
+  const from = taken?.before ?? since
+  const known = [...(from ? [from] : []), ...(merges ? ['MERGE_HEAD'] : [])]
   const leaks: Leak[] = []
-  for (const path of paths ?? (await tree.changed(since))) {
+  for (const path of new Set([...(paths ?? (await tree.changed(from))), ...(taken?.files ?? [])])) {
     // These stay out of every commit.
     const text = isSecret(path) ? null : await readInside(tree.path, path).catch(() => null)
     const found = text === null ? [] : secrets.filter(({ value }) => text.includes(value))
     if (!text || !found.length) continue
     // An agent may have concluded the merge itself.
-    const before = await Promise.all(known.map(commit => tree.was(path, commit).catch(() => null)))
+    const old = await Promise.all(known.map(commit => tree.was(path, commit).catch(() => null)))
     for (const { name, value } of found) {
-      if (before.some(held => held?.includes(value))) continue
+      if (old.some(held => held?.includes(value))) continue
       const line = text.slice(0, text.indexOf(value)).split('\n').length
       leaks.push({ place: `${path}:${line}`, name })
     }
   }
   // Commits of the agent's own would be pushed with the next one, and have the value for good.
-  if (leaks.length && since && (await tree.head()) !== since) await tree.uncommit(since)
+  if (leaks.length && from && (await tree.head()) !== from) await tree.uncommit(from)
   return leaks
 }
 

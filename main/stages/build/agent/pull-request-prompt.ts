@@ -21,7 +21,8 @@ export const PULL_REQUEST_PROTOCOL = [
 export interface PullRequestFix {
   /** Its name. */
   project: string
-  phase: { number: number; name: string }
+  /** Null: what was mended of later stages' findings, on the stage's own branch. */
+  phase: { number: number; name: string } | null
   /** Null: there is none, and the phase's branch is to be brought together with what others have pushed to it. */
   pullRequest: { number: number; url: string } | null
   base: string
@@ -37,10 +38,11 @@ export interface PullRequestFix {
 
 export function pullRequestPrompt(fix: PullRequestFix): string {
   const { project, phase, pullRequest, base, attempt, stopped } = fix
+  const work = phase ? `phase ${phase.number} · ${phase.name}` : 'the fixes'
   return sections(
     pullRequest
-      ? `Fix pull request #${pullRequest.number} (${pullRequest.url}) — phase ${phase.number} · ${phase.name} of the ${project} MVP — so it can be merged into ${base}.`
-      : `Bring phase ${phase.number} · ${phase.name} of the ${project} MVP together with what others have pushed to its branch.`,
+      ? `Fix pull request #${pullRequest.number} (${pullRequest.url}) — ${work} of the ${project} MVP — so it can be merged into ${base}.`
+      : `Bring ${work} of the ${project} MVP together with what others have pushed.`,
     attempt > 1 && `This is attempt ${attempt}.${stopped ? ` The last one stopped: ${stopped}` : ''}`,
     conflictsOf(fix),
     checksOf(fix),
@@ -51,13 +53,13 @@ export function pullRequestPrompt(fix: PullRequestFix): string {
   )
 }
 
-function conflictsOf({ conflicts, merging }: PullRequestFix): string {
+function conflictsOf({ conflicts, merging, phase }: PullRequestFix): string {
   if (!conflicts.length) return ''
   const lockfiles = conflicts.filter(({ lockfile }) => lockfile).map(({ path }) => path)
   return [
-    `The working tree is in the middle of merging ${merging} into the phase’s branch, and these files have conflicts (marked <<<<<<<, ======= and >>>>>>>):`,
+    `The working tree is in the middle of merging ${merging} into the ${phase ? 'phase' : 'stage'}’s branch, and these files have conflicts (marked <<<<<<<, ======= and >>>>>>>):`,
     ...conflicts.map(({ path, reason }) => `- ${path}${reason ? ` — ${reason}` : ''}`),
-    `Resolve every conflict so that both sides’ intent survives: the changes of ${merging} and this phase’s work. Remove every marker. Don’t merge lock files by hand (${lockfiles.join(', ') || 'none here'}): settle the manifest (package.json…) first, then regenerate the lock file with the project’s package manager.`,
+    `Resolve every conflict so that both sides’ intent survives: the changes of ${merging} and this ${phase ? 'phase' : 'stage'}’s work. Remove every marker. Don’t merge lock files by hand (${lockfiles.join(', ') || 'none here'}): settle the manifest (package.json…) first, then regenerate the lock file with the project’s package manager.`,
   ].join('\n')
 }
 

@@ -1,17 +1,20 @@
 import { randomUUID } from 'node:crypto'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config } from '../../../core/config'
+import { onPushing } from '../../../git'
 import { createPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { create } from '../../../session/vault/vault'
 import { newestRun } from '../../common/record'
 import { isIdle } from '../../common/work'
 import { type StagesInput, testStages } from '../../for-tests'
+import { tellingSecrets } from '../agent/leaks'
 import { stage06 } from '../operations'
 import type { MessageMode, TaskMessage } from '../phases/records'
 import { stagePhase } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
+import { pushAll } from '../pull-request/open'
 import { drive, talkDrive } from '.'
 
 /** Each phase with its features: the scripted agent plans a task for each of them. */
@@ -413,6 +416,36 @@ test('neither a secret’s value nor what was installed or built gets into a com
   expect(files).toEqual(expect.arrayContaining(['.gitignore', 'src']))
   expect(files).not.toEqual(expect.arrayContaining(['node_modules']))
   expect(files).not.toContain('dist')
+})
+
+test('what an agent had committed when the application ended isn’t pushed with a secret’s value, and is mended', async () => {
+  const t = await planned({ Cart: ['Basket'] })
+  const { r } = t
+  const value = 'sk_live_51H8x9Qz'
+  must(await create({ scope: 'workspace', projectId: null, stages: [6], name: 'STRIPE_KEY', value }))
+  onPushing(tellingSecrets)
+  onTestFinished(() => onPushing(async () => []))
+  t.planTurn(/^Implement VASK task VASK-1 /m, [{ say: 'BLOCKED: No key.' }])
+  await t.build()
+  t.checkout.git('config', 'user.name', 'A')
+  t.checkout.git('config', 'user.email', 'a@example.com')
+  t.checkout.commit('pay.js', `pay('${value}')\n`)
+  t.checkout.commit('pay.js', `pay('${value}', 1)\n`)
+  const row = r.phases[0]!
+  expect(await pushAll(r, newestRun(r)!, row)).toContain('pay.js has the value of STRIPE_KEY')
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'cart.js', content: 'cart()\n' },
+    { say: 'COMMIT: feat: cart' },
+  ])
+  t.planTurn(/^Your work can’t be committed like this/m, [
+    { write: 'pay.js', content: 'pay(process.env.STRIPE_KEY)\n' },
+    { say: 'COMMIT: feat: pay' },
+  ])
+  must(await stage06.retry(t.id))
+  await t.idle()
+  expect([r.error, r.gitError]).toEqual([null, null])
+  expect(t.remote.at(row.branch!, 'pay.js')).toContain('process.env.STRIPE_KEY')
+  expect(t.remote.git('log', '--all', '--format=%h', '-S', value)).toBe('')
 })
 
 test('a plan whose tasks tell a secret’s value is told so, and mended before anything is built', async () => {

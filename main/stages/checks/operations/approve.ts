@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
-import { codeNow, commitCode, findCheckout, hold } from '../../../git'
+import { codeNow, commitCode, findCheckout, hold, holdsSecret } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
 import { stageEnv } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
@@ -73,7 +73,8 @@ async function commitChecked(r: Stage07Memory, run: Run): Promise<Result<unknown
     seeCode(r, now)
     return fail('gate_not_satisfied', UNSEEN)
   }
-  const leak = now.pending.length ? await leakIn(r, now.pending) : null
+  const mayLeak = now.pending.length > 0 || (await holdsSecret(targetOf(r)))
+  const leak = mayLeak ? await leakIn(r, now.pending) : null
   if (leak) return fail('gate_not_satisfied', leak)
   const subject = `chore(stage-${pad2(r.stage.number)}): what run #${run.number} has checked`
   seeCode(r, await commitCode(targetOf(r), code, { subject, run }))

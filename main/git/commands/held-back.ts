@@ -1,0 +1,66 @@
+// What was pushed once can't be called back, so every push looks first at what the remote doesn't have yet: an agent may have
+// committed a secret's value, and the application may have ended before it could look.
+
+import { ask, type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { sha } from './sha'
+
+export interface Secret {
+  name: string
+  value: string
+}
+
+let secretsNow: () => Promise<readonly Secret[]> = async () => []
+
+/** Who knows the values that may be in no commit. Set once, at start-up. */
+export function onPushing(secrets: typeof secretsNow): void {
+  secretsNow = secrets
+}
+
+export interface HeldBack {
+  /** "pay.js has the value of STRIPE_KEY" */
+  what: string
+  /** The last commit that doesn't have it. */
+  before: string | null
+}
+
+/** The first of a branch's own commits that brings such a value. Null: there is none. */
+export async function heldBack(handle: CheckoutHandle, revision: string): Promise<HeldBack | null> {
+  const secrets = await secretsNow()
+  if (!secrets.length || !(await sha(handle, revision))) return null
+  const own = [revision, '--not', '--remotes=origin', '--']
+  const found: (Secret & { commit: string; path: string })[] = []
+  let [commit, path] = ['', '']
+  const read = (line: string) => {
+    if (COMMIT.test(line)) [commit, path] = [line, '']
+    else if (line.startsWith('+++ ')) path = line.replace(/^\+{3} (?:b\/)?/, '')
+    else if (/^[+ ]/.test(line))
+      for (const secret of secrets) if (line.includes(secret.value)) found.push({ ...secret, commit, path })
+  }
+  // The text of a commit is indented, so that it is no mark of anything.
+  const all = ['--reverse', '--format=%H%n%w(0,1,1)%B', '--patch', '--cc', '--unified=0']
+  const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames']
+  await git(handle, ['log', ...all, ...plain, ...own], { onLine: read, timeoutMs: WORK_TREE_TIMEOUT_MS })
+  if (!found.length) return null
+  const edge = await must(handle, ['rev-list', '--boundary', ...own])
+  const theirs = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
+  for (const { name, value, commit: first, path: place } of found) {
+    // Moved, or written once more: everybody can read it already.
+    if (theirs.length && (await holds(handle, theirs, [value]))) continue
+    const what = `${place || `The message of commit ${first.slice(0, 7)}`} has the value of ${name}`
+    return { what, before: await sha(handle, `${first}^`) }
+  }
+  return null
+}
+
+const COMMIT = /^[\da-f]{40,64}$/
+
+/** Whether one of these lines stands in any file of the commits. */
+export async function holds(
+  handle: CheckoutHandle,
+  commits: readonly string[],
+  lines: readonly string[],
+): Promise<boolean> {
+  // Not among the arguments, which all users of the computer can read.
+  const args = ['grep', '--quiet', '--text', '--fixed-strings', '-f', '-', ...commits, '--']
+  return (await ask(handle, args, undefined, { input: lines.join('\n') })) !== null
+}

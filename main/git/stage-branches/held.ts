@@ -1,0 +1,13 @@
+import { lockedGit } from '../checkout/queue'
+import { heldBack } from '../commands/held-back'
+import { localRef } from '../commands/refs'
+import { branchOf } from './names'
+import type { StageTarget } from './records'
+
+/** Whether the stage's branch has a secret's value that was never pushed. */
+export const holdsSecret = (target: StageTarget): Promise<boolean> =>
+  lockedGit(
+    target.checkout,
+    async handle => (await heldBack(handle, localRef(await branchOf(handle, target)))) !== null,
+    { by: target },
+  )
