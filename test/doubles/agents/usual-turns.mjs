@@ -58,7 +58,10 @@ const TURNS = [
   // It has said all that it had to say.
   [/^Your last message doesn’t say how your work has ended/, () => []],
   [/^Fix pull request #(\d+) \(/, ([, number]) => fix(`pull request ${number}`)],
-  [/^Bring phase \d+ · .* together with what others have pushed/, () => fix('what others have pushed')],
+  [
+    /^Bring (?:phase \d+ · .*|the fixes) .*with what others have pushed/,
+    () => fix('what others have pushed'),
+  ],
   [/^Fix this finding in “/, () => fix('the finding')],
   [/as the fixer of stage 09/, () => fix('the scenario')],
 

@@ -130,7 +130,7 @@ test('fixes that don’t reach the base branch finish nothing', async () => {
   push('Theirs\n')
   const failed = await t.idle()
   expect(failed.error).toMatch(/^Couldn’t merge the fixes into main: .*notes\/fixes\.md/)
-  expect(failed).toMatchObject({ phase: 'returned', recovery: { kind: 'retry' } })
+  expect(failed).toMatchObject({ phase: 'returned', recovery: { kind: 'fix' } })
   expect(must(await getProject(t.id)).stages[5]?.status).not.toBe('done')
 
   seed.git('rm', '--quiet', 'notes/fixes.md')
@@ -139,4 +139,34 @@ test('fixes that don’t reach the base branch finish nothing', async () => {
   must(await stage06.retry(t.id))
   expect(await t.idle()).toMatchObject({ error: null, phase: 'approved' })
   expect(t.remote.at('main', 'notes/fixes.md')).toContain('Fixed')
+})
+
+test('what a colleague has pushed to the stage’s own branch is merged with the fixes by an agent', async () => {
+  const t = await returned()
+  const { seed } = t
+  const branch = 'plovin/stage-06-implementation'
+  t.planTurn(/SQL from input/, [
+    { write: 'pay.js', content: 'ours()\n' },
+    { run: 'sleep 1' },
+    { say: 'COMMIT: fix: mend it' },
+  ])
+  must(await stage06.state(t.id))
+  const r = must(await store.recordOf(t.id))
+  await vi.waitFor(() => expect(r.tracker?.files).toContain('pay.js'))
+  seed.git('pull', '--quiet', '--rebase', 'origin', 'main')
+  seed.commit('pay.js', 'theirs()\n')
+  seed.git('push', '--quiet', 'origin', `HEAD:refs/heads/${branch}`)
+  const failed = await t.idle()
+  expect(failed.error).toContain(
+    `What others have pushed to ${branch} conflicts with the work here in pay.js`,
+  )
+  expect(failed.recovery).toMatchObject({ kind: 'fix' })
+
+  t.planTurn(/the middle of merging origin\/plovin/, [
+    { write: 'pay.js', content: 'ours()\ntheirs()\n' },
+    { say: 'COMMIT: fix: both' },
+  ])
+  must(await stage06.retry(t.id))
+  expect(await t.idle()).toMatchObject({ error: null, phase: 'approved' })
+  expect(t.remote.at('main', 'pay.js')).toBe('ours()\ntheirs()')
 })

@@ -2,7 +2,7 @@
 // finished once more.
 
 import { newFailure, type Result } from '../../../core/result'
-import { commitStage, mergeStage } from '../../../git'
+import { ApartError, commitStage, GitError, mergeStage, type Tree } from '../../../git'
 import type { PhaseTask } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { newestRun, pad2, targetOf } from '../../common/record'
@@ -17,27 +17,30 @@ import { stagePhase } from '../phases/standing'
 import { log, store } from '../phases/store'
 import { findingsOf, fixTask } from '../turns/finding'
 import { workOn } from '../turns/frame'
+import { joinOthers } from '../turns/stage-merge'
 import { begin } from './begin'
 
 /** What nobody has asked for fails in silence: somebody else may be quicker, or allowed to. */
 export function returnDrive(r: Stage06Memory, isAsked = true): Result<Stage06View> {
   const from = pad2(returnSource(r))
   let isClaimed = false
-  Object.assign(r, { recovery: null, focus: null, focusLines: [], returnTried: true })
+  const isApart = r.isApart
+  Object.assign(r, { recovery: null, isApart: false, focus: null, focusLines: [], returnTried: true })
   return begin(r, {
     working: { activity: `Starting the fix round (returned from ${from})…`, fixing: true },
     async run(drive) {
       isClaimed = true
-      if (await mendFindings(r, drive)) await finishStage(r, `Fix round after return from ${from}`)
+      if (await mendFindings(r, drive, isApart)) await finishStage(r, `Fix round after return from ${from}`)
     },
     failed(error) {
-      if (isAsked || isClaimed) Object.assign(r, { error, recovery: { kind: 'retry' } })
+      const recovery = r.isApart ? { kind: 'fix', phase: r.fixes?.number ?? 0 } : { kind: 'retry' }
+      if (isAsked || isClaimed) Object.assign(r, { error, recovery })
     },
   })
 }
 
-/** False: the user has stopped it, or has something to mend by hand. */
-async function mendFindings(r: Stage06Memory, drive: Drive): Promise<boolean> {
+/** False: the user has stopped it, or has something to mend by hand. `isApart`: an agent is to bring it together with others' work. */
+async function mendFindings(r: Stage06Memory, drive: Drive, isApart: boolean): Promise<boolean> {
   const { run } = drive
   const returned = returnFromOf(run)
   const loop = currentReturn(r)
@@ -74,23 +77,42 @@ async function mendFindings(r: Stage06Memory, drive: Drive): Promise<boolean> {
       return false
     }
   }
-  await mergeFixes(r, drive)
+  await mergeFixes(r, drive, isApart)
   log(r, run, { type: 'return-end', outcome: 'done' })
   return true
 }
 
 /** With what the user has mended by hand. */
-const mergeFixes = (r: Stage06Memory, drive: Drive): Promise<void> =>
+const mergeFixes = (r: Stage06Memory, drive: Drive, isApart: boolean): Promise<void> =>
   inCheckout(store, r, drive, async tree => {
     const { run, env } = drive
     workOn(r, { activity: `Merging the fixes into ${tree.base}…` })
     await drive.check()
     const subject = `fix(stage-${pad2(r.stage.number)}): what was mended by hand`
     await commitStage(targetOf(r), { subject, run }, { env })
-    const failure = await mergeStage(targetOf(r), { run, env })
+    if (isApart) await joinOthers(r, drive, tree)
+    const problem = await merge(tree, () => mergeStage(targetOf(r), { run, env })).catch(
+      (error: Error) => error,
+    )
+    if (!problem) return
+    r.isApart = problem instanceof GitError && problem.isConflict
+    const why = problem instanceof ApartError ? problem.what : problem.message
     // Testing would look at a base branch that lacks them.
-    if (failure) throw new Error(`Couldn’t merge the fixes into ${tree.base}: ${failure}`)
+    throw new Error(`Couldn’t merge the fixes into ${tree.base}: ${why}`)
   })
+
+async function merge(tree: Tree, toBase: () => Promise<string | null>): Promise<Error | null> {
+  // Here, since nobody can merge anything into a branch from beside the folder that has it.
+  await tree.catchUp()
+  const failure = await toBase()
+  if (!failure) return null
+  // An agent can help where others have changed the same.
+  const isConflict = await tree.followBase().then(
+    () => false,
+    error => error instanceof GitError && error.isConflict,
+  )
+  return new GitError(failure, isConflict)
+}
 
 /** Of what has been sent back, something still waits for an agent. */
 export function hasFixesToDo(r: Stage06Memory): boolean {
