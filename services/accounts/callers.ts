@@ -1,7 +1,7 @@
 // Turns the token and the workspace header of a request into the person who asks and their place in the workspace.
 
 import type { MiddlewareHandler } from 'hono'
-import { ACCESS_DENIED } from '../../common/refusals'
+import { ACCESS_DENIED, NOT_A_MEMBER } from '../../common/refusals'
 import type { House } from '../house'
 import type { DriveMark, Vars } from '../http/caller'
 import { Refusal } from '../http/refusal'
@@ -12,7 +12,7 @@ export const signedOut = () => new Refusal('unauthorized', 'Your session has end
 
 export const notAMember = () =>
   new Refusal(ACCESS_DENIED, 'You are not a member of this workspace.', {
-    reason: 'not_a_member',
+    reason: NOT_A_MEMBER,
   })
 
 /** The person whose session a request's token belongs to, whatever that session may still lack. */

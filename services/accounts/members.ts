@@ -1,13 +1,14 @@
 // Who belongs to the workspace, who is invited, and what role they have.
 
 import { z } from 'zod'
-import { permissionsOf, ROLES } from '../../common/roles'
+import { may, permissionsOf, ROLES } from '../../common/roles'
 import type { WorkspaceMember, WorkspaceRole } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
 import { queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
+import { endDrivesOf } from '../pipeline/drives'
 import { type Db, hold, type Tx } from '../storage/database'
 import { Email } from './email'
 import { makeLink, nameFrom } from './links'
@@ -102,12 +103,14 @@ export function memberRoutes(app: App, house: House): void {
       await tx.updateTable('members').set({ role }).where('id', '=', member.id).execute()
       return one(tx, caller, member.id)
     })
+    if (!may(role, 'canApproveDocuments')) await endDrivesOf(house, caller, member.id)
     return answer(c, memberRecord(member))
   })
 
   app.delete('/workspace/members/:id', allowed('canManageMembers'), async c => {
+    const caller = c.get('caller')
     await house.db.transaction().execute(async tx => {
-      const member = await heldMember(tx, c.get('caller'), c.req.param('id'))
+      const member = await heldMember(tx, caller, c.req.param('id'))
       await keepAnAdmin(tx, member)
       await tx
         .updateTable('members')
@@ -115,6 +118,7 @@ export function memberRoutes(app: App, house: House): void {
         .where('id', '=', member.id)
         .execute()
     })
+    await endDrivesOf(house, caller, c.req.param('id'))
     return c.body(null, 204)
   })
 }

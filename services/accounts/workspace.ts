@@ -42,7 +42,7 @@ export function workspaceRoutes(app: App, house: House): void {
     await house.db.transaction().execute(async tx => {
       await takeTurns(tx)
       if (await anyWorkspace(tx)) {
-        if ((await membershipsOf(tx, person)).length === 0) throw notInvited()
+        if ((await membershipsOf(tx, person)).length === 0) throw await notInvited(house.db, person)
         throw new Refusal('conflict', 'This server has its workspace already.')
       }
       await tx
@@ -80,8 +80,21 @@ export function renameRoute(app: App, house: House): void {
   })
 }
 
-const notInvited = () =>
-  new Refusal('workspace_invitation_required', 'Only people who were invited can open this workspace.')
+async function notInvited(db: Db, person: Person): Promise<Refusal> {
+  const left = await db
+    .selectFrom('members')
+    .innerJoin('workspaces', 'workspaces.id', 'members.workspace_id')
+    .select('workspaces.name')
+    .where('members.user_id', '=', person.id)
+    .where('members.removed_at', 'is not', null)
+    .orderBy('members.removed_at', 'desc')
+    .executeTakeFirst()
+  return new Refusal(
+    'workspace_invitation_required',
+    'Only people who were invited can open this workspace.',
+    left && { removedFrom: left.name },
+  )
+}
 
 async function me(house: House, person: Person, asked: string | undefined): Promise<MeRecord> {
   const memberships = await membershipsOf(house.db, person)
@@ -89,7 +102,7 @@ async function me(house: House, person: Person, asked: string | undefined): Prom
   const current = asked ? memberships.find(each => each.workspace_id === asked) : memberships[0]
   if (!current) {
     if (asked) throw notAMember()
-    if (await anyWorkspace(house.db)) throw notInvited()
+    if (await anyWorkspace(house.db)) throw await notInvited(house.db, person)
     return {
       user,
       workspace: null,

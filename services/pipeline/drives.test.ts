@@ -55,6 +55,30 @@ test('one computer works on a run, until another takes it over', async () => {
   expect((await claim('one')).data.drive.number).toBe(4)
 })
 
+test('who is removed, or may only look from now on, works on nothing any more', async () => {
+  const { run, claim, driven, member, here, project } = await queuedRun()
+  const ben = await member(here, 'product_builder', 'Ben')
+  const ask = await member(here, 'admin')
+  const { data: members } = await ask('GET', '/workspace/members')
+  const path = `/workspace/members/${members.find((each: { displayName: string }) => each.displayName === 'Ben').id}`
+  for (const [method, change, code] of [
+    ['PATCH', { role: 'reviewer' }, 'forbidden'],
+    ['DELETE', undefined, 'workspace_access_denied'],
+  ] as const) {
+    await ask('PATCH', path, { role: 'product_builder' })
+    const { drive } = (await claim('ben', false, ben)).data
+    const before = (await project()).lastActivity
+    await ask(method, path, change)
+    expect(await driven()).toMatchObject({ drive: null, status: 'queued' })
+    expect((await project()).lastActivity > before).toBe(true)
+    const mark = { 'x-drive': `${run.id}:${drive.number}` }
+    expect(codeOf(await ben('PUT', `/runs/${run.id}/drive`, {}, mark))).toBe(code)
+  }
+  expect(await ben('GET', '/me', undefined, { 'x-workspace-id': '' })).toMatchObject({
+    error: { code: 'workspace_invitation_required', data: { removedFrom: 'Home' } },
+  })
+})
+
 test('what comes from work that has lost its run is refused, but for what the work has cost', async () => {
   const { builder, path, run, claim, as, driven } = await queuedRun()
   const { data: phases } = await builder('POST', `${path}/phases`, { phases: [{ number: 1, name: 'Build' }] })

@@ -32,6 +32,21 @@ export const takenAway = (run: ExpressionBuilder<Tables, 'runs'>) => ({
   drive_member: null,
 })
 
+/** Who has left, or may only look by now, works on nothing: others can go on with it. */
+export async function endDrivesOf(house: House, caller: Caller, memberId: string): Promise<void> {
+  const driven = await house.db
+    .selectFrom('runs')
+    .select(['id', 'project_id'])
+    .where('drive_member', '=', memberId)
+    .execute()
+  for (const { id, project_id } of driven)
+    await inProject(house, caller, project_id, async (tx, project) => {
+      const mine = tx.updateTable('runs').where('id', '=', id).where('drive_member', '=', memberId)
+      await mine.set(takenAway).execute()
+      await saveProject(tx, house, project, project)
+    })
+}
+
 export async function noteSign(db: Db, runId: string): Promise<void> {
   const at = clock(db)
   await db

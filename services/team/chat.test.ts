@@ -46,6 +46,13 @@ test('two members have one conversation, which nobody else can read or write', a
   await omar('POST', `${direct}/read`, {})
   await omar('POST', `${direct}/read`, { messageId: sent.data.id })
   expect(await seen(omar)).toBe(0)
+
+  await ines('DELETE', `/workspace/members/${await memberId(omar)}`)
+  const late = await ines('POST', `${direct}/messages`, { text: 'Are you there?' })
+  expect(late.error).toEqual({
+    code: 'member_left',
+    message: 'Omar has left this workspace and can’t read this.',
+  })
 })
 
 test('everybody sees how much is new about a project, but for their own words', async () => {

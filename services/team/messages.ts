@@ -54,7 +54,8 @@ export function messageRoutes(app: App, house: House): void {
   app.post('/team/conversations/:id/messages', async c => {
     const caller = c.get('caller')
     const sent = await readBody(c, Sent)
-    const { id } = await conversationFor(db, caller, c.req.param('id'))
+    const { id, ...conversation } = await conversationFor(db, caller, c.req.param('id'))
+    await mustBeRead(db, conversation)
     const row = await send(house, caller, id, { ...sent, clientId: sent.clientId ?? newId('msg') })
     await typing.stopped(id, caller)
     return answer(c, messageRecord(row), 201)
@@ -97,6 +98,25 @@ export function messageRoutes(app: App, house: House): void {
       'x-content-type-options': 'nosniff',
     })
   })
+}
+
+/** Who has left the workspace reads nothing any more, and whoever writes to them should know. */
+async function mustBeRead(
+  db: Db,
+  {
+    kind,
+    member_id,
+    member_name,
+  }: Pick<Awaited<ReturnType<typeof conversationFor>>, 'kind' | 'member_id' | 'member_name'>,
+): Promise<void> {
+  if (kind !== 'direct') return
+  const reader = await db
+    .selectFrom('members')
+    .select('id')
+    .where('id', '=', member_id)
+    .where('joined_at', 'is not', null)
+    .executeTakeFirst()
+  if (!reader) throw new Refusal('member_left', `${member_name} has left this workspace and can’t read this.`)
 }
 
 /** Oldest first. Without a cursor, the newest. */

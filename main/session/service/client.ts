@@ -2,7 +2,7 @@
 // request is sent once, and what became of it is the result.
 
 import { createHash, randomUUID } from 'node:crypto'
-import { ACCESS_DENIED, TAKEN_OVER } from '../../../common/refusals'
+import { ACCESS_DENIED, NOT_A_MEMBER, TAKEN_OVER } from '../../../common/refusals'
 import { isObject } from '../../../common/texts'
 import { config } from '../../core/config'
 import { redact, withoutSecrets } from '../../core/process'
@@ -198,9 +198,10 @@ export function refusal(
   const message = textOr(body?.error?.message, otherwise)
   if (response.status === 403 && code === ACCESS_DENIED) accessDenied(workspaceId)
   if (response.status === 401 && code === 'unauthorized') sessionEnded()
-  if (code === TAKEN_OVER) driveLost()
   const told = body?.data ?? body?.error?.data
   const details = isObject(told) ? told : undefined
+  // Nobody works on for a workspace that they were taken out of.
+  if (code === TAKEN_OVER || details?.reason === NOT_A_MEMBER) driveLost()
   const way = details?.way ?? wayInWords(code, message)
   return fail(code, message, way ? { ...details, way } : details)
 }

@@ -15,7 +15,7 @@ import type {
   Stage,
 } from '../records'
 import { call, idempotent, path, send } from './client'
-import { inDrive } from './drive'
+import { driveLost, inDrive } from './drive'
 import { nextCursor, readPages } from './pages'
 
 export const startRun = (
@@ -52,8 +52,12 @@ export const driveMark = ({ id, drive }: Pick<Run, 'id' | 'drive'>): string | nu
 export const claimDrive = (runId: string, claim: { device: string; takeOver?: boolean }) =>
   inDrive(null, () => call<Run>('POST', path`/runs/${runId}/drive`, claim))
 
-/** Refused once the run was canceled or taken over (`taken_over`). */
-export const keepDrive = (runId: string) => call<null>('PUT', path`/runs/${runId}/drive`)
+/** Refused once the run was canceled or taken over (`taken_over`), or its member may only look by now. */
+export async function keepDrive(runId: string): Promise<Result<null>> {
+  const kept = await call<null>('PUT', path`/runs/${runId}/drive`)
+  if (!kept.ok && kept.error.code === 'forbidden') driveLost()
+  return kept
+}
 
 export const endDrive = (runId: string) => call<Run>('DELETE', path`/runs/${runId}/drive`)
 

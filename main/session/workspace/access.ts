@@ -1,6 +1,6 @@
 // Which workspace the user works in: found at the start, created, listed and switched.
 
-import { ACCESS_DENIED } from '../../../common/refusals'
+import { ACCESS_DENIED, NOT_A_MEMBER } from '../../../common/refusals'
 import { isRole } from '../../../common/roles'
 import { fail, ok, type Result } from '../../core/result'
 import { describeWork, type WorkItem, workInFlight } from '../../core/work-guard'
@@ -21,8 +21,11 @@ import { readMe } from './membership'
 
 export type WorkspaceAccess =
   | { status: 'ready' | 'setup_required'; me: MeRecord }
-  /** With the workspaces that are there but can't be opened, when there are any. */
-  | { status: 'invitation_required'; workspaces?: WorkspaceSummary[] }
+  /**
+   * With the workspaces that are there but can't be opened, when there are any, and the name of the one that the user was a member
+   * of until somebody took them out.
+   */
+  | { status: 'invitation_required'; workspaces?: WorkspaceSummary[]; removedFrom?: string }
 
 /** Leaves the workspace that is still in effect, and gives what returns to it. */
 type Leave = () => Promise<() => void>
@@ -75,7 +78,7 @@ async function selectNow(workspaceId: unknown): Promise<Result<WorkspaceAccess>>
     if (!me.ok && me.error.code !== ACCESS_DENIED) return me
     const details = me.ok ? undefined : me.error.data
     const message =
-      details?.reason === 'not_a_member'
+      details?.reason === NOT_A_MEMBER
         ? 'You’re no longer a member of this workspace.'
         : 'This workspace can’t be opened right now.'
     return fail(ACCESS_DENIED, message, details)
@@ -129,7 +132,8 @@ async function toAccess(me: Result<MeRecord>): Promise<Result<WorkspaceAccess>> 
   const named = summaries(me.error.data?.workspaces)
   const listed = named.length ? ok(named) : await list()
   const workspaces = listed.ok && listed.data.length ? listed.data : undefined
-  return ok({ status: 'invitation_required', workspaces })
+  const removedFrom = textOf(me.error.data?.removedFrom) ?? undefined
+  return ok({ status: 'invitation_required', workspaces, removedFrom })
 }
 
 const normal = (me: MeRecord): MeRecord => ({

@@ -1,8 +1,12 @@
 // Two people at one stage: what one of them sees of the other's work, and how they go on with it.
 
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { call } from '../../session'
+import type { WorkspaceMember } from '../../session/account-records'
+import { must } from '../../session/for-tests'
 import { testStages } from '../for-tests'
 import { startApplication } from '../whole-applications'
 import type { EditorDocument } from './premise/records'
@@ -42,6 +46,34 @@ test('a run that another computer works on is left alone, until somebody continu
     return { phase, error, working }
   }
   await expect.poll(theirs).toEqual({ phase: 'brainstorm_review', error: null, working: null })
+})
+
+test.each([
+  ['may only look from now on', 'PATCH', { role: 'reviewer' }],
+  ['is removed', 'DELETE', undefined],
+])('the agent of a member who %s stops, and others can go on', async (_, method, change) => {
+  const t = await testStages()
+  t.planTurn(/vask:start/, [{ run: 'while touch ../alive; do sleep 0.1; done' }])
+  const person = await t.colleague()
+  const alive = join(person.checkout.path, '../alive')
+  const ben = await startApplication(t, { person })
+  await ben.ask('premise.start', t.id)
+  await expect.poll(() => existsSync(alive)).toBe(true)
+  const members = must(await call<WorkspaceMember[]>('GET', '/workspace/members'))
+  const { id } = members.find(({ email }) => email === person.email)!
+  must(await call(method, `/workspace/members/${id}`, change))
+  await expect
+    .poll(async () => {
+      rmSync(alive, { force: true })
+      await sleep(1000)
+      return existsSync(alive)
+    })
+    .toBe(false)
+  const ines = await startApplication(t)
+  expect(await ines.view('premise')).toMatchObject({
+    elsewhere: null,
+    error: expect.stringMatching(/^Interrupted: /),
+  })
 })
 
 test('what was edited and approved on another computer is on the base branch before the next stage begins', async () => {

@@ -68,6 +68,15 @@ describe('the gates', () => {
       "You're not in this workspace yet",
       { 'workspace:resolve': () => ({ ok: true, data: { status: 'invitation_required' } }) },
     ],
+    [
+      "You're no longer in Halden Works",
+      {
+        'workspace:resolve': () => ({
+          ok: true,
+          data: { status: 'invitation_required', removedFrom: 'Halden Works' },
+        }),
+      },
+    ],
     ["We couldn't load your workspace", { 'workspace:resolve': () => Promise.reject(new Error('gone')) }],
     [
       'Create your workspace',

@@ -20,6 +20,8 @@ interface WorkspaceState {
   checkedAt: string | null
   checking: boolean
   workspaces: WorkspaceSummary[]
+  /** The name of the workspace that somebody took the user out of. */
+  removedFrom: string | null
 }
 
 const START: WorkspaceState = {
@@ -29,6 +31,7 @@ const START: WorkspaceState = {
   checkedAt: null,
   checking: true,
   workspaces: [],
+  removedFrom: null,
 }
 
 type WorkspaceBridge = NonNullable<Window['plovin']>['workspace']
@@ -60,6 +63,7 @@ const accessState = (access: WorkspaceAccess): Omit<WorkspaceState, 'checking'> 
     error: null,
     checkedAt: new Date().toISOString(),
     workspaces: (access.status === 'invitation_required' ? access.workspaces : access.me.workspaces) ?? [],
+    removedFrom: (access.status === 'invitation_required' && access.removedFrom) || null,
   }
 }
 

@@ -106,15 +106,22 @@ function Requirement({ met, children }: { met: boolean; children: ReactNode }) {
 
 export function WorkspaceNotInvitedScreen() {
   const { user, logout } = useAuth()
-  const { checking, checkedAt, refresh } = useWorkspace()
+  const { checking, checkedAt, refresh, removedFrom } = useWorkspace()
   const now = useNow(true, 30_000)
   const support = useLinks()?.supportEmail
   return (
     <WorkspaceLayout>
-      <Heading title="You're not in this workspace yet">
-        A workspace already exists for your team, but the address you signed in with hasn't been invited. Only
-        an admin can add members, and invitations are sent by email.
-      </Heading>
+      {removedFrom ? (
+        <Heading title={`You're no longer in ${removedFrom}`}>
+          An admin has removed you from this workspace. Agents that were working for it on this computer have
+          stopped. To come back, ask an admin for a new invitation.
+        </Heading>
+      ) : (
+        <Heading title="You're not in this workspace yet">
+          A workspace already exists for your team, but the address you signed in with hasn't been invited.
+          Only an admin can add members, and invitations are sent by email.
+        </Heading>
+      )}
       <div className={form.form}>
         <div className={styles.status}>
           <span data-tone="warning" className={styles.statusIcon}>
