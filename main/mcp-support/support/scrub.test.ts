@@ -51,6 +51,9 @@ describe('credentials by their shape', () => {
     [`AKIA${'A1'.repeat(8)} AKIA${'A1'.repeat(9)}`, `[redacted aws key] AKIA${'A1'.repeat(9)}`],
     [`xoxb-${'1a-'.repeat(4)}`, '[redacted slack token]'],
     [`AIza${'x'.repeat(35)}rest`, '[redacted google key]rest'],
+    [`glpat-${'a1'.repeat(10)} npm_${'a1'.repeat(18)}`, '[redacted token] [redacted token]'],
+    [`12345678:AA${'x'.repeat(33)}`, '[redacted token]'],
+    ['https://hooks.slack.com/services/T0/B0/x1', 'https://hooks.slack.com/services/[redacted]'],
   ])('%j', (text, clean) => expect(scrub(text)).toBe(clean))
 })
 

@@ -107,6 +107,14 @@ const SHAPES: readonly ((text: string) => string)[] = [
   by(/\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/g, '[redacted aws key]'),
   by(/\bxox[abprs]-[A-Za-z0-9-]{10,}/g, '[redacted slack token]'),
   by(/\bAIza[\w-]{35}/g, '[redacted google key]'),
+  by(
+    /\b(?:glpat-[\w-]{20,}|npm_[A-Za-z0-9]{36}|hf_[A-Za-z0-9]{30,}|SG\.[\w-]{16,}\.[\w-]{16,}|dop_v1_[a-f0-9]{32,}|GOCSPX-[\w-]{20,}|xapp-[\w-]{20,}|\d{8,10}:AA[\w-]{32,})/g,
+    '[redacted token]',
+  ),
+  by(
+    /\b(hooks\.slack\.com\/(?:services|workflows)|discord(?:app)?\.com\/api\/webhooks)\/[\w/-]+/g,
+    '$1/[redacted]',
+  ),
   hideQuotedAssignments,
   hideBareAssignments,
 ]

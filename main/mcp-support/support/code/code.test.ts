@@ -10,6 +10,7 @@ import { blockedReason } from './never-shared'
 import { fileHasPrivateKey } from './private-key'
 import { sliceLines } from './read-file'
 import { assertSafeRoot } from './root'
+import { hideSettings } from './settings-files'
 
 test.each([
   ['src/main.ts', null],
@@ -95,6 +96,18 @@ const KEY = [
   '-----END RSA PRIVATE KEY-----',
 ]
 const keyWith = (line: string) => [...KEY.slice(0, 6), line, ...KEY.slice(6)].join('\n')
+
+test.each([
+  ['.env.example', 'DB_USER=ines\nDB_PASS=kitten # old', 'DB_USER=ines\nDB_PASS=[redacted]'],
+  ['compose.yml', '  POSTGRES_PASSWORD: cat\n  PORT: 80', '  POSTGRES_PASSWORD: [redacted]\n  PORT: 80'],
+  ['a/app.json', '{ "user": "x", "apiKey": "cat" }', '{ "user": "x", "apiKey": [redacted]'],
+  ['a.yaml', 'token: |\n  one\n\n  two\nname: x', 'token: |\n  [redacted]\n\n  [redacted]\nname: x'],
+  ['a.yaml', 'secrets:\n  - one\n  db:\n    file: x', 'secrets:\n  [redacted]\n  db:\n    file: x'],
+  ['a.toml', '-password = "cat"\n+password = "dog"', '-password = [redacted]\n+password = [redacted]'],
+  ['src/a.ts', 'const password = "cat"', 'const password = "cat"'],
+])('of the settings in %s, no secret’s value is shown: %j', (path, text, shown) =>
+  expect(hideSettings(path, text)).toBe(shown),
+)
 
 test('a key is found wherever it stands in a file', async () => {
   const { elsewhere, writeElsewhere } = sharedProject()

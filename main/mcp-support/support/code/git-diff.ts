@@ -10,6 +10,7 @@ import { blockedReason } from './never-shared'
 import { hasPrivateKey } from './private-key'
 import { checkRef, commitOf, entriesOf, failed, gitRo, type ReadGit, verifyRef } from './read-git'
 import { rootOf } from './root'
+import { hideSettings } from './settings-files'
 
 const MAX_DIFF_FILES = 300
 
@@ -82,7 +83,9 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
   for (const name of shown) {
     const section = sections.get(name) ?? ''
     const isKey = section && (keys.has(name) || hasPrivateKey(section))
-    answer.text += isKey ? `diff --git — ${name}: withheld (it holds a private key)\n` : section
+    answer.text += isKey
+      ? `diff --git — ${name}: withheld (it holds a private key)\n`
+      : hideSettings(name, section)
     if (isKey) withheld.push({ path: name, reason: 'holds a private key' })
   }
   return textOf(answer)

@@ -15,6 +15,7 @@ import { cut, TOTAL_CHARS, textBlocks } from '../tools/results'
 import { type ConfinedPath, confine } from './confine'
 import { hasPrivateKey } from './private-key'
 import { real, rootOf } from './root'
+import { hideSettings } from './settings-files'
 
 const MAX_FILE_BYTES = 5 * 1024 * 1024
 const MAX_LINES = 1000
@@ -56,7 +57,7 @@ async function readText(place: ConfinedPath): Promise<{ text: string; bytes: num
     if (text === null) throw refuse('binary_file', 'isn’t UTF-8 text.')
     if (hasPrivateKey(text)) throw refuse('blocked_path', 'holds a private key: it is never shared.')
     // A secret of several lines is known only as a whole, and not between the numbers.
-    return { text: redactLines(text), bytes: content.length }
+    return { text: hideSettings(rel, redactLines(text)), bytes: content.length }
   } finally {
     await file.close().catch(() => {})
   }

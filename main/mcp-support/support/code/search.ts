@@ -10,6 +10,7 @@ import { blockedReason } from './never-shared'
 import { fileHasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
 import { entriesOf, failed, type GitResult, gitRo, type ReadGit, whyFailed } from './read-git'
 import { rootOf } from './root'
+import { hideSettings } from './settings-files'
 
 const MAX_RESULTS = 300
 const HIT_CHARS = 400
@@ -53,7 +54,7 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
     if (at % AT_ONCE === 0) {
       // There may be very many, and others have work to do as well.
       await setImmediate()
-      shown = searchable(found.slice(at, at + AT_ONCE).map(({ text }) => text))
+      shown = searchable(found.slice(at, at + AT_ONCE).map(each => hideSettings(each.path, each.text)))
     }
     checkAborted(call.signal)
     const known = mayShow.get(hit.path) ?? (!keyFiles.has(hit.path) && (await isShared(root, hit.path)))
@@ -63,7 +64,7 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
       isCut = true
       break
     }
-    hits.push(hit)
+    hits.push({ ...hit, text: hideSettings(hit.path, hit.text) })
   }
   const head = [
     `${hits.length} ${hits.length === 1 ? 'hit' : 'hits'} for ${regex ? 'regex' : 'text'} “${query}”`,

@@ -1,0 +1,38 @@
+// In a settings file, a value behind a secret's name is one, however short or ordinary it is. In code it is mostly a variable, so
+// there only what looks like a secret is hidden.
+
+import { segmentsOf } from './never-shared'
+
+const SETTINGS =
+  /^(?:\.env.*|.*\.env\..*|dockerfile.*|.*\.(?:ya?ml|json[c5]?|toml|ini|cfg|conf|config|cnf|properties|xml|plist|hcl|tf|service))$/
+
+/** The end of the name and what follows it, up to the value. */
+const NAMED =
+  /(?:pass(?:w(?:or)?d|phrase|code)|pass(?![a-z])|pwd|secret|token|(?:api|access|private|auth|encryption|master|signing)[_-]?key|credential|connection[_-]?string|dsn)[\w.-]{0,48}["']?[ \t]{0,8}(?:[:=]|>)[ \t]*/i
+
+const MARK = '[redacted]'
+/** The value stands in the lines below, further in. */
+const BELOW = /^(?:[|>][-+\d]{0,2})?\s*$/
+
+/** `text`: of a file, of a patch, or one line of it. */
+export function hideSettings(path: string, text: string): string {
+  if (!SETTINGS.test(segmentsOf(path).at(-1) ?? '')) return text
+  let within: { indent: number; all: boolean } | null = null
+  return text
+    .split('\n')
+    .map(line => {
+      // A patch has a mark before each line.
+      const indent = line.replace(/^[-+]/, ' ').search(/\S/)
+      if (within && indent >= 0 && indent <= within.indent) within = null
+      if (within && indent >= 0 && (within.all || !/[:={]/.test(line)))
+        return `${line.slice(0, indent)}${MARK}`
+      const named = NAMED.exec(line)
+      if (!named) return line
+      const end = named.index + named[0].length
+      const value = line.slice(end)
+      if (!BELOW.test(value)) return line.slice(0, end) + MARK
+      within = { indent, all: value.trim() !== '' }
+      return line
+    })
+    .join('\n')
+}
