@@ -3,6 +3,7 @@
 import { sql } from 'kysely'
 import { z } from 'zod'
 import { PROJECT_SOURCES } from '../../common/projects'
+import { isBranchName, isRepository } from '../../common/repositories'
 import type { PipelineFileSync } from '../../main/session/records'
 import { type House, newId } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
@@ -44,8 +45,21 @@ const NewProject = z.object({
 const ProjectChange = z.object({
   name: Name.optional(),
   description: z.string().nullish(),
-  branch: z.string().trim().min(1).max(300).optional(),
+  branch: z.string().trim().max(300).refine(isBranchName, 'This can’t be the name of a branch.').optional(),
 })
+
+/** Members' computers clone what it says. On the server of a single computer it may lie on that computer. */
+function mustBeRepository(
+  house: House,
+  { repositoryName, repositoryUrl }: z.infer<typeof NewProject>['source'],
+) {
+  const said = repositoryUrl || repositoryName
+  if (isRepository(said) || (house.embedded && said.startsWith('file:///'))) return
+  throw new Refusal(
+    'validation_failed',
+    'Name the repository: https://host/owner/name, git@host:owner/name, or owner/name on GitHub.',
+  )
+}
 
 export function projectRoutes(app: App, house: House): void {
   const { db } = house
@@ -56,6 +70,7 @@ export function projectRoutes(app: App, house: House): void {
   app.post('/projects', allowed('canApproveDocuments'), async c => {
     const caller = c.get('caller')
     const sent = await readBody(c, NewProject)
+    mustBeRepository(house, sent.source)
     const origin = await originOf(caller, sent)
     const id = newId('prj')
     const now = house.now().toISOString()

@@ -2,8 +2,9 @@
 
 import { z } from 'zod'
 import { PROJECT_SOURCES } from '../../../common/projects'
+import { parseGitUrl } from '../../../common/repositories'
 import { ok, type Result } from '../../core/result'
-import { githubRepo, makeNamed, repoSlug } from '../../git'
+import { makeNamed, repoSlug } from '../../git'
 import { createProject, deleteProject } from '../../pipeline'
 import { getProject, listProjects, pauseProject, resumeProject, updateProject } from '../../session'
 import type { NewProjectInput, Project } from '../../session/records'
@@ -64,19 +65,25 @@ export const registerProjectTools = registering(
         .describe('create a new repo, pick an existing one, or import a URL'),
       repositoryName: z.string().optional(),
       repositoryId: z.string().optional(),
-      repositoryUrl: z.string().optional(),
+      repositoryUrl: z.string().optional().describe('https://host/owner/name or git@host:owner/name'),
     }),
     run: ({
       sourceMode,
       repositoryUrl = '',
-      repositoryName = githubRepo(repositoryUrl) ?? '',
+      repositoryName = '',
       repositoryId = null,
       description = null,
       ...project
     }) => {
-      const source = { mode: sourceMode, repositoryName, repositoryId, repositoryUrl }
-      const create = sourceMode === 'create' ? createWithRepository : createProject
-      return create({ ...project, description, source })
+      const input = { ...project, description }
+      if (sourceMode === 'create')
+        return createWithRepository({ ...input, source: { mode: sourceMode, repositoryName, repositoryUrl } })
+      // Of anything else the service says what is wrong with it.
+      const { name = repositoryName, url = repositoryUrl } = parseGitUrl(repositoryUrl) ?? {}
+      return createProject({
+        ...input,
+        source: { mode: sourceMode, repositoryId, repositoryName: name, repositoryUrl: url },
+      })
     },
   }),
   tool({

@@ -1,6 +1,7 @@
 /** Makes a project from a repository that exists already: which one, on which branch, and how the pipeline begins. */
 import { Link2 } from 'lucide-react'
 import { useState } from 'react'
+import { parseGitUrl } from '../../../common/repositories'
 import type { GitHubRepository } from '../../../main/git/github/repositories'
 import type { Project } from '../../../main/session/records'
 import { useApi } from '../../ui/data'
@@ -15,7 +16,7 @@ import { importProject, type StartFrom } from './import-project'
 import { NotListed } from './not-listed'
 import { PipelineChoice, type PipelineFrom } from './pipeline-choice'
 import { ProviderRepositories, useProviders } from './provider-repositories'
-import { deriveNameFromUrl, deriveProjectName, parseGitUrl } from './repository-names'
+import { deriveNameFromUrl, deriveProjectName } from './repository-names'
 import { SOURCES, type Source } from './sources'
 
 const START_OPTIONS = [

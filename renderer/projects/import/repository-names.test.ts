@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { isBranchName, isRepository, parseGitUrl } from '../../../common/repositories'
 import { slugify } from '../new-project/names'
 import { placeList } from './branch-list'
-import { deriveNameFromUrl, matchesQuery, parseGitUrl } from './repository-names'
+import { deriveNameFromUrl, matchesQuery } from './repository-names'
 
 test.each([
   ['git@github.com:acme/shop.git/', 'ssh://git@github.com/acme/shop.git', 'acme/shop'],
@@ -17,6 +18,35 @@ test.each([
   'https://code.example/shop',
   'https://',
 ])('“%s” is no repository', text => expect(parseGitUrl(text)).toBeNull())
+
+test.each([
+  ...['acme/shop', 'https://code.example/shop', 'git@code.example:acme/shop.git'].map(text => [text, true]),
+  ...['/etc', '../shop', '--upload-pack=touch/x', 'ssh://-oProxyCommand=x/a/b', 'ext::sh -c x', ''].map(
+    text => [text, false],
+  ),
+] as [string, boolean][])('whether “%s” can be cloned: %s', (text, can) =>
+  expect(isRepository(text)).toBe(can),
+)
+
+test.each([
+  ...['main', 'feat/sign-in', 'release-1.2', 'größe'].map(name => [name, true]),
+  ...[
+    '',
+    '-f',
+    '--upload-pack=x',
+    'a..b',
+    'a b',
+    '/main',
+    'main/',
+    'x.lock',
+    'a@{1}',
+    'a//b',
+    'a/.b',
+    'a:b',
+  ].map(name => [name, false]),
+] as [string, boolean][])('whether “%s” can be a branch: %s', (name, can) =>
+  expect(isBranchName(name)).toBe(can),
+)
 
 test.each([
   ['https://code.example/acme/field-ops_app.git', 'Field Ops App'],

@@ -1,0 +1,41 @@
+// What people, other programs and colleagues' computers may give for a repository and its branch. Git takes more than that: paths,
+// and options of its own.
+
+const SCP_FORM = /^((?:[\w.-]+@)?)([\w.-]+):(?!\/)(.+)$/
+const SCHEMES: ReadonlySet<string> = new Set(['http:', 'https:', 'ssh:', 'git:'])
+const NO_ADDRESS = { protocol: '', hostname: '', pathname: '' }
+const GIT_END = /\.git$/i
+
+export interface ParsedGitUrl {
+  /** What is stored. */
+  url: string
+  /** Its last two pieces, "owner/repository". */
+  name: string
+}
+
+export function parseGitUrl(text: string): ParsedGitUrl | null {
+  const { url, hostname, pathname } = readAddress(text)
+  const pieces = pathname.replace(GIT_END, '').split('/').filter(Boolean)
+  return !hostname || pieces.length < 2 ? null : { url, name: pieces.slice(-2).join('/') }
+}
+
+function readAddress(text: string) {
+  const url = text
+    .trim()
+    .replace(/\/+$/, '')
+    .replace(SCP_FORM, (_, user, host, path) => `ssh://${user}${host}/${path}`)
+  const { protocol, hostname, pathname } = URL.canParse(url) ? new URL(url) : NO_ADDRESS
+  // No host's name begins like an option.
+  return { url, hostname: SCHEMES.has(protocol) && !hostname.startsWith('-') ? hostname : '', pathname }
+}
+
+const ON_GITHUB = /^\w[\w.-]*\/[\w.-]+$/
+
+/** "acme/shop", or an address on some host. */
+export const isRepository = (text: string): boolean =>
+  ON_GITHUB.test(text.trim()) || readAddress(text).hostname !== ''
+
+/** What git refuses to make a branch of, and what it would take for an option. */
+const NO_BRANCH = /^[-/]|^@$|\.\.|@\{|\/\/|\/\.|^\.|\.lock(\/|$)|[/.]$|[\s~^:?*[\\\p{Cc}]/u
+
+export const isBranchName = (name: string): boolean => name !== '' && !NO_BRANCH.test(name)
