@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
 import { PATIENCE_MS } from '../patience.mjs'
 
-/** What a tool answers; a refusal as `{ error }`. */
+/** What a tool answers, a list as it is; a refusal as `{ error }`. */
 // biome-ignore lint/suspicious/noExplicitAny: each tool answers something else
 export type Ask = (tool: string, input?: Record<string, unknown>) => Promise<any>
 
@@ -21,6 +21,7 @@ export async function connectAssistant(page: Page): Promise<Ask> {
   onTestFinished(() => client.close())
   return async (name, input = {}) => {
     const { content } = await client.callTool({ name, arguments: input }, undefined, { timeout: PATIENCE_MS })
-    return JSON.parse((content as { text: string }[])[0]!.text)
+    const answer = JSON.parse((content as { text: string }[])[0]!.text)
+    return answer.items ?? answer
   }
 }

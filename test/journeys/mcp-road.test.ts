@@ -32,8 +32,8 @@ async function setUp(page: Page, button: string, label: 'Test address' | 'Produc
 interface StageState {
   number: number
   status: string
-  currentRunId: string | null
   waitsFor: string | null
+  questions: { id: string; options: string[] }[]
 }
 
 /** Knows nothing but what the tools tell. Gives what has kept it from going on; null: something was done. */
@@ -41,12 +41,7 @@ async function step(ask: Ask, projectId: string, stage: StageState): Promise<str
   const { number, status, waitsFor } = stage
   const of = { projectId, stage: number }
   if (waitsFor === 'Your answers') {
-    const { lines } = await ask('get_run_logs', { runId: stage.currentRunId })
-    const asked = lines.findLast(({ text }: { text: string }) => text.includes('```plovin-questions'))
-    const { questions } = JSON.parse(/```plovin-questions\n(.+)\n/.exec(asked.text)![1]!)
-    const answers = questions.map(({ id, question, options }: Record<string, string[]>) => ({
-      ...{ id, question, answer: options![0] },
-    }))
+    const answers = stage.questions.map(({ id, options }) => ({ id, answer: options[0] }))
     return (await ask('answer_stage_questions', { projectId, answers })).error?.message ?? null
   }
   const isRelease = number === 10

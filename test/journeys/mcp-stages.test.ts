@@ -48,7 +48,7 @@ test('an assistant starts a stage and answers for the user, who alone approves i
     const asked = page.context().waitForEvent('page')
     const answered = ask('approve_stage', { projectId, stage: 1 })
     const question = await Promise.race([asked, answered.then(answer => Promise.reject(answer))])
-    await question.getByText(/Cursor is asking from outside the app/).waitFor()
+    await question.getByText(/“Cursor” is asking from outside the app/).waitFor()
     await act(question).catch(() => {}) // the window may be gone before the key is up
     return answered
   }

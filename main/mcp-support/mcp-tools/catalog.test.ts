@@ -57,6 +57,13 @@ test('a project is created, read, changed, and archived once the person has agre
   const project = await call('create_project', { name: 'Shop', premise: 'Sell things', ...source })
   expect(project.facts).toMatchObject({ repository: 'acme/shop', repositoryUrl })
   const { id } = project
+  for (const repositoryUrl of ['/etc', '--upload-pack=touch x', undefined])
+    expect(
+      await call('create_project', { name: 'Shop', premise: 'Sell', sourceMode: 'existing', repositoryUrl }),
+    ).toMatch(/^validation_failed: Name the repository: /)
+  expect(await call('update_project', { projectId: id, branch: '--force' })).toBe(
+    'validation_failed: branch: This can’t be the name of a branch.',
+  )
   expect(await call('update_project', { projectId: id, name: 'Store' })).toMatchObject({
     name: 'Store',
     premise: 'Sell things',
@@ -100,7 +107,7 @@ test('a project is created, read, changed, and archived once the person has agre
   expect(shell.warnings).toEqual([
     expect.objectContaining({
       message: 'Delete “Store”?',
-      detail: `This archives the project and its pipeline. Store (${id}).\n\n${asking} is asking from outside the app. Nothing happens unless you confirm.`,
+      detail: `This archives the project and its pipeline. Store (${id}).\n\n“${asking}” is asking from outside the app. Nothing happens unless you confirm.`,
       buttons: ['Keep', 'Delete'],
     }),
     expect.objectContaining({ message: 'Delete “Store”?' }),

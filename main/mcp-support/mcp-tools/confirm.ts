@@ -4,6 +4,7 @@
 import { fail, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
 import { refuseReviewer } from './reviewers'
+import { quoted } from './run-tool'
 import type { Call } from './tool'
 
 export const COPY = {
@@ -31,7 +32,7 @@ export async function confirmDestructive<T>(
     about = await read()
     if (!about.ok) return null
     const { title, detail } = words(about.data)
-    const asks = `${client} is asking from outside the app. Nothing happens unless you confirm.`
+    const asks = `${quoted(client)} is asking from outside the app. Nothing happens unless you confirm.`
     return { title, detail: `${detail}\n\n${asks}`, yes, no, signal }
   })
   if (!about.ok || answer === 'yes') return about

@@ -3,8 +3,15 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
-import { onTestFinished } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { registerCatalog } from '.'
+
+/** Lists come in an object, since some clients take nothing else. */
+function readAnswer(answer: ReturnType<typeof JSON.parse>) {
+  expect(answer).toEqual(expect.any(Object))
+  expect(answer).not.toBeInstanceOf(Array)
+  return Array.isArray(answer.items) ? answer.items : answer
+}
 
 export async function testClient(name = 'Claude Code') {
   const server = new McpServer({ name: 'plovin-arbenza', version: '1.2.3' })
@@ -22,7 +29,7 @@ export async function testClient(name = 'Claude Code') {
         timeout: 170_000,
       })
       const [{ text = '' } = {}] = answer.content as { text?: string }[]
-      if (!answer.isError) return JSON.parse(text)
+      if (!answer.isError) return readAnswer(JSON.parse(text))
       if (!text.startsWith('{')) return text
       const { code, message } = JSON.parse(text).error
       return `${code}: ${message}`

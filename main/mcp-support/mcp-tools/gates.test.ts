@@ -85,12 +85,29 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   await t.idle('premise')
   const waitsFor = async () => (await on('get_stages')).stages[0].waitsFor
   expect(await waitsFor()).toBe('Your answers')
-  const answers = [{ id: 'q1', question: 'Who uses this first?', answer: 'Hosts' }]
+  const [{ questions }] = (await on('get_stages')).stages
+  expect(questions).toMatchObject([{ id: 'q1', question: expect.any(String), options: expect.any(Array) }])
+  const answers = [{ id: 'q1', question: 'May I do anything?', answer: 'Hosts' }]
   expect(await on('answer_stage_questions', { stage: 2, answers })).toBe(
     'validation_failed: Only stage 01 takes a question card today.',
   )
+  expect(await on('answer_stage_questions', { answers: [{ id: 'mine', answer: 'Yes' }] })).toMatch(
+    /^validation_failed: Nobody has asked “mine”\. Open are: q1 \(/,
+  )
   expect(await on('answer_stage_questions', { answers })).toMatchObject({ working: {} })
   await t.idle('premise')
+  expect(driverOf('premise')?.peek(t.id)?.conversation).toContainEqual(
+    expect.objectContaining({
+      items: [{ id: 'q1', question: questions[0].question, answer: 'Hosts' }],
+    }),
+  )
+  expect(await on('answer_stage_questions', { answers })).toBe(
+    'invalid_state: No questions wait for answers.',
+  )
+  const { lines } = await on('get_run_logs', { runId: run.id })
+  const said = lines.map(({ by, text }: Record<string, string>) => `${by}: ${text}`).join('\n')
+  expect(said).toContain('\nassistant: One question first.')
+  expect(said).not.toContain('plovin:')
   expect(await waitsFor()).toBe('Your review of brainstorm.md')
   shell.answers.push(1)
   expect(await on('approve_stage', { stage: 1 })).toMatchObject({ working: {} })
@@ -107,7 +124,10 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   await on('send_stage_message', { stage: 1, text: 'Mention the guest' })
   shell.answers.push(1)
   expect(await on('cancel_run', { runId: older?.id })).toMatchObject({ status: 'canceled' })
-  expect(shell.warnings.pop()?.message).toBe('Cancel run #1 of stage 01?')
+  expect(shell.warnings.pop()).toMatchObject({
+    message: 'Cancel run #1 of stage 01?',
+    detail: expect.stringMatching(/^Project “Shop”\. Work in flight stops/),
+  })
   shell.answers.push(0)
   await on('approve_stage', { stage: 1 })
   expect(shell.warnings.pop()?.detail).toContain('your approval. The agent that is changing it stops.')
@@ -224,7 +244,7 @@ test('without the design stages, a stage is driven and approved by its kind', as
     phase: 'approved',
   })
   expect(shell.warnings[0]?.detail).toMatch(
-    /approval\. 1 assumption isn’t confirmed: you accept that\. Your note: “Fine\. And now something else”\n\nClaude Code is asking/,
+    /approval\. 1 assumption isn’t confirmed: you accept that\. Your note: “Fine\. And now something else”\n\n“Claude Code” is asking/,
   )
   expect(await t.stage(3)).toMatchObject({ status: 'done' })
 

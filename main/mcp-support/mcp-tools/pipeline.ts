@@ -5,12 +5,14 @@ import { RUN_STATUSES } from '../../../common/runs'
 import { kindOf } from '../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../core/result'
 import { cancelRun, driverOf, waitsFor } from '../../pipeline'
-import { getArtifactContent, getArtifacts, getRun, getRunLogs, getStages, listRuns } from '../../session'
+import { getArtifactContent, getArtifacts, getProject, getRun, getStages, listRuns } from '../../session'
 import type { Stage } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
 import { clip } from '../../team'
 import { confirmDestructive } from './confirm'
 import { projectId, runId, stageNumber } from './fields'
+import { openQuestions } from './questions'
+import { tellRunLog } from './run-log'
 import { startStage } from './start-stage'
 import { registering, tool } from './tool'
 
@@ -26,7 +28,11 @@ function waitingOf(stage: Stage): string | null {
   return view?.stage.status === stage.status ? waitsFor(view) : null
 }
 
-const stageState = (stage: Stage) => ({ ...factsOf(stage), waitsFor: waitingOf(stage) })
+function stageState(stage: Stage) {
+  const waitsFor = waitingOf(stage)
+  const asks = waitsFor && kindOf(stage) === 'premise' ? driverOf('premise')?.peek(stage.projectId) : null
+  return { ...factsOf(stage), waitsFor, questions: asks ? openQuestions(asks.conversation) : [] }
+}
 
 const factsOf = ({
   number,
@@ -66,11 +72,23 @@ async function readArtifact({ artifactId, projectId, fileName }: Wanted): Promis
   return content.ok ? ok({ artifactId: target, content: content.data }) : content
 }
 
+async function nameRun(runId: string): Promise<Result<{ label: string; project: string }>> {
+  const run = await getRun(runId)
+  if (!run.ok) return ok({ label: clip(runId, 80), project: '' })
+  const { number, stageNumber, projectId } = run.data
+  const project = await getProject(projectId)
+  return ok({
+    label: `run #${number} of stage ${pad2(stageNumber)}`,
+    project: `Project “${clip(project.ok ? project.data.name : projectId, 80)}”. `,
+  })
+}
+
 export const registerPipelineTools = registering(
   tool({
     name: 'get_stages',
     title: 'Get stages',
-    description: 'The ten (or template) stages of a project, including the approval gate of each.',
+    description:
+      'The ten (or template) stages of a project, with the approval gate of each, what it waits for, and the questions that are open.',
     input: z.object({ projectId }),
     readOnly: true,
     async run({ projectId }) {
@@ -110,10 +128,10 @@ export const registerPipelineTools = registering(
   tool({
     name: 'get_run_logs',
     title: 'Get run logs',
-    description: 'The newest log lines of a run.',
+    description: 'What was said and done in a run: its newest lines.',
     input: z.object({ runId }),
     readOnly: true,
-    run: ({ runId }) => getRunLogs(runId),
+    run: ({ runId }) => tellRunLog(runId),
   }),
   tool({
     name: 'cancel_run',
@@ -121,18 +139,16 @@ export const registerPipelineTools = registering(
     description: 'Cancel a run that is still going. Asks the person in Plovin to confirm first.',
     input: z.object({ runId }),
     async run({ runId }, call) {
-      const label = await confirmDestructive(
+      const agreed = await confirmDestructive(
         'cancel_run',
         call,
-        async () => {
-          const run = await getRun(runId)
-          return ok(
-            run.ok ? `run #${run.data.number} of stage ${pad2(run.data.stageNumber)}` : clip(runId, 80),
-          )
-        },
-        label => ({ title: `Cancel ${label}?`, detail: 'Work in flight stops. What it did so far is kept.' }),
+        () => nameRun(runId),
+        ({ label, project }) => ({
+          title: `Cancel ${label}?`,
+          detail: `${project}Work in flight stops. What it did so far is kept.`,
+        }),
       )
-      return label.ok ? cancelRun(runId) : label
+      return agreed.ok ? cancelRun(runId) : agreed
     },
   }),
   tool({

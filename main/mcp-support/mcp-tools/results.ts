@@ -4,8 +4,9 @@ import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import type { Failure, Result } from '../../core/result'
 import type { McpActivity } from '../records'
 
+/** Some clients read the text as the answer's structure, which the protocol has as an object: they refuse a list or null. */
 const jsonText = (value: unknown): CallToolResult['content'] => [
-  { type: 'text', text: JSON.stringify(value ?? null) },
+  { type: 'text', text: JSON.stringify(Array.isArray(value) ? { items: value } : (value ?? { ok: true })) },
 ]
 
 export const jsonResult = (value: unknown): CallToolResult => ({ content: jsonText(value) })

@@ -11,9 +11,16 @@ import { errorResult, outcomeOf } from './results'
 
 const LONGEST_NAME = 60
 
-/** Clients name themselves. In a question to the user, a longer name could tell a story of its own. */
+/**
+ * Clients name themselves. In a question to the user it stands in quotation marks, which it can't close, and a longer one could
+ * tell a story of its own.
+ */
 export const clientNameOf = ({ server }: McpServer): string =>
-  clip(server.getClientVersion()?.name, LONGEST_NAME) || 'an MCP client'
+  clip(server.getClientVersion()?.name?.replace(/["“”„«»]/g, ''), LONGEST_NAME) || NAMELESS
+
+const NAMELESS = 'an MCP client'
+
+export const quoted = (client: string): string => (client === NAMELESS ? client : `“${client}”`)
 
 /** Why nobody can be served; null: somebody is signed in. */
 export async function requireSession(): Promise<Failure | null> {

@@ -8,6 +8,7 @@ import type { StageKind } from '../../session/records'
 import type { TaskMessageInput } from '../../stages/build/phases/records'
 import { stageIn } from '../../team'
 import { projectId, stageNumber, text } from './fields'
+import { answersTo, openQuestions } from './questions'
 import { refuseReviewer } from './reviewers'
 import { registering, tool } from './tool'
 
@@ -55,21 +56,24 @@ export const registerStageTools = registering(
   tool({
     name: 'answer_stage_questions',
     title: 'Answer stage questions',
-    description: 'Send answers to the clarifying questions of stage 01 (Premise / Need).',
+    description:
+      'Send answers to the clarifying questions of stage 01 (Premise / Need). get_stages lists the open ones.',
     input: z.object({
       projectId,
       stage: stageNumber.default(1),
       answers: z
-        .array(z.object({ id: z.string(), question: z.string(), answer: z.string().nullable() }))
+        .array(z.object({ id: z.string(), question: z.string().optional(), answer: z.string().nullable() }))
         .min(1),
     }),
     async run({ projectId, stage, answers }) {
       const kind = (await refuseReviewer()) ?? (await kindAt(projectId, stage))
       if (!kind.ok) return kind
       const premise = kind.data === 'premise' && driverOf('premise')
-      return premise
-        ? premise.answer(projectId, answers)
-        : fail('validation_failed', 'Only stage 01 takes a question card today.')
+      if (!premise) return fail('validation_failed', 'Only stage 01 takes a question card today.')
+      const view = await premise.state(projectId)
+      if (!view.ok) return view
+      const items = answersTo(openQuestions(view.data.conversation), answers)
+      return items.ok ? premise.answer(projectId, items.data) : items
     },
   }),
   tool({

@@ -1,12 +1,12 @@
 /** What has been said and done, one thing after the other. */
 import { ArrowUpRight, CircleAlert, CornerDownRight, FileText, Info, Wrench } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { Question } from '../../../../common/question-cards'
 import type { AnswerItem, ConversationEntry } from '../../../../main/stages/definition/premise/records'
 import { counted, relativeTime } from '../../../ui/format'
 import { Button, Icon } from '../../../ui/kit'
 import { Markdown } from '../../../ui/markdown'
 import { useStageAgent } from '../../common'
-import type { Question } from '../questions/questions'
 import styles from './conversation.module.css'
 import type { QuestionItem } from './items'
 

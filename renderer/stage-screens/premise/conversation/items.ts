@@ -1,10 +1,10 @@
 /** The conversation as it is shown: each of the agent’s questions together with the answers that it got. */
+import { type Question, splitQuestions } from '../../../../common/question-cards'
 import type {
   AnswerItem,
   ConversationEntry,
   Stage01Phase,
 } from '../../../../main/stages/definition/premise/records'
-import { type Question, splitQuestions } from '../questions/questions'
 
 export interface QuestionItem {
   entry: ConversationEntry

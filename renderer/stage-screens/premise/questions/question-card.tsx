@@ -1,6 +1,7 @@
 /** The questions that an agent waits for, one at a time. */
 import { ArrowRight, Check, ChevronLeft, ChevronRight, Plus, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useRef } from 'react'
+import type { Question } from '../../../../common/question-cards'
 import type { AnswerItem } from '../../../../main/stages/definition/premise/records'
 import { useDraft } from '../../../ui/data'
 import { Button, cx, Icon, Textarea } from '../../../ui/kit'
@@ -15,7 +16,6 @@ import {
   OTHER,
   pick,
   pickOther,
-  type Question,
   type QuestionDraft,
   questionLabel,
 } from './questions'

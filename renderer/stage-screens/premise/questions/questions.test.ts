@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { type Question, splitQuestions } from '../../../../common/question-cards'
 import {
   answered,
   emptyDraft,
@@ -7,9 +8,7 @@ import {
   OTHER,
   pick,
   pickOther,
-  type Question,
   type QuestionDraft,
-  splitQuestions,
 } from './questions'
 
 const block = (body: unknown) => `\`\`\`plovin-questions\n${JSON.stringify(body)}\n\`\`\``

@@ -1,10 +1,10 @@
 /** Options to be put in order, by dragging or with the keyboard. */
 import { GripVertical } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
+import type { Question } from '../../../../common/question-cards'
 import { cx, Icon } from '../../../ui/kit'
 import { Chip } from './chip'
 import styles from './question-card.module.css'
-import type { Question } from './questions'
 
 const STEP: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
 

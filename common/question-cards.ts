@@ -1,0 +1,55 @@
+// The questions that an agent puts at the end of a message, for whoever answers them: the window, or another program.
+
+const KINDS = ['single', 'multiple', 'rank', 'text'] as const
+
+export interface Question {
+  id: string
+  title?: string
+  question: string
+  kind: (typeof KINDS)[number]
+  /** Of a "text" question: none. */
+  options: string[]
+  /** The user may write an answer that isn’t among the options. */
+  other: boolean
+  optional: boolean
+}
+
+const BLOCK = /```plovin-questions[^\S\n]*\n([\s\S]*?)\n```/
+
+/** The questions of a message, and the text beside them. A block that can’t be read is text like any other. */
+export function splitQuestions(text: string): { prose: string; questions: Question[] | null } {
+  const plain = { prose: text, questions: null }
+  const [block, body] = BLOCK.exec(text) ?? []
+  if (block === undefined) return plain
+  const questions = rawQuestions(body!).flatMap((raw, index) => toQuestion(raw, index) ?? [])
+  return questions.length ? { prose: text.replace(block, () => '').trim(), questions } : plain
+}
+
+function rawQuestions(body: string): unknown[] {
+  try {
+    const { questions } = JSON.parse(body)
+    return Array.isArray(questions) ? questions : []
+  } catch {
+    return []
+  }
+}
+
+const written = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+
+/** Null for one that asks nothing. */
+function toQuestion(raw: unknown, index: number): Question | null {
+  const { id, title, question, kind, options, other, optional } = (raw ?? {}) as Record<string, unknown>
+  if (!written(question)) return null
+  const listed = Array.isArray(options) ? options.filter(written) : []
+  const known = KINDS.find(each => each === kind)
+  const effective = known && listed.length ? known : 'text'
+  return {
+    id: typeof id === 'string' && id ? id : `q${index + 1}`,
+    ...(written(title) && { title: title.trim() }),
+    question: question.trim(),
+    kind: effective,
+    options: effective === 'text' ? [] : listed,
+    other: Boolean(other) && (effective === 'single' || effective === 'multiple'),
+    optional: Boolean(optional),
+  }
+}
