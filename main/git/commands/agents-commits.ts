@@ -17,6 +17,8 @@ export async function hasAgentsCommits(handle: CheckoutHandle, since: string): P
     'HEAD',
     '--',
   ])
+  // Git keeps no such log here, and what isn't finished must not be merged.
+  if (!moves.trim()) return true
   const lines = moves.split('\n')
   const known = lines.findIndex(line => line.startsWith(since))
   return lines.slice(0, known < 0 ? lines.length : known).some(line => line.includes(` ${AGENT}`))

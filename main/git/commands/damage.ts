@@ -9,7 +9,8 @@ export const DAMAGE =
 
 const suspects = new Set<string>()
 
-export const tellsDamage = (said: string): boolean => DAMAGED.test(said)
+/** What the other end says is about its own repository. */
+export const tellsDamage = (said: string): boolean => DAMAGED.test(said.replace(/^remote: .*$/gm, ''))
 
 /** `repository` is git's own folder. */
 export const suspect = (repository: string): unknown => suspects.add(repository)

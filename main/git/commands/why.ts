@@ -27,8 +27,7 @@ export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   const lock = lockIn(output)
   if (lock)
     return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)
-  // The other end may be meant.
-  if (tellsDamage(output.replace(/^remote: .*$/gm, ''))) return DAMAGE
+  if (tellsDamage(output)) return DAMAGE
   if (NOT_LET_IN.test(output)) return 'GitHub doesn’t accept the stored token. Connect GitHub again.'
   const refusal = refusalIn(output)
   if (refusal) return refusal.slice(0, LONGEST)

@@ -19,12 +19,13 @@ const CHECK_TIMEOUT_MS = 600_000
 export async function cloneAnew({ path, display }: Checkout, env: Env): Promise<void> {
   const bin = await which('git', env)
   if (!bin) return
-  const ask = (...args: string[]) =>
-    run(bin, ['-C', path, ...args], {
-      env: safeEnv(env, path),
+  const askIn = (folder: string, ...args: string[]) =>
+    run(bin, ['-C', folder, ...args], {
+      env: safeEnv(env, folder),
       timeoutMs: CHECK_TIMEOUT_MS,
       windowsHide: true,
     })
+  const ask = (...args: string[]) => askIn(path, ...args)
   if ((await ask('fsck', '--connectivity-only', '--no-dangling', '--no-progress')).code === 0) return
   const url = (await ask('config', 'remote.origin.url')).stdout.trim()
   if (!url) throw new GitError(`${display} is damaged, and doesn’t say anymore what it is a clone of.`)
@@ -33,8 +34,16 @@ export async function cloneAnew({ path, display }: Checkout, env: Env): Promise<
   let kept = `${path}-damaged`
   for (let number = 2; existsSync(kept); number++) kept = `${path}-damaged-${number}`
   await move(path, kept)
-  const failure = await clone(path, { bin, env, url, github: githubRepo(url), branch })
-  if (!failure) return console.warn(`[plovin] ${path} was damaged and is cloned anew. It stays as ${kept}.`)
+  const failure = await clone(path, { bin, env, url, github: githubRepo(url) })
+  if (!failure) {
+    // What nobody has pushed comes along, as far as git still finds all of it.
+    const { stdout } = await askIn(kept, 'for-each-ref', '--format=%(refname)', 'refs/heads')
+    for (const ref of stdout.split('\n').filter(Boolean))
+      if ((await ask('fetch', '--quiet', '--no-tags', kept, `${ref}:${ref}`)).code !== 0)
+        await ask('pull', '--quiet', '--ff-only', '--no-tags', kept, ref)
+    if (branch) await ask('switch', '--quiet', branch)
+    return console.warn(`[plovin] ${path} was damaged and is cloned anew. It stays as ${kept}.`)
+  }
   await move(kept, path)
   throw new GitError(`${display} is damaged. ${failure.message}`)
 }

@@ -165,6 +165,9 @@ test('a clone that a power cut has damaged is made anew, and everything that was
       encoding: 'utf8',
     }).trim()
   writeFileSync(join(checkout.path, '.env'), 'KEY=1')
+  git('commit', '--quiet', '--allow-empty', '--message', 'Not pushed yet')
+  git('branch', 'own')
+  const own = git('rev-parse', 'own')
   git('commit', '--quiet', '--allow-empty', '--message', 'Last words')
   const last = git('rev-parse', 'HEAD')
   const object = join(checkout.path, '.git/objects', last.slice(0, 2), last.slice(2))
@@ -177,4 +180,5 @@ test('a clone that a power cut has damaged is made anew, and everything that was
   expect(folders()).toEqual(['shop', 'shop-damaged'])
   expect(readFileSync(join(root, 'shop-damaged/.env'), 'utf8')).toBe('KEY=1')
   expect(git('branch', '--show-current')).toBe('main')
+  expect(git('rev-parse', 'own')).toBe(own)
 })
