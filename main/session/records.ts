@@ -200,6 +200,8 @@ export interface FeatureChoice {
   movedToBacklog: boolean
   name: string
   description: string
+  /** Ids of the backlog items that are done once it is released. */
+  answers?: string[]
 }
 
 // ── Runs ─────────────────────────────────────────────────────────────────────────────────────────────────────────

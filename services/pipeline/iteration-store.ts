@@ -19,14 +19,31 @@ export const backlogItem = (row: Row<'backlog'>): BacklogItem => ({
   targetIteration: row.target_iteration,
 })
 
-/** For whoever chooses the features: what there is already, and what people asked for. */
+/** As the iteration keeps it. */
+interface ChosenFeature extends ShippedFeature {
+  /** Ids of backlog items. */
+  answers?: string[]
+  /** Chosen after the release, so it isn't part of it. */
+  isLate?: boolean
+}
+
+type KeptFeatures = Pick<Row<'iterations'>, 'features' | 'shipped_at'>
+
+const chosenIn = ({ features }: Pick<KeptFeatures, 'features'>): ChosenFeature[] => JSON.parse(features)
+
+export const featuresOf = (row: Pick<KeptFeatures, 'features'>): ShippedFeature[] =>
+  chosenIn(row).map(({ id, name, description }) => ({ id, name, description }))
+
+const isShipped = ({ shipped_at }: KeptFeatures, { isLate }: ChosenFeature) => shipped_at !== null && !isLate
+
+/** For whoever chooses the features: what is live already, and what people asked for. */
 export async function featureInputs(
   db: Db,
   project: ProjectState,
 ): Promise<Pick<RunInputs, 'shipped' | 'backlog'>> {
   const earlier = await db
     .selectFrom('iterations')
-    .select(['number', 'features'])
+    .select(['number', 'features', 'shipped_at'])
     .where('project_id', '=', project.id)
     .where('number', '<', project.iteration)
     .orderBy('number')
@@ -44,8 +61,10 @@ export async function featureInputs(
     .orderBy('serial', 'desc')
     .execute()
   return {
-    shipped: earlier.flatMap(({ number, features }) =>
-      (JSON.parse(features) as ShippedFeature[]).map(feature => ({ ...feature, iteration: number })),
+    shipped: earlier.flatMap(row =>
+      chosenIn(row)
+        .filter(feature => isShipped(row, feature))
+        .map(({ id, name, description }) => ({ id, name, description, iteration: row.number })),
     ),
     backlog: waiting.map(backlogItem),
   }
@@ -58,20 +77,21 @@ export const FeatureChoices = z.array(
     movedToBacklog: z.boolean(),
     name: z.string().max(120),
     description: z.string().max(2000),
+    answers: z.array(z.string()).optional(),
   }),
 )
 
 /** Choosing again replaces the earlier choice, also in the backlog. */
 export async function chooseFeatures(tx: Tx, project: ProjectState, choices: FeatureChoice[]): Promise<void> {
-  const features: ShippedFeature[] = choices
+  const before = await runningIteration(tx, project)
+  const live = chosenIn(before).filter(feature => isShipped(before, feature))
+  const features = choices
     .filter(choice => choice.included)
-    .map(({ featureId, name, description }) => ({ id: featureId, name, description }))
-  await tx
-    .updateTable('iterations')
-    .set({ features: JSON.stringify(features) })
-    .where('project_id', '=', project.id)
-    .where('number', '=', project.iteration)
-    .execute()
+    .map(({ featureId: id, name, description, answers }): ChosenFeature => {
+      const isLate = before.shipped_at !== null && !live.some(feature => feature.id === id)
+      return { id, name, description, ...(answers && { answers }), ...(isLate && { isLate }) }
+    })
+  await keepFeatures(tx, project, features)
   if (project.kind !== 'loop') return
 
   for (const choice of choices) {
@@ -88,22 +108,56 @@ export async function chooseFeatures(tx: Tx, project: ProjectState, choices: Fea
       .where('source_id', '=', choice.featureId)
       .returning('id')
       .execute()
-    if (known.length || status !== 'open') continue
-    await tx
-      .insertInto('backlog')
-      .values({
-        id: newId('item'),
-        project_id: project.id,
-        kind: 'feature',
-        title: choice.name,
-        description: choice.description,
-        status,
-        source_type: 'feature_selection',
-        source_id: choice.featureId,
-        created_iteration: project.iteration,
-        target_iteration,
-      })
-      .execute()
+    if (!known.length && status === 'open')
+      await leaveForLater(tx, project, { ...choice, id: choice.featureId })
+  }
+}
+
+const leaveForLater = (tx: Tx, project: ProjectState, { id, name, description }: ShippedFeature) =>
+  tx
+    .insertInto('backlog')
+    .values({
+      id: newId('item'),
+      project_id: project.id,
+      kind: 'feature',
+      title: name,
+      description,
+      status: 'open',
+      source_type: 'feature_selection',
+      source_id: id,
+      created_iteration: project.iteration,
+      target_iteration: null,
+    })
+    .execute()
+
+const runningIteration = (tx: Tx, project: ProjectState): Promise<KeptFeatures> =>
+  tx
+    .selectFrom('iterations')
+    .select(['features', 'shipped_at'])
+    .where('project_id', '=', project.id)
+    .where('number', '=', project.iteration)
+    .executeTakeFirstOrThrow()
+
+const keepFeatures = (tx: Tx, project: ProjectState, features: ChosenFeature[]) =>
+  tx
+    .updateTable('iterations')
+    .set({ features: JSON.stringify(features) })
+    .where('project_id', '=', project.id)
+    .where('number', '=', project.iteration)
+    .execute()
+
+/** The iteration ends: what it was to bring and never released is asked for again. */
+export async function takeBackFeatures(tx: Tx, project: ProjectState): Promise<void> {
+  const row = await runningIteration(tx, project)
+  const known = await tx
+    .selectFrom('backlog')
+    .select('source_id')
+    .where('project_id', '=', project.id)
+    .where('source_type', '=', 'feature_selection')
+    .execute()
+  for (const feature of chosenIn(row)) {
+    const isKnown = known.some(({ source_id }) => source_id === feature.id)
+    if (!isKnown && !isShipped(row, feature)) await leaveForLater(tx, project, feature)
   }
 }
 
@@ -115,13 +169,30 @@ export async function shipIteration(tx: Tx, project: ProjectState, at: string): 
     .where('number', '=', project.iteration)
     .where('shipped_at', 'is', null)
     .execute()
-  await tx
-    .updateTable('backlog')
-    .set({ status: 'done' })
+  const features = chosenIn(await runningIteration(tx, project))
+  await keepFeatures(
+    tx,
+    project,
+    features.map(({ isLate: _, ...feature }) => feature),
+  )
+  const taken = await tx
+    .selectFrom('backlog')
+    .select(['id', 'source_type', 'source_id'])
     .where('project_id', '=', project.id)
     .where('status', '=', 'scheduled')
     .where('target_iteration', '=', project.iteration)
     .execute()
+  for (const { id, source_type, source_id } of taken) {
+    const isBuilt = features.some(
+      feature =>
+        feature.answers?.includes(id) || (source_type === 'feature_selection' && source_id === feature.id),
+    )
+    await tx
+      .updateTable('backlog')
+      .set(isBuilt ? { status: 'done' } : { status: 'open', target_iteration: null })
+      .where('id', '=', id)
+      .execute()
+  }
 }
 
 export async function openIteration(

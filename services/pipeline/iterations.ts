@@ -3,14 +3,14 @@
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
 import { BACKLOG_KINDS, BACKLOG_STATUSES } from '../../common/projects'
-import type { Iteration, ShippedFeature } from '../../main/session/records'
+import type { Iteration } from '../../main/session/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody, Time } from '../http/body'
 import { type App, allowed, type Request } from '../http/caller'
 import { notFound, refused } from '../http/refusal'
 import type { Tx } from '../storage/database'
-import { backlogItem, openIteration } from './iteration-store'
+import { backlogItem, featuresOf, openIteration, takeBackFeatures } from './iteration-store'
 import { fullRecord } from './project-answers'
 import type { Row } from './rows'
 import { nextIteration, refusedIteration } from './rules/iterating'
@@ -58,6 +58,7 @@ export function iterationRoutes(app: App, house: House): void {
       if (no) throw refused(no)
       const next = await settle(tx, house, project, nextIteration(project))
       await closeIteration(tx, project)
+      await takeBackFeatures(tx, project)
       await openIteration(tx, next, caller, house.now().toISOString())
       await tx
         .updateTable('backlog')
@@ -185,7 +186,7 @@ async function closeIteration(tx: Tx, project: ProjectState): Promise<void> {
 
 function iterationRecord(row: Row<'iterations'>, project: ProjectState): Iteration {
   const now = standingOf(project)
-  const features: ShippedFeature[] = JSON.parse(row.features)
+  const features = featuresOf(row)
   return {
     id: row.id,
     number: row.number,

@@ -157,8 +157,22 @@ test('an iteration ships what was chosen and hands the rest to the next one', as
       ],
     },
   })
-  await approve(2, { featureSelection: [choice('search', true), choice('gifts', false)] })
-  expect(await backlog()).toEqual(['Faster scheduled 2', 'GIFTS open null', 'SEARCH scheduled 2'])
+  await builder('POST', `${path}/backlog`, { kind: 'incident', title: 'Orders get lost' })
+  const [lost, faster] = (await builder('GET', `${path}/backlog`)).data
+  await builder('PATCH', `${path}/backlog/${lost.id}`, { status: 'scheduled', targetIteration: 2 })
+  const chosen = [
+    { ...choice('search', true), answers: [faster.id] },
+    choice('gifts', false),
+    { ...choice('notes', false), answers: [lost.id] },
+  ]
+  await approve(2, { featureSelection: chosen })
+  expect(await backlog()).toEqual([
+    'NOTES open null',
+    'Orders get lost scheduled 2',
+    'Faster scheduled 2',
+    'GIFTS open null',
+    'SEARCH scheduled 2',
+  ])
 
   // Another premise after all: the features were chosen from the old one. What was carried over stays as it is.
   await review(1)
@@ -166,15 +180,37 @@ test('an iteration ships what was chosen and hands the rest to the next one', as
   const outdated = (await project()).stages.filter(({ stale }: { stale: boolean }) => stale)
   expect(outdated.map(({ number }: { number: number }) => number)).toEqual([2])
   await finish(10, 5)
-  expect(await backlog()).toEqual(['Faster done 2', 'GIFTS open null', 'SEARCH done 2'])
-  // Somebody touches up the list after the release: what is live isn't to be built once more.
+  // Done is what a released feature answers.
+  expect(await backlog()).toEqual([
+    'NOTES open null',
+    'Orders get lost open null',
+    'Faster done 2',
+    'GIFTS open null',
+    'SEARCH done 2',
+  ])
+  // Somebody touches up the list after the release: what is live isn't to be built once more, and what is new isn't live.
   await review(2)
-  await approve(2, { featureSelection: [choice('search', true), choice('gifts', false)] })
+  await approve(2, {
+    featureSelection: [choice('search', true), choice('late', true), choice('gifts', false)],
+  })
 
   // What an iteration without a release was to bring goes on to the one after it.
   await next()
+  await review(2)
+  await approve(2, { featureSelection: [choice('given-up', true), choice('gifts', true)] })
   await next(true)
-  expect(await backlog()).toEqual(['Faster done 2', 'GIFTS scheduled 4', 'SEARCH done 2'])
+  expect(await backlog()).toEqual([
+    'GIVEN-UP scheduled 4',
+    'LATE scheduled 4',
+    'NOTES scheduled 4',
+    'Orders get lost scheduled 4',
+    'Faster done 2',
+    'GIFTS scheduled 4',
+    'SEARCH done 2',
+  ])
+  const { inputs } = (await builder('GET', `/runs/${await review(2)}`)).data
+  expect(inputs.shipped.map(({ id }: { id: string }) => id)).toEqual(['cart', 'search'])
+  expect(inputs.backlog).toHaveLength(5)
 })
 
 test('a new plan keeps what is built and being built, also when it has another phase in its place', async () => {

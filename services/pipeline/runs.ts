@@ -2,6 +2,7 @@
 
 import type { SelectQueryBuilder } from 'kysely'
 import { z } from 'zod'
+import { resultIn } from '../../common/iterations'
 import { isClosedRun, RUN_STATUSES } from '../../common/runs'
 import type { FeatureChoice, RunError } from '../../main/session/records'
 import { evidenceOf } from '../delivery/evidence'
@@ -173,20 +174,17 @@ export function runRoutes(app: App, house: House): void {
   }
 }
 
-/** The stage's newest. Of an earlier iteration, it is what the stage had been carried over with. */
+/** Of an earlier iteration, it is what the stage had been carried over with. */
 async function runWithResult(tx: Tx, project: ProjectState, { project_id, stage_number }: RunState) {
-  const { iteration } = project
-  const row = await tx
+  const rows = await tx
     .selectFrom('runs')
     .selectAll()
     .where('project_id', '=', project_id)
     .where('stage_number', '=', stage_number)
-    .where('iteration', isMadeOnce(project, stage_number) ? '<=' : '=', iteration)
     .where('status', 'in', ['needs_review', 'done'])
-    .orderBy('number', 'desc')
-    .limit(1)
-    .executeTakeFirst()
-  return row ? readRun(row) : null
+    .execute()
+  const row = resultIn(rows, project.iteration, isMadeOnce(project, stage_number))
+  return row && readRun(row)
 }
 
 const ended = (run: RunState) => new Refusal('conflict', `Run #${run.number} has already ended.`)

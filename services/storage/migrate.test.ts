@@ -4,9 +4,12 @@ import { join } from 'node:path'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { testDelivery } from '../delivery/for-tests'
 import { emptyPostgres } from '../for-tests/postgres'
+import { testProject } from '../pipeline/for-tests'
+import { STANDARD } from '../pipeline/template-store'
 import { openDatabase } from './database'
 import { MIGRATIONS } from './migrations'
 import { toldInWords } from './migrations/018-told-in-words'
+import { givenUpFeatures } from './migrations/019-given-up-features'
 
 test('what an older version has stored is brought along, and an older version leaves newer data alone', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'services-'))
@@ -69,4 +72,30 @@ test('what was told in words alone gets its own field', async () => {
   })
   expect((await builder('GET', `${path}/findings`)).data).toMatchObject([{ superseded: true }])
   expect((await builder('PATCH', path, { durationMs: 1 })).data).toMatchObject({ canceled: true })
+})
+
+test('what iterations without a release were to bring comes back to the backlog, once', async () => {
+  const spec = { kind: 'loop', stages: STANDARD, loop: { reentryStageId: 'features', phases: [] } }
+  const pipelineFile = { content: JSON.stringify({ apiVersion: 'plovin/v1', spec }) }
+  const { house, builder, path, finish, review, approve } = await testProject({ pipelineFile })
+  const choice = (featureId: string) => ({
+    ...{ featureId, included: true, movedToBacklog: false, name: featureId, description: '' },
+  })
+  const titles = async () =>
+    (await builder('GET', `${path}/backlog`)).data.map(({ title }: { title: string }) => title)
+  await finish(1)
+  for (const features of [
+    ['cart', 'gifts'],
+    ['cart', 'search'],
+  ]) {
+    await review(2)
+    await approve(2, { featureSelection: features.map(choice) })
+    if (features.includes('gifts')) await builder('POST', `${path}/iterations`, { force: true })
+  }
+  // As an older version had left it.
+  await house.db.deleteFrom('backlog').execute()
+  for (const _ of ['once', 'again']) {
+    await house.db.transaction().execute(tx => givenUpFeatures.up(tx, {} as never))
+    expect(await titles()).toEqual(['gifts'])
+  }
 })

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { startIteration } from '../../session'
+import { createBacklogItem, startIteration } from '../../session'
 import { must } from '../../session/for-tests'
 import { testStages } from '../for-tests'
 import { registerDefinitionStages, stage01, stage02 } from '.'
@@ -42,7 +42,9 @@ test('an iteration adds to what is live, and may still change the SPEC', async (
   must(await stage02.decide(t.id, { kind: 'include', featureId: 'refunds', included: false }))
   must(await stage02.approve(t.id, stage02.peek(t.id)?.approves?.mark ?? ''))
 
-  must(await startIteration(t.id, true))
+  await t.approve('implementation')
+  const asked = must(await createBacklogItem(t.id, { kind: 'incident', title: 'Orders get lost' }))
+  must(await startIteration(t.id))
   expect(must(await stage02.state(t.id))).toMatchObject({
     phase: 'not_started',
     features: [],
@@ -51,11 +53,17 @@ test('an iteration adds to what is live, and may still change the SPEC', async (
     inputs: { targetRelease: 'v2' },
   })
   // An agent that lists what is live already gives it another id, unless it comes back from the backlog.
-  t.planTurn(/iteration 2 adds to the live product/, [features('Sales', 'Refunds')])
+  const list = [{ name: 'Sales', answers: [asked.id] }, { name: 'Refunds' }]
+  t.planTurn(/iteration 2 adds to the live product/, [
+    { write: '.vask/specs/features.json', content: JSON.stringify(list) },
+  ])
   must(await stage02.generate(t.id, { prioritization: 'MoSCoW', targetRelease: 'v2', instructions: '' }))
   await idle(stage02)
   expect(stage02.peek(t.id)?.features.map(({ id }) => id)).toEqual(['sales-2', 'refunds'])
   expect(t.turns().at(-1)?.prompt).toContain('"featureId": "refunds"')
+  expect(t.turns().at(-1)?.prompt).toContain(asked.id)
+  stage02.forget(t.id)
+  expect(must(await stage02.state(t.id)).features[0]?.answers).toEqual([asked.id])
 
   expect(must(await stage01.state(t.id))).toMatchObject({
     phase: 'approved',

@@ -17,6 +17,7 @@ import { answeredWords } from './015-answered-words'
 import { begunIterations } from './016-begun-iterations'
 import { passwords } from './017-passwords'
 import { toldInWords } from './018-told-in-words'
+import { givenUpFeatures } from './019-given-up-features'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -38,4 +39,5 @@ export const MIGRATIONS: readonly Migration[] = [
   begunIterations,
   passwords,
   toldInWords,
+  givenUpFeatures,
 ]

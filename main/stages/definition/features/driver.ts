@@ -71,7 +71,7 @@ async function shippedBefore(r: Stage02Memory): Promise<ShippedFeature[]> {
   const listed = await listIterations(r.project.id)
   if (!listed.ok) return []
   return listed.data
-    .filter(({ number }) => number < iteration)
+    .filter(({ number, shippedAt }) => number < iteration && shippedAt)
     .sort((one, other) => one.number - other.number)
     .flatMap(({ number, features }) => shippedIn(features, number))
 }
@@ -103,12 +103,13 @@ const LONGEST = { name: 120, description: 2000 }
 
 /** What the iteration brings, and what waits for a later one. */
 export const selectionOf = (r: Stage02Memory): FeatureChoice[] =>
-  rowsOf(r).map(({ id, included, name, description }) => ({
+  rowsOf(r).map(({ id, included, name, description, answers }) => ({
     featureId: id,
     included,
     movedToBacklog: !included,
     name: name.trim().slice(0, LONGEST.name),
     description: description.trim().slice(0, LONGEST.description),
+    ...(answers && { answers }),
   }))
 
 /** Gives the lines that make the agent's list the new one. */

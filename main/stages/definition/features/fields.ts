@@ -99,7 +99,8 @@ export function parseFeatures(
     if (!fields) return []
     const id = uniqueId(idOf(oneLine(raw.id, LONGEST.id) || fields.name), taken)
     taken.add(id)
-    return [{ id, ...fields }]
+    const answers = listOf(raw.answers)
+    return [{ id, ...fields, ...(answers.length && { answers }) }]
   })
   return features.length ? { summary: oneLine(file.summary, LONGEST.summary) || null, features } : null
 }

@@ -129,7 +129,8 @@ function shippedBlock(delta: number, { shipped, backlog, inputs, current, feedba
 }
 
 function backlogBlock(backlog: readonly BacklogItem[], delta: number | null): string {
-  const list = backlog.map(({ kind, title, description, source }) => ({
+  const list = backlog.map(({ id, kind, title, description, source }) => ({
+    id,
     kind,
     title,
     description: description || null,
@@ -144,6 +145,7 @@ function backlogBlock(backlog: readonly BacklogItem[], delta: number | null): st
       ? `- For each item write a feature, unless the product already covers it. ${answer}.`
       : `- For each item write a feature, unless a shipped feature already does what it asks. ${answer}; a change to a shipped feature is a new feature with its own id, named for what changes.`,
     '- An item with a "featureId" was a feature of an earlier release that was moved to the backlog: keep that id as the feature’s id.',
+    '- Give each feature that answers items of the backlog their ids as "answers": ["…"]. Once it is released, these items are done, and all others are asked for again.',
   ].join('\n')
 }
 

@@ -21,6 +21,8 @@ export interface FeatureFields {
 }
 export interface Feature extends FeatureFields {
   id: string
+  /** Ids of the backlog items that it is made for. */
+  answers?: string[]
 }
 
 /** A feature after the user's edits. */
