@@ -12,11 +12,11 @@ import type { Tx } from '../storage/database'
 import { approveVersions } from './artifact-store'
 import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { stageRecord } from './rows'
-import { complete } from './rules/completing'
+import { afterFix, complete } from './rules/completing'
 import { type ApprovalFacts, refusedApproval } from './rules/gates'
 import type { ProjectState, StageState } from './rules/project-state'
 import { settle } from './settle'
-import { askedStage, inProject, momentAfter, projectFor } from './store'
+import { askedStage, inProject, momentAfter, projectFor, saveProject } from './store'
 
 const Sent = z.object({
   artifactVersions: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
@@ -31,6 +31,16 @@ export function stageRoutes(app: App, house: House): void {
   app.get('/projects/:id/stages', async c => {
     const { stages } = await projectFor(house.db, c.get('caller'), c.req.param('id'))
     return answer(c, stages.map(stageRecord))
+  })
+
+  // Said of the stage that has mended it.
+  app.post('/projects/:id/stages/:number/changed-code', allowed('canApproveDocuments'), async c => {
+    const number = c.req.param('number')
+    const changed = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
+      const next = afterFix(project, askedStage(project, number).number)
+      return next ? saveProject(tx, house, project, next) : project
+    })
+    return answer(c, changed.stages.map(stageRecord))
   })
 
   app.post('/projects/:id/stages/:number/approve', allowed('canApproveDocuments'), async c => {

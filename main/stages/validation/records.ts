@@ -23,6 +23,8 @@ export interface PlannedScenario {
   /** Who walks it: somebody who is signed in, or not. */
   as?: 'user' | 'visitor'
   steps: ValidationStep[]
+  /** The iteration that has released what it shows. None: this one is to. */
+  since?: number
 }
 
 export interface SignInEntry {
@@ -75,6 +77,7 @@ export interface ScenarioResult {
   feature: string
   name: string
   steps: ValidationStep[]
+  since?: number
   /** Of the service's record, once it has one. */
   id: string | null
   /** "flaky": passed with the second attempt. */

@@ -5,7 +5,7 @@ import { useCopied } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions, OnlineButton, TestSettingsButton } from '../common'
-import { needsRerun } from './standing'
+import { CHANGED_SINCE, canStart07, needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
 
 export interface Actions07Props {
@@ -23,7 +23,16 @@ export function Actions07({ s, next, onApprove, onSettings }: Actions07Props) {
     return (
       <>
         {settings}
-        <ApprovedActions next={next} />
+        <ApprovedActions
+          next={next}
+          again={
+            canStart07(s.state) && (
+              <OnlineButton icon={RefreshCw} disabled={s.busy} title={CHANGED_SINCE} onClick={s.start}>
+                Run the checks again
+              </OnlineButton>
+            )
+          }
+        />
       </>
     )
   }

@@ -6,7 +6,7 @@ import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import { MissingRepository, SentBack, WayOn } from '../common'
-import { countOf, needsRerun } from './standing'
+import { CHANGED_SINCE, countOf, needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
 
 export interface Notices07Props {
@@ -22,6 +22,9 @@ export function Notices07({ s, next }: Notices07Props) {
       <RunError s={s} />
       {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
       <Stopped state={s.state} />
+      {s.state.phase === 'approved' && s.state.stage.stale && (
+        <InlineAlert tone="warning">{CHANGED_SINCE}</InlineAlert>
+      )}
       {needsRerun(s.state) && <InlineAlert tone="warning">{s.state.gateReasons.join(' ')}</InlineAlert>}
       <Held state={s.state} />
     </>

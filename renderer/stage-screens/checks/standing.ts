@@ -7,9 +7,12 @@ import type { Resolution } from '../../../main/stages/common/records'
 import { counted } from '../../ui/format'
 import type { SignState } from '../../ui/kit'
 
+export const CHANGED_SINCE = 'A later stage has changed the code since it was tested.'
+
 /** Whether a new run may begin. One that was cut off and is still open goes on instead. */
-export function canStart07({ working, elsewhere, phase, run }: Stage07View): boolean {
+export function canStart07({ working, elsewhere, phase, run, stage }: Stage07View): boolean {
   if (working || elsewhere) return false
+  if (phase === 'approved') return stage.stale
   if (phase === 'interrupted') return run !== null && run.status !== 'queued' && run.status !== 'running'
   return phase === 'not_started' || phase === 'review' || phase === 'ready'
 }

@@ -58,9 +58,11 @@ export function resume(project: ProjectState): Outcome {
   return outcome(resumed, ...(project.follow_up ? whatFollows(resumed, project.follow_up) : []))
 }
 
+const isCarried = ({ status, carried_from }: StageState) => status === 'done' && carried_from !== null
+
 function whatFollows(project: ProjectState, number: number): Todo[] {
   const stage = stageOf(project, number)
-  const next = stageOf(project, number + 1)
+  const next = project.stages.find(later => later.number > number && !isCarried(later))
   if (stage?.status !== 'done' || next?.status !== 'not_started') return []
   if (stage.approved_by !== null && !traitsOf(next.kind)?.followsApproval) return []
   const queued: Todo = { do: 'queue run', stage: next.number }
@@ -82,6 +84,13 @@ export function afterAnotherVersion(project: ProjectState): ProjectState | null 
     stage.kind === 'validation' && !stage.stale && ['done', 'needs_review', 'running'].includes(stage.status)
   if (!project.stages.some(isOutdated)) return null
   return changeStages(project, isOutdated, () => ({ stale: 1 }))
+}
+
+/** A later stage has changed the code since these checks have seen it. Null: none has. */
+export function afterFix(project: ProjectState, number: number): ProjectState | null {
+  const isOutdated = (stage: StageState) =>
+    stage.kind === 'testing' && stage.number < number && stage.status === 'done' && !stage.stale
+  return project.stages.some(isOutdated) ? changeStages(project, isOutdated, () => ({ stale: 1 })) : null
 }
 
 const outdateAfter = (

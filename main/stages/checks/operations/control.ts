@@ -6,7 +6,7 @@ import type { TestingOverrides } from '../../../core/bridge/testing-policy'
 import { OS } from '../../../core/platform'
 import { about, fail, newFailure, type Result } from '../../../core/result'
 import { codeNow } from '../../../git'
-import { closedRun } from '../../../pipeline'
+import { closedRun, isStageDone } from '../../../pipeline'
 import { patchRun, path } from '../../../session'
 import type { Run } from '../../../session/records'
 import { rerunCheck } from '../../build'
@@ -40,6 +40,10 @@ export function refuse(r: Stage07Memory): Result<never> | null {
 
 /** First in whatever begins new work. */
 const refuseNow = (r: Stage07Memory): Result<never> | null => refusedNow(r, BUSY) ?? refuse(r)
+
+/** An approval stands, unless the code has changed since. */
+const refuseStart = (r: Stage07Memory): Result<never> | null =>
+  isStageDone(r.stage) && r.stage.stale ? refusedNow(r, BUSY) : refuseNow(r)
 
 // ── Looking ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -108,7 +112,7 @@ export async function start(projectId: string, options?: StartOptions): Answer {
   if (!override.ok) return override
   return store.use(
     projectId,
-    r => refuseNow(r) ?? passOver(r, { kind: 'new-run' }, { override: override.data }),
+    r => refuseStart(r) ?? passOver(r, { kind: 'new-run' }, { override: override.data }),
   )
 }
 

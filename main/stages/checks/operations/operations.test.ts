@@ -2,7 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ensureCheckout } from '../../../git'
-import { appendRunLogs, startRun } from '../../../session'
+import { appendRunLogs, call, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 import type { RunCheck } from '../../../session/records'
 import { create } from '../../../session/vault/vault'
@@ -104,6 +104,15 @@ test('only what was checked can be approved, and an answer that is lost changes 
   const result = t.remote.at('main', '.vask/testing/Build-result.md')
   expect(result).toMatch(/For now.*## Approval\n\nGo$/s)
   expect(result).toContain('Test settings: 60 min per step (default)')
+
+  expect(await stage07.start(t.id)).toMatchObject({ error: { message: 'The stage is approved.' } })
+  // An agent has mended the code where it was validated.
+  must(await call('POST', `/projects/${t.id}/stages/9/changed-code`))
+  must(await stage07.start(t.id))
+  await t.idle()
+  expect(must(await stage07.state(t.id))).toMatchObject({
+    ...{ phase: 'ready', run: { number: 2 }, stage: { status: 'needs_review', stale: false } },
+  })
 })
 
 test('what nobody has committed is merged only by who was shown it', async () => {

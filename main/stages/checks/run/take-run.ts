@@ -2,6 +2,7 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import { isClosedRun } from '../../../../common/runs'
+import { isStageDone } from '../../../pipeline'
 import { patchRun } from '../../../session'
 import type { Run } from '../../../session/records'
 import { claim, type Drive } from '../../common/drive'
@@ -11,7 +12,7 @@ import type { Job } from '../../common/work'
 import type { Stage07Memory } from '../memory'
 import { testingPolicy } from '../policy/policy'
 import { newRow } from '../rows'
-import { log } from '../store'
+import { log, store } from '../store'
 import { suiteFor } from '../suite'
 import { type LeftBehind, leftBehind } from './fix'
 
@@ -46,6 +47,8 @@ export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
     if (now.ok && elsewhereOf({ runs: now.data })) job.lose()
     throw error
   })
+  // An approved stage that runs again isn't approved any more, and its branch is a new one.
+  if (isStageDone(r.stage)) await store.refresh(r)
   const isNew = drive.run.id !== goesOn?.id
   const left = leftBehind(r)
   if (isNew) beginAnew(r)

@@ -1,5 +1,6 @@
 // Reads the checklist again. That takes seconds, so the screen shows the last one meanwhile; only a release waits for the new one.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import { getShellEnv } from '../../../core/process'
 import { settingsFile } from '../../../core/settings-file'
 import { within } from '../../../core/time-limit'
@@ -24,9 +25,11 @@ interface Reading {
 
 const readings = new WeakMap<Stage10Memory, Reading>()
 
+const testingOf = ({ project }: Stage10Memory) => stageOfKind(project.stages, 'testing')
+
 /** What this computer finds out depends on it. */
 const aboutOf = (r: Stage10Memory): string =>
-  JSON.stringify([stageRoute(r), r.config, r.image, r.host, r.upstream?.status])
+  JSON.stringify([stageRoute(r), r.config, r.image, r.host, r.upstream?.status, testingOf(r)?.stale])
 
 /** Shared by all who ask meanwhile. Never throws. */
 export function readPreflight(r: Stage10Memory): Promise<void> {

@@ -37,4 +37,8 @@ test('what a colleague has committed after the tests is told, and asked about on
   const next = await check()
   expect(next?.detail).toContain('“Ines: Change list.ts” and 1 more')
   expect(next?.asks).not.toBe(found?.asks)
+
+  const stages = r.project.stages.map(stage => ({ ...stage, stale: stage.number === 7 }))
+  r.project = { ...r.project, stages }
+  expect((await check())?.detail).toMatch(/^Something was changed after stage 07 had tested the code: /)
 })

@@ -1,4 +1,4 @@
-// What others have committed after the tests goes to production along with the rest.
+// What others have committed after the tests, or a later stage has mended, goes to production along with the rest.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { findCheckout, lockedGit, plumbing } from '../../../git'
@@ -14,9 +14,14 @@ const LONGEST = 120
 export async function untestedCheck(r: Stage10Memory, signal: AbortSignal): Promise<LocalCheck | null> {
   const { project, image } = r
   const stage = stageOfKind(project.stages, 'testing')
-  const checkout = r.checkout ?? (await findCheckout(project.id))
-  if (!stage || !checkout || !image?.commit) return null
+  if (!stage || !image) return null
   const { commit } = image
+  const asks = `untested ${commit ?? image.version}`
+  const tested = `stage ${pad2(stage.number)} had tested the code: run its checks again, or confirm that it goes out untested.`
+  if (stage.stale)
+    return { passed: false, detail: `Something was changed after ${tested}`, toolId: null, asks }
+  const checkout = r.checkout ?? (await findCheckout(project.id))
+  if (!checkout || !commit) return null
   // It may have been deployed from another computer.
   if (!(await hasCommit(checkout, commit))) await fetchNewest(checkout, signal)
   const commits = await lockedGit(checkout, handle =>
@@ -25,6 +30,6 @@ export async function untestedCheck(r: Stage10Memory, signal: AbortSignal): Prom
   const [newest, ...rest] = commits ?? []
   if (!newest) return null
   const more = rest.length ? ` and ${rest.length} more` : ''
-  const detail = `“${oneLine(newest, LONGEST)}”${more} came after stage ${pad2(stage.number)} had tested the code: run its checks again, or confirm that it goes out untested.`
-  return { passed: false, detail, toolId: null, asks: `untested ${commit}` }
+  const detail = `“${oneLine(newest, LONGEST)}”${more} came after ${tested}`
+  return { passed: false, detail, toolId: null, asks }
 }

@@ -11,10 +11,12 @@ import {
   lockedGit,
   plumbing,
 } from '../../../git'
+import { tellMended } from '../../common/mended'
 import { pad2, targetOf } from '../../common/record'
 import { messageOf } from '../../common/work'
 import type { Stage08Memory } from '../memory'
 import type { AgentCommit } from '../records'
+import { store } from '../store'
 
 const { git, must } = plumbing
 
@@ -108,6 +110,7 @@ export async function publish(r: Stage08Memory, commit: AgentCommit, env: Env): 
   try {
     const onWaiting = (where: string) => void waiting.push(where)
     const sha = await landCommitOnBase(targetOf(r), commit.sha, { env, onWaiting })
+    tellMended(store, r)
     const waits = waiting.length > 0
     return { ...commit, sha, pushed: true, pushError: null, keptOn: null, ...(waits && { waits }) }
   } catch (error) {

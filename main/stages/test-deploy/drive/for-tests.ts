@@ -31,6 +31,20 @@ export const BY_HAND: StagesInput = {
   },
 }
 
+/** The same, round after round. */
+export const IN_ROUNDS: StagesInput = {
+  pipelineFile: {
+    content: JSON.stringify({
+      apiVersion: 'plovin/v1',
+      spec: {
+        kind: 'loop',
+        stages: STANDARD.map(stage => ({ ...stage, gate: 'approval' })),
+        loop: { reentryStageId: 'features', phases: [] },
+      },
+    }),
+  },
+}
+
 /** What its visitors read. */
 export const server = (says: string, status = 200) =>
   `${ENDS}require('http').createServer((_, answer) => answer.writeHead(${status}).end('${says}')).listen(3000)\n`

@@ -6,6 +6,7 @@ import { type Checkout, landCommitOnBase, lockedGit, plumbing, type Tree } from 
 import { commitMended, type FixResult, fixSubject, mend, parseOutcome, replyText } from '../../build'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
+import { tellMended } from '../../common/mended'
 import { isBusy, targetOf } from '../../common/record'
 import { askAgent, bringCheckout, inCheckout } from '../../common/turn'
 import { isIdle, isStopped, messageOf } from '../../common/work'
@@ -130,11 +131,13 @@ function isDone({ outcome, changed, text }: FixResult): boolean {
   return outcome === 'blocked' && !changed.length && !question && !blocked
 }
 
-/** "scenario S-02: a price in dollars", when the agent has nothing else to mend. */
+/** "scenario S-02: a price in dollars", when the agent has nothing else to mend. What a release has passed is for the user to give up. */
 function wrongScenario({ changed, text }: FixResult, { scenarios }: Results): string | null {
   const { blocked } = parseOutcome(text, LONGEST.question)
   const key = /^scenario (S-\d+)\b/i.exec(blocked ?? '')?.[1]?.toUpperCase()
-  return !changed.length && scenarios.some(scenario => scenario.key === key) ? blocked : null
+  return !changed.length && scenarios.some(scenario => scenario.key === key && !scenario.since)
+    ? blocked
+    : null
 }
 
 /** What the user hasn't committed isn't committed for them. */
@@ -273,7 +276,9 @@ async function land(r: Stage09Memory, { env, run, say }: Drive, sha: string): Pr
   try {
     const onWaiting = (detail: string) =>
       note(r, { source: 'plovin', title: 'The fix is in a pull request', detail, outcome: 'applied' })
-    return await landCommitOnBase(targetOf(r), sha, { env, run, onWaiting })
+    const landed = await landCommitOnBase(targetOf(r), sha, { env, run, onWaiting })
+    tellMended(store, r)
+    return landed
   } catch (error) {
     r.gitError = messageOf(error)
     tell(r, 'Couldn’t put the fix on the project branch', r.gitError)

@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { newFailure } from '../../../core/result'
 import { createDeployment, finishDeployment } from '../../../deploy/service'
-import { call, patchRun, startRun } from '../../../session'
+import { call, getProject, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 import type { Run } from '../../../session/records'
 import { workNow } from '../../common/record'
@@ -149,6 +149,8 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
     .split('\n')
   expect([subject, body]).toEqual(['fix(buy): sell the ticket', 'Fixes the failed automated validation.'])
   expect(files.slice(-2)).toEqual(['buy.js', 'refund.js'])
+  // The tests haven't seen it.
+  await expect.poll(async () => must(await getProject(t.id)).stages[6]).toMatchObject({ stale: true })
   expect(fixes.of(t.id)).toMatchObject({ attempts: 0, signatures: [] })
   expect(await stage09.fix(t.id)).toMatchObject({
     error: { message: 'There’s nothing failing to fix: run the validation first.' },

@@ -49,14 +49,26 @@ export interface PlanSubject {
   productSource: string
   /** The text of the file at `SCREENS_PATH`. */
   screens: string | null
+  /** Of the scenarios that earlier releases have passed. */
+  locale?: string | undefined
 }
 
-export const planPrompt = ({ projectName, target, product, productSource, screens }: PlanSubject): string =>
+export const planPrompt = ({
+  projectName,
+  target,
+  product,
+  productSource,
+  screens,
+  locale,
+}: PlanSubject): string =>
   [
     `Plan the end-to-end validation of “${projectName}”, live at ${target}.`,
     fence('product', product, source(productSource)),
     ...(screens ? [fence('screens', screens.trim().slice(0, LONGEST_SCREENS), source(SCREENS_PATH))] : []),
     'Read the code that serves each feature’s page to learn its route and the texts it shows. Paths are relative to the test URL.',
+    ...(locale
+      ? [`Write every text in ${locale}: Plovin also walks scenarios of earlier releases, which are in it.`]
+      : []),
   ].join('\n\n')
 
 /** For requirements that the first answer has no scenario for. */

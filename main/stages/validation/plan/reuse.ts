@@ -56,21 +56,27 @@ export function decideReuse(prior: PriorPlan | null, now: FeaturesText, replan: 
 
 const KEY = /^S-\d+$/
 
+/** A text that was hidden there is on no page. */
+const HIDDEN = /\[redacted [^\]\n]+\]/
+export const isHidden = (logged: unknown): boolean => HIDDEN.test(JSON.stringify(logged))
+
 /** It comes out of a log that other versions write too, and everybody who works on the project. */
+export const canWalk = (scenario: unknown): boolean =>
+  isObject(scenario) &&
+  [scenario.key, scenario.name, scenario.feature].every(text => typeof text === 'string') &&
+  KEY.test(String(scenario.key)) &&
+  !isHidden(scenario) &&
+  typeof stepsOf(scenario.steps) !== 'string'
+
 function isUsable(plan: unknown): boolean {
   if (!isObject(plan) || !Array.isArray(plan.scenarios) || !Array.isArray(plan.requirements)) return false
-  const canRun = (scenario: unknown) =>
-    isObject(scenario) &&
-    [scenario.key, scenario.name, scenario.feature].every(text => typeof text === 'string') &&
-    KEY.test(String(scenario.key)) &&
-    typeof stepsOf(scenario.steps) !== 'string'
   const canJudge = (requirement: unknown) =>
     isObject(requirement) &&
     Boolean(requirement.id && requirement.text) &&
     Array.isArray(requirement.scenarioIds)
   const { scenarios, requirements } = plan
   return [
-    scenarios.length > 0 && scenarios.every(canRun),
+    scenarios.length > 0 && scenarios.every(canWalk),
     new Set(scenarios.map(({ key }) => key)).size === scenarios.length,
     requirements.length > 0 && requirements.every(canJudge),
   ].every(Boolean)

@@ -1,16 +1,16 @@
 // What an earlier run has worked out, from its log: the plan, and the verdict of one that was cut off afterwards.
 
 import { createHash } from 'node:crypto'
-import { getRunLogsAfter } from '../../../session'
+import { resultIn } from '../../../../common/iterations'
+import { getRunLogsAfter, listIterations, listStageRuns } from '../../../session'
 import type { Run } from '../../../session/records'
 import { eventOf, parseLine } from '../../common/log'
-import type { PriorPlan } from '../plan/reuse'
+import type { Stage09Memory } from '../memory'
+import type { Released } from '../plan/live'
+import { isHidden, type PriorPlan } from '../plan/reuse'
 import type { Stage09Event } from '../records'
 
 const MOST_RUNS = 10
-
-/** A text that was hidden there is on no page. */
-const HIDDEN = /\[redacted [^\]\n]+\]/
 
 type Logged<T> = Extract<Stage09Event, { type: T }>
 
@@ -20,7 +20,7 @@ export async function priorPlan(runs: readonly Run[], current: Run): Promise<Pri
     const event = await lastEvent(run, 'plan')
     if (event === undefined) return null
     if (!event) continue
-    return HIDDEN.test(JSON.stringify(event.plan)) ? null : { run: run.number, event }
+    return isHidden(event.plan) ? null : { run: run.number, event }
   }
   return null
 }
@@ -36,7 +36,7 @@ export async function paidVerdict(
 ): Promise<Logged<'verify'> | null> {
   const [last] = earlier(runs, current)
   const event = last?.status === 'failed' ? await lastEvent(last, 'verify') : null
-  return event?.question === question && !HIDDEN.test(JSON.stringify(event)) ? event : null
+  return event?.question === question && !isHidden(event) ? event : null
 }
 
 const earlier = (runs: readonly Run[], current: Run): Run[] =>
@@ -50,13 +50,48 @@ async function lastEvent<T extends Stage09Event['type']>(
   run: Run,
   wanted: T,
 ): Promise<Logged<T> | null | undefined> {
+  const events = await eventsOf(run)
+  return events && lastOf(events, wanted)
+}
+
+async function eventsOf(run: Run): Promise<Stage09Event[] | undefined> {
   const read = await getRunLogsAfter(run.id, 0, 'system')
   if (!read.ok) return undefined
-  const event = read.data
-    .flatMap(({ text, ts }) => {
-      const line = parseLine(text, '', run.number, ts)
-      return (line && eventOf(line)) ?? []
-    })
-    .findLast(({ type }) => type === wanted)
-  return (event as unknown as Logged<T> | undefined) ?? null
+  return read.data.flatMap(({ text, ts }) => {
+    const line = parseLine(text, '', run.number, ts)
+    return ((line && eventOf(line)) ?? []) as Stage09Event[]
+  })
+}
+
+const lastOf = <T extends Stage09Event['type']>(events: readonly Stage09Event[], wanted: T) =>
+  (events.findLast(({ type }) => type === wanted) as Logged<T> | undefined) ?? null
+
+const NOT_READ = 'What earlier releases have passed can’t be read, and it has to be tried again'
+
+/** The releases of earlier iterations, the newest first. Throws when they can't be read: nothing of them may be left out. */
+export async function releasedBefore({ project, stage }: Stage09Memory): Promise<Released[]> {
+  if (project.pipelineKind !== 'loop' || !(project.iteration > 1)) return []
+  const [iterations, runs] = await Promise.all([
+    listIterations(project.id),
+    listStageRuns(project.id, stage.number),
+  ])
+  for (const read of [iterations, runs]) if (!read.ok) throw new Error(`${NOT_READ}: ${read.error.message}`)
+  if (!iterations.ok || !runs.ok) return []
+  const released = iterations.data
+    .filter(({ number, shippedAt }) => shippedAt && number < project.iteration)
+    .sort((one, other) => other.number - one.number)
+  const walked = released.map(async ({ number: iteration }) => {
+    const run = resultIn(runs.data, iteration)
+    if (!run) return []
+    const events = await eventsOf(run)
+    if (!events) throw new Error(`${NOT_READ}.`)
+    const plan = lastOf(events, 'plan')?.plan
+    if (!Array.isArray(plan?.scenarios)) return []
+    const results = new Map(
+      events.flatMap(event => (event.type === 'scenario' ? [[event.key, event.status]] : [])),
+    )
+    const passed = [...results].flatMap(([key, status]) => (status === 'failed' ? [] : [key]))
+    return [{ iteration, plan, passed: new Set(passed) }]
+  })
+  return (await Promise.all(walked)).flat()
 }

@@ -40,12 +40,12 @@ export async function reportRequirements(r: Stage09Memory, { run }: Drive): Prom
   if (!stored.ok) throw new Error(`Couldn’t record the requirement checks: ${stored.error.message}`)
 }
 
-/** `former` is the plan before: what its scenarios have left in the repository goes. */
+/** `former` are the plans before: what their scenarios have left in the repository goes. */
 export async function writeReport(
   r: Stage09Memory,
   { run, env }: Drive,
   plan: ValidationPlan,
-  { since, former }: { since: number; former: ValidationPlan | null },
+  { since, former }: { since: number; former: readonly ValidationPlan[] },
 ): Promise<void> {
   workOn(r, `Writing ${REPORT}…`)
   const { project, stage, scenarios, requirements, summary, tested, agent, model } = r
@@ -60,7 +60,7 @@ export async function writeReport(
     run.id,
     scenarios.flatMap(({ screenshot, trace }) => [screenshot, trace].filter(path => path !== null)),
   )
-  const keys = new Set([...(former?.scenarios ?? []), ...scenarios].map(({ key }) => key))
+  const keys = new Set([...former.flatMap(({ scenarios }) => scenarios), ...scenarios].map(({ key }) => key))
   const gone = [...keys]
     .flatMap(key => [shotPath(key), tracePath(key)])
     .filter(path => !written.some(file => file.path === path))

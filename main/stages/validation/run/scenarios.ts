@@ -86,7 +86,7 @@ async function tryTwice(
   scenario: PlannedScenario,
   asUser: boolean,
 ): Promise<Seen> {
-  const { key, feature, name, steps } = scenario
+  const { key, feature, name, steps, since } = scenario
   const attempts: Attempt[] = []
   do {
     await browser.as(asUser ? 'user' : 'visitor')
@@ -109,11 +109,13 @@ async function tryTwice(
     }
     await writeResult(r, run.id, tracePath(key), `${JSON.stringify(trace, null, 2)}\n`)
   }
+  const error = isFlaky ? first.error : last.error
   return {
     status: isFlaky ? 'flaky' : last.ok ? 'passed' : 'failed',
     passedOnRetry: isFlaky,
     durationMs: attempts.reduce((sum, { durationMs }) => sum + durationMs, 0),
-    error: isFlaky ? first.error : last.error,
+    // Somebody has released it, so it isn't a matter of the plan.
+    error: error && since ? `Worked in iteration ${since}. ${error}` : error,
     screenshot: picture ? shotPath(key) : null,
     trace: attempts.length > 1 ? tracePath(key) : null,
   }

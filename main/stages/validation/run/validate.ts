@@ -7,11 +7,13 @@ import type { Drive } from '../../common/drive'
 import { orOnceMore } from '../../common/once-more'
 import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
+import { plural } from '../../common/text'
 import { bringCheckout, inCheckout } from '../../common/turn'
 import { messageOf } from '../../common/work'
 import { parseProductFeatures } from '../../definition'
 import type { ValidationBrowser } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
+import { localeOf, ownPlan, withLive } from '../plan/live'
 import { parsePlan, untried, withMore } from '../plan/parse'
 import { morePrompt, planPrompt, planProtocol, verifyPrompt, verifyProtocol } from '../plan/prompts'
 import { decideReuse, productHash } from '../plan/reuse'
@@ -26,7 +28,7 @@ import { log, store, tell, workOn } from '../store'
 import { verify } from '../verdict/verify'
 import { ask, PLANNER, VERIFIER } from './ask'
 import { openBrowser } from './browser'
-import { paidVerdict, priorPlan, questionOf } from './earlier-runs'
+import { paidVerdict, priorPlan, questionOf, releasedBefore } from './earlier-runs'
 import { type FeaturesText, readFeatures } from './features'
 import { reportRequirements, reportScenarios, writeReport } from './report'
 import { walk } from './scenarios'
@@ -51,6 +53,7 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
   if (!features)
     throw new Error(`${r.featuresDoc} isn’t approved yet: there are no requirements to validate (stage 02).`)
   const prior = await priorPlan(r.runs, run)
+  const released = await releasedBefore(r)
 
   const browser = await openBrowser(r, drive, url)
   let plan: ValidationPlan
@@ -63,16 +66,22 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
       const hash = productHash(features.text)
       const { reuse, line } = decideReuse(prior, { label: features.label, hash }, replan)
       if (line) tell(r, run, line)
-      if (!reuse || !prior) return { ...(await makePlan(r, drive, tree, features, url)), productHash: hash }
+      if (!reuse || !prior)
+        return {
+          ...(await makePlan(r, drive, tree, features, { url, locale: localeOf(released) })),
+          productHash: hash,
+        }
       const { plan, agent, model, reusedFrom = prior.run } = prior.event
       return {
         ...{ plan, agent, model, costUsd: 0 },
         ...{ product: features.label, productHash: hash, reusedFrom },
       }
     })
-    plan = planned.plan
+    const whole = withLive(ownPlan(planned.plan), released)
+    plan = whole.plan
+    for (const line of linesOf(whole)) tell(r, run, line)
     const locale = await useLocale(r, drive, browser, plan)
-    log(r, run, { type: 'plan', ...planned, locale })
+    log(r, run, { type: 'plan', ...planned, plan, locale })
     store.emit(r)
     const users = userScenarios(plan).length
     const account = users ? await readAccount(r.project.id) : null
@@ -106,10 +115,25 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
   })
   await reportRequirements(r, drive)
   await drive.check()
-  await writeReport(r, drive, plan, { since, former: prior?.event.plan ?? null })
+  await writeReport(r, drive, plan, {
+    since,
+    former: [prior?.event.plan ?? [], ...released.map(({ plan }) => plan)].flat(),
+  })
   await mustBeSame(r, run)
   signal.throwIfAborted()
   await finish(store, r, run, { costUsd: r.costUsd, outputs: ownVersions(r.stage.number, [r.report]) })
+}
+
+function linesOf({ plan, lost }: ReturnType<typeof withLive>): string[] {
+  const live = plan.scenarios.filter(({ since }) => since)
+  return [
+    ...(live.length
+      ? [
+          `${plural(live.length, 'scenario')} of earlier releases walked again: what is live must go on working.`,
+        ]
+      : []),
+    ...lost.map(name => `“${name}” passed in an earlier release and can’t be walked again: try it yourself.`),
+  ]
 }
 
 /** What the address shows was built from the base branch, which has moved on since the stage's first run. */
@@ -129,11 +153,11 @@ async function makePlan(
   drive: Drive,
   tree: Tree,
   { text, name, label, source }: FeaturesText,
-  target: string,
+  { url: target, locale }: { url: string; locale: string | undefined },
 ): Promise<Omit<Planned, 'productHash'>> {
   const screens = await readStageFile(targetOf(r), SCREENS_PATH).catch(() => null)
   const subject = {
-    ...{ projectName: r.project.name, target, screens },
+    ...{ projectName: r.project.name, target, screens, locale },
     ...{ product: text, productSource: source },
   }
   const protocol = planProtocol(name)
