@@ -4,6 +4,7 @@ import type { Artifact, ArtifactVersion, ArtifactVersionRef } from '../../main/s
 import type { Caller } from '../http/caller'
 import { notFound } from '../http/refusal'
 import type { Db, Tx } from '../storage/database'
+import { shownStage } from './history'
 
 const withVersion = (db: Db) =>
   db
@@ -19,13 +20,15 @@ const withVersion = (db: Db) =>
     .select(['current.size_bytes as sizeBytes', 'artifacts.approval', 'artifacts.approved_at as approvedAt'])
     .select(['current.produced_by_run_id as producedByRunId', 'artifacts.updated_at as updatedAt'])
 
-export const artifactsOf = (db: Db, projectId: string): Promise<Artifact[]> =>
-  withVersion(db)
+export async function artifactsOf(db: Db, projectId: string): Promise<Artifact[]> {
+  const artifacts = await withVersion(db)
     .where('artifacts.project_id', '=', projectId)
     .orderBy('artifacts.stage_number')
     .orderBy('artifacts.created_at')
     .orderBy('artifacts.id')
     .execute()
+  return artifacts.map(artifact => ({ ...artifact, stageNumber: shownStage(artifact.stageNumber) }))
+}
 
 export async function artifactFor(db: Db, caller: Caller, id: string): Promise<Artifact> {
   const artifact = await withVersion(db)

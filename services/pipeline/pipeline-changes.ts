@@ -10,10 +10,11 @@ import { readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Db, Tx } from '../storage/database'
+import { moveHistory } from './history'
 import { type ReadPipeline, readPipelineFile, writePipelineFile } from './pipeline-yaml'
 import { fullRecord } from './project-answers'
 import type { Row } from './rows'
-import { applyChange, planChange } from './rules/change-plan'
+import { applyChange, movesOf, planChange } from './rules/change-plan'
 import { digestOf, type Pipeline, pipelineOfProject, pipelineOfTemplate } from './rules/pipeline-form'
 import { outcome, type ProjectState } from './rules/project-state'
 import { settle } from './settle'
@@ -124,6 +125,7 @@ export function pipelineChangeRoutes(app: App, house: House): void {
   async function change(tx: Tx, project: ProjectState, target: Pipeline, followed: Partial<ProjectState>) {
     const { blocked, restarts } = planChange(project, target)
     if (blocked[0]) throw new Refusal('template_sync_blocked', blocked[0].reason)
+    await moveHistory(tx, project.id, movesOf(project, target))
     const changed = { ...applyChange(project, target), ...followed }
     return settle(tx, house, project, outcome(changed, { do: 'cancel runs', stages: restarts }))
   }

@@ -3,6 +3,7 @@
 import type { Selectable } from 'kysely'
 import type { Project, Run, Stage } from '../../main/session/records'
 import { withoutLogin } from './address'
+import { shownStage } from './history'
 import type { ProjectState, RunState, StageState } from './rules/project-state'
 import { currentStage, nextUp, standing } from './rules/standing'
 import type { PipelineTables } from './tables'
@@ -127,7 +128,7 @@ export const runRecord = (run: RunState): Run => ({
   id: run.id,
   number: run.number,
   projectId: run.project_id,
-  stageNumber: run.stage_number,
+  stageNumber: shownStage(run.stage_number),
   iteration: run.iteration,
   status: run.status,
   trigger: run.trigger,

@@ -1,5 +1,5 @@
-// What becomes of a project when its pipeline changes under the work that is in it. A stage with work keeps its number,
-// since its runs and artifacts hang on it.
+// What becomes of a project when its pipeline changes under the work that is in it. A stage with work in this iteration keeps
+// its number, since the work on people's computers goes by it.
 
 import { pad2 } from '../../../common/texts'
 import type {
@@ -56,6 +56,19 @@ export function applyChange(project: ProjectState, target: Pipeline): ProjectSta
     return { ...from, ...settings, number, ...(restarts.includes(number) && STARTED_OVER) }
   })
   return { ...project, kind: target.kind, loop: target.loop, stages }
+}
+
+/** A stage that gets another number, or none. */
+export interface StageMove {
+  from: number
+  to: number | null
+}
+
+export const movesOf = (project: ProjectState, target: Pipeline): StageMove[] => {
+  const pairs = pair(project.stages, target.stages)
+  return project.stages
+    .map(stage => ({ from: stage.number, to: pairs.find(({ from }) => from === stage)?.number ?? null }))
+    .filter(({ from, to }) => from !== to)
 }
 
 export const newStage = (projectId: string, number: number, settings: TemplateStage): StageState => ({
@@ -121,7 +134,7 @@ function effectOf(from: StageState, to: TemplateStage): PlannedChange['effect'] 
   return from.mode === to.mode ? 'next_run' : 'restart'
 }
 
-/** Its number must stay free when there is work in it: another stage would inherit its runs. */
+/** Its number must stay free when there is work in it. */
 function removal(stage: StageState, count: number): PlannedChange {
   const blocked = isBusy(stage) || (hasWork(stage) && stage.number <= count)
   return {

@@ -127,7 +127,9 @@ export function agentsOf(
         agent,
         name: teammate?.name ?? null,
         role: teammate?.role_title ?? null,
-        stages: [...new Set(own.map(turn => turn.stage_number))].sort((a, b) => a - b),
+        stages: [...new Set(own.map(turn => turn.stage_number))]
+          .filter(number => number > 0)
+          .sort((a, b) => a - b),
         model: own.findLast(turn => turn.model !== null)?.model ?? null,
         runs: ended(own).length,
         successRate: successRate(own),

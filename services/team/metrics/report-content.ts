@@ -61,7 +61,9 @@ const rounded = (value: number | null, digits = 0) =>
 const percent = (share: number | null) => (share === null ? null : rounded(share * 100, 1))
 const seconds = (ms: number | null) => (ms === null ? null : rounded(ms / 1000))
 const stageName = (number: number, stages: AgentMetrics['stages']) =>
-  `${pad2(number)} · ${stages.find(stage => stage.stageNumber === number)?.name ?? 'Stage'}`
+  number < 1
+    ? 'A stage that was removed'
+    : `${pad2(number)} · ${stages.find(stage => stage.stageNumber === number)?.name ?? 'Stage'}`
 const agentName = (agent: string, known: { agent: string; name: string | null }[]) =>
   known.find(each => each.agent === agent)?.name ??
   (isTool(agent) ? TOOL_NAMES[agent] : agent.replaceAll('_', ' '))
