@@ -168,10 +168,10 @@ export interface TeamTables {
     note: string | null
     at: string
   }
-  /** What the build plan expects every stage to take. */
-  estimates: { project_id: string; source_stage: number; stages: string }
-  /** How long people had a stage before them, all together. */
-  stage_activity: { project_id: string; stage_number: number; active_seconds: number }
+  /** What the newest build plan expects every stage to take in its iteration. */
+  estimates: { project_id: string; source_stage: number; stages: string; iteration: number }
+  /** How long people had a stage before them, all together, in the last iteration in which they had. */
+  stage_activity: { project_id: string; stage_number: number; active_seconds: number; iteration: number }
   reports: {
     serial: Generated<number>
     id: string

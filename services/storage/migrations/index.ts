@@ -18,6 +18,7 @@ import { begunIterations } from './016-begun-iterations'
 import { passwords } from './017-passwords'
 import { toldInWords } from './018-told-in-words'
 import { givenUpFeatures } from './019-given-up-features'
+import { hoursByIteration } from './020-hours-by-iteration'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -40,4 +41,5 @@ export const MIGRATIONS: readonly Migration[] = [
   passwords,
   toldInWords,
   givenUpFeatures,
+  hoursByIteration,
 ]

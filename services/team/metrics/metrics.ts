@@ -74,35 +74,43 @@ async function recordedIn(db: Db, projectId: string, window: Window): Promise<Re
   }
 }
 
-/** Of the project's whole life. A stage is listed once something was expected of it or done for it. */
+/** Of this iteration, like the plan's estimates. A stage is listed once something was expected of it or done for it. */
 export async function deliveryOf(db: Db, project: ProjectState): Promise<AgentMetrics['delivery']> {
   const estimates = await db
     .selectFrom('estimates')
     .selectAll()
     .where('project_id', '=', project.id)
+    .where('iteration', '=', project.iteration)
     .executeTakeFirst()
   const expected: { stageNumber: number; hours: number }[] = estimates ? JSON.parse(estimates.stages) : []
   const agents = await db
     .selectFrom('agent_turns')
-    .select(['stage_number'])
+    .innerJoin('runs', 'runs.id', 'agent_turns.run_id')
+    .select(['agent_turns.stage_number'])
     .select(turns => [
-      turns.fn.sum<number>('duration_ms').as('ms'),
+      turns.fn.sum<number>('agent_turns.duration_ms').as('ms'),
       turns.fn.sum<number | null>('cost_usd').as('cost'),
     ])
-    .where('project_id', '=', project.id)
-    .groupBy('stage_number')
+    .where('agent_turns.project_id', '=', project.id)
+    .where('runs.iteration', '=', project.iteration)
+    .groupBy('agent_turns.stage_number')
     .execute()
   const people = await db
     .selectFrom('stage_activity')
     .selectAll()
     .where('project_id', '=', project.id)
+    .where('iteration', '=', project.iteration)
     .execute()
   const stages = project.stages.map((stage): DeliveryStage => {
     const agent = agents.find(row => row.stage_number === stage.number)
     return {
       stageNumber: stage.number,
       name: stage.name,
-      estimateHours: expected.find(each => each.stageNumber === stage.number)?.hours ?? null,
+      // What was carried over takes nothing now.
+      estimateHours:
+        stage.carried_from === null
+          ? (expected.find(each => each.stageNumber === stage.number)?.hours ?? null)
+          : null,
       agentHours: (agent?.ms ?? 0) / 3_600_000,
       humanHours: (people.find(row => row.stage_number === stage.number)?.active_seconds ?? 0) / 3600,
       agentCostUsd: agent?.cost ?? 0,
@@ -111,6 +119,7 @@ export async function deliveryOf(db: Db, project: ProjectState): Promise<AgentMe
   })
   return {
     hourlyRateUsd: HOURLY_RATE_USD,
+    iteration: project.kind === 'loop' ? project.iteration : null,
     source: estimates ? { stageNumber: estimates.source_stage } : null,
     stages: stages.filter(stage => stage.estimateHours !== null || stage.agentHours || stage.humanHours),
   }

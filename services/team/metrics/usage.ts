@@ -90,7 +90,8 @@ export function usageRoutes(app: App, house: House): void {
   app.put('/projects/:id/estimates', allowed('canApproveDocuments'), async c => {
     const project = await projectFor(db, c.get('caller'), c.req.param('id'))
     const { source, stages } = await readBody(c, Estimates)
-    const expected = { source_stage: source.stageNumber, stages: JSON.stringify(stages) }
+    const { iteration } = project
+    const expected = { source_stage: source.stageNumber, stages: JSON.stringify(stages), iteration }
     await db
       .insertInto('estimates')
       .values({ project_id: project.id, ...expected })
@@ -105,12 +106,22 @@ export function usageRoutes(app: App, house: House): void {
     const stage = project.stages.find(each => String(each.number) === c.req.param('number'))
     if (!stage) throw notFound('stage')
     const { activeSeconds } = await readBody(c, Activity)
+    const { iteration } = project
     await db
       .insertInto('stage_activity')
-      .values({ project_id: project.id, stage_number: stage.number, active_seconds: activeSeconds })
+      .values({
+        ...{ project_id: project.id, stage_number: stage.number },
+        ...{ active_seconds: activeSeconds, iteration },
+      })
       .onConflict(known =>
         known.columns(['project_id', 'stage_number']).doUpdateSet(before => ({
-          active_seconds: before('stage_activity.active_seconds', '+', activeSeconds),
+          active_seconds: before
+            .case()
+            .when('stage_activity.iteration', '=', iteration)
+            .then(before('stage_activity.active_seconds', '+', activeSeconds))
+            .else(activeSeconds)
+            .end(),
+          iteration,
         })),
       )
       .execute()

@@ -13,7 +13,7 @@ const TITLE = 'Agentic delivery vs. man-hour estimate'
 type Summary = ReturnType<typeof deliverySummary>
 
 export function DeliveryCard({ delivery }: Pick<AgentMetrics, 'delivery'>) {
-  const { stages, source, hourlyRateUsd } = delivery
+  const { stages, source, hourlyRateUsd, iteration } = delivery
   const summary = deliverySummary(delivery)
   const estimated = source !== null
   const ran = stages.length > 0
@@ -62,6 +62,7 @@ export function DeliveryCard({ delivery }: Pick<AgentMetrics, 'delivery'>) {
         {source
           ? `Estimates from the Stage ${pad2(source.stageNumber)} phase breakdown.`
           : 'No estimate yet: the phase breakdown stage estimates every stage when it plans the build.'}
+        {iteration && ` Iteration ${iteration} alone.`}
         {` People cost at a ${formatUsd(hourlyRateUsd, true)}/h blended rate.`}
         {summary.partial && ' Time saved counts approved stages only.'}
       </p>
