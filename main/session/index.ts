@@ -42,6 +42,7 @@ export {
   approvePhase,
   createPhases,
   createTask,
+  listEarlierPhases,
   listPhases,
   type PlannedPhase,
   replacePhases,
@@ -112,7 +113,6 @@ export {
   type RunPage,
   type RunQuery,
   resumeRun,
-  runsIteration,
   startRun,
 } from './service/runs'
 export {

@@ -361,6 +361,8 @@ export interface Phase {
   id: string
   number: number
   name: string
+  /** Not told by an older service. */
+  iteration?: number
   /** The phase that mends what later stages found; null for those of the build plan. */
   kind: 'fixes' | null
   status: 'pending' | 'in_progress' | 'merged'

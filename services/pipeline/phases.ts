@@ -49,9 +49,10 @@ const TaskChange = z.object({
 export function phaseRoutes(app: App, house: House): void {
   const { db } = house
 
-  app.get('/projects/:id/phases', async c =>
-    answer(c, await phasesOf(db, await projectFor(db, c.get('caller'), c.req.param('id')))),
-  )
+  app.get('/projects/:id/phases', async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    return answer(c, await phasesOf(db, project, c.req.query('earlier') ? '<' : '='))
+  })
 
   app.post('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
@@ -258,12 +259,13 @@ async function keepFixesLast(tx: Tx, project: ProjectState): Promise<void> {
     .execute()
 }
 
-async function phasesOf(db: Db, { id, iteration }: ProjectState): Promise<Phase[]> {
+async function phasesOf(db: Db, { id, iteration }: ProjectState, which: '=' | '<' = '='): Promise<Phase[]> {
   const phases = await db
     .selectFrom('phases')
     .selectAll()
     .where('project_id', '=', id)
-    .where('iteration', '=', iteration)
+    .where('iteration', which, iteration)
+    .orderBy('iteration')
     .orderBy('number')
     .execute()
   return Promise.all(phases.map(phase => phaseRecord(db, phase)))
@@ -280,6 +282,7 @@ async function phaseRecord(db: Db, row: Row<'phases'>): Promise<Phase> {
     id: row.id,
     number: row.number,
     name: row.name,
+    iteration: row.iteration,
     kind: row.kind,
     status: row.status,
     features: JSON.parse(row.features),

@@ -175,6 +175,7 @@ export default function bridge(port: BridgePort, platform: string) {
       approvePhase: request(PipelineChannels.stage06ApprovePhase),
       refreshChecks: request(PipelineChannels.stage06RefreshChecks),
       taskLog: request(PipelineChannels.stage06TaskLog),
+      earlier: request(PipelineChannels.stage06Earlier),
       rerunChecks: request(PipelineChannels.stage06RerunChecks),
       fixPullRequest: request(PipelineChannels.stage06FixPullRequest),
       send: request(PipelineChannels.stage06Send),

@@ -1,6 +1,7 @@
 // The stages from the premise to the implementation, 01 to 06.
 
 import type {
+  EarlierPhase,
   PhaseApproval,
   Stage06Options,
   Stage06View,
@@ -75,6 +76,7 @@ export const StageChannels = {
   stage06ApprovePhase: 'pipeline:stage06-approve-phase',
   stage06RefreshChecks: 'pipeline:stage06-refresh-checks',
   stage06TaskLog: 'pipeline:stage06-task-log',
+  stage06Earlier: 'pipeline:stage06-earlier',
   stage06RerunChecks: 'pipeline:stage06-rerun-checks',
   stage06FixPullRequest: 'pipeline:stage06-fix-pull-request',
   stage06Send: 'pipeline:stage06-send',
@@ -159,6 +161,7 @@ export interface StageRequests {
     phase: number,
     vaskId: string | null,
   ) => Result<TrackerLine[]>
+  'pipeline:stage06-earlier': (projectId: string) => Result<EarlierPhase[]>
   'pipeline:stage06-rerun-checks': (projectId: string) => Result<Stage06View>
   'pipeline:stage06-fix-pull-request': (projectId: string) => Result<Stage06View>
   'pipeline:stage06-send': (projectId: string, input: TaskMessageInput) => Result<Stage06View>

@@ -7,6 +7,9 @@ export type PlannedPhase = Pick<Phase, 'number' | 'name' | 'weeks' | 'features' 
 
 export const listPhases = (projectId: string) => call<Phase[]>('GET', path`/projects/${projectId}/phases`)
 
+export const listEarlierPhases = (projectId: string) =>
+  call<Phase[]>('GET', path`/projects/${projectId}/phases?earlier=1`)
+
 export const createPhases = (projectId: string, body: { phases: PlannedPhase[] }) =>
   call<Phase[]>('POST', path`/projects/${projectId}/phases`, body, idempotent())
 

@@ -15,7 +15,6 @@ import {
   listProjects,
   pauseProject,
 } from './projects'
-import { runsIteration } from './runs'
 
 const stage = (kind: Stage['kind'], mode?: Stage['mode']) => ({ kind, ...(mode !== undefined && { mode }) })
 
@@ -124,10 +123,4 @@ test('a project, its build plan and its backlog go to the real service and back,
   expect(must(await listBacklog(id))).toMatchObject([{ title: 'Wish list', kind: 'feature' }])
   expect(must(await listIterations(id))).toEqual([])
   expect(await startIteration(id)).toMatchObject({ ok: false })
-})
-
-test('a stage that was carried over has no runs of this iteration', () => {
-  expect(runsIteration({ iteration: 2 }, { carried: null })).toBe(2)
-  expect(runsIteration({ iteration: 2 }, { carried: { fromIteration: 1 } })).toBeNull()
-  expect(runsIteration({ iteration: 0 }, { carried: null })).toBeNull()
 })

@@ -3,17 +3,7 @@
 import { RUN_STATUSES } from '../../../common/runs'
 import { exact, redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
-import type {
-  PauseMode,
-  Project,
-  Run,
-  RunChange,
-  RunCheck,
-  RunLogChunk,
-  RunLogLine,
-  RunStatus,
-  Stage,
-} from '../records'
+import type { PauseMode, Run, RunChange, RunCheck, RunLogChunk, RunLogLine, RunStatus } from '../records'
 import { call, idempotent, path, send } from './client'
 import { driveLost, inDrive } from './drive'
 import { nextCursor, readPages } from './pages'
@@ -64,12 +54,6 @@ export const endDrive = (runId: string) => call<Run>('DELETE', path`/runs/${runI
 export const getChecks = (runId: string) => call<RunCheck[]>('GET', path`/runs/${runId}/checks`)
 
 // ── Lists ────────────────────────────────────────────────────────────────────────────────────────────────────────
-
-/** The iteration that a stage's runs belong to. Null: list all of them. */
-export const runsIteration = (
-  { iteration }: Pick<Project, 'iteration'>,
-  { carried }: Pick<Stage, 'carried'>,
-): number | null => (!carried && Number.isInteger(iteration) && iteration > 0 ? iteration : null)
 
 const STAGE_RUNS = { limit: 100, maxPages: 10 }
 

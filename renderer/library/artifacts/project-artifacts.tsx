@@ -17,7 +17,7 @@ import { ArtifactTable, focusRow } from './artifact-table'
 import styles from './artifacts.module.css'
 import { ArtifactDrawer } from './drawer/artifact-drawer'
 import type { ProjectRow } from './rows'
-import { useImplementation, useProducers } from './sources'
+import { useEarlierPhases, useImplementation, useProducers } from './sources'
 import { UploadVersionDialog } from './upload-version-dialog'
 
 export function ProjectArtifacts({ selected }: { selected: SelectedProject }) {
@@ -92,9 +92,10 @@ function Overview({ project, artifacts, current, onReload }: OverviewProps) {
   const statuses = useToolStatuses()
   const producers = useProducers(project.id, stages, artifacts)
   const { stageNumber, state: build, ready } = useImplementation(project)
-  const phases = build?.phases
+  const earlier = useEarlierPhases(project)
+  const phases = useMemo(() => [...earlier, ...(build?.phases ?? [])], [earlier, build])
   const groups = useMemo(
-    () => buildGroups(stages, artifacts, phases ? { stageNumber, phases } : null, producers, statuses),
+    () => buildGroups(stages, artifacts, { stageNumber, phases }, producers, statuses),
     [stages, artifacts, stageNumber, phases, producers, statuses],
   )
   const rows = groups.flatMap(group => group.rows)

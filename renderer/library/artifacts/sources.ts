@@ -39,6 +39,18 @@ export interface Build {
   run: BuildRun | null
 }
 
+/** The pull requests of iterations that are over. */
+export function useEarlierPhases({ id, pipelineKind, iteration }: Project): readonly PhaseView[] {
+  const { data } = useApi(
+    'stage06.earlier',
+    pipelineKind === 'loop' && iteration > 1 && (() => window.plovin!.stage06.earlier(id)),
+    [id, iteration],
+  )
+  return data ?? NONE
+}
+
+const NONE: PhaseView[] = []
+
 export function useImplementation({ id, stages, lastActivity }: Project) {
   const stage = stageOfKind(stages, 'implementation')
   const begun = stage != null && stage.status !== 'not_started'

@@ -7,7 +7,7 @@ import type { RunQuery } from '../../../main/session/service/runs'
 import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
-import { projectOf, runOf, stagesOf } from '../../projects/pipeline/for-tests'
+import { loopOf, projectOf, runOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 
@@ -190,4 +190,28 @@ test('shows what it knows, and can be asked again after a failure', async () => 
   fresh.resolve(pageOf([run(10)]))
   await expect.element(row('Run #10')).toBeVisible()
   await expect.element(row('Run #9')).not.toBeInTheDocument()
+})
+
+test('a run of an earlier iteration opens by itself: its stage has begun anew', async () => {
+  answer({
+    'pipeline:list-runs': () =>
+      pageOf([run(4, { iteration: 2 }), run(3, { iteration: 1 }), run(2, { iteration: 1, stageNumber: 0 })]),
+    'pipeline:get-project': () => ok(loopOf(stagesOf([]))),
+    'pipeline:get-run-logs': id =>
+      ok({ lines: [{ seq: 1, stream: 'stdout', text: `Said in ${id}`, ts: '' }], truncated: false }),
+  })
+  await render(<App />)
+  await expect.element(row('Run #4')).toHaveTextContent('07 · Testing · Run #4 · Iteration 2')
+  for (const [name, stage] of [
+    ['Run #3', '07 · Testing'],
+    ['Run #2', 'Removed stage'],
+  ] as const) {
+    await row(name).getByRole('button').click()
+    const dialog = page.getByRole('dialog', { name })
+    await expect.element(dialog.getByText(`${stage} · Iteration 1`)).toBeVisible()
+    await expect.element(dialog.getByText(`Said in run_${name.at(-1)}`)).toBeVisible()
+    await dialog.getByRole('button', { name: 'Close' }).click()
+  }
+  await row('Run #4').getByRole('button').click()
+  await expect.poll(address, { timeout: 20_000 }).toBe('/pipeline/stage/7')
 })

@@ -2,6 +2,7 @@
 import { CircleAlert, History, Layers } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
+import { runsIteration } from '../../../common/iterations'
 import type { Run } from '../../../main/session/records'
 import {
   NEEDS_CONNECTION,
@@ -20,11 +21,12 @@ import { stagePath } from '../../ui/format'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, Loading, PageHeader, SegmentedControl } from '../../ui/kit'
 import { useAuth, useSelectedProject, useWorkspace } from '../../ui/session'
+import { EarlierRun } from './earlier-run'
 import { PlaceFilters } from './place-filters'
 import { STATUS_FILTER, type StatusChoice } from './run-words'
 import { isFiltered, type RunFilters, useProjectDetails, useRuns } from './runs-data'
 import styles from './runs-screen.module.css'
-import { RunsTable } from './runs-table'
+import { nameOf, RunsTable, stageOfRun } from './runs-table'
 
 const STATUS_OPTIONS = Object.entries(STATUS_FILTER).map(([value, { label }]) => ({
   value: value as StatusChoice,
@@ -48,7 +50,8 @@ export function RunsScreen() {
   const { selected } = useSelectedProject()
   const navigate = useNavigate()
   const publish = useRecentRuns(runs, details, !isFiltered(filters))
-  const open = useOpenRun(details, publish)
+  const [earlier, setEarlier] = useState<Run | null>(null)
+  const open = useOpenRun(details, publish, setEarlier)
 
   return (
     <Page
@@ -124,6 +127,13 @@ export function RunsScreen() {
           className={styles.middle}
         />
       )}
+      {earlier && (
+        <EarlierRun
+          run={earlier}
+          stage={stageOfRun(earlier, nameOf(details.get(earlier.projectId), earlier))}
+          onClose={() => setEarlier(null)}
+        />
+      )}
     </Page>
   )
 }
@@ -168,13 +178,19 @@ function useRecentRuns(runs: readonly Run[], details: Details, complete: boolean
   return remember
 }
 
-function useOpenRun(details: Details, remember: (runs: readonly Run[]) => void) {
+function useOpenRun(
+  details: Details,
+  remember: (runs: readonly Run[]) => void,
+  openEarlier: (run: Run) => void,
+) {
   const { select } = useSelectedProject()
   const navigate = useNavigate()
   return useStable((run: Run) => {
     const project = details.get(run.projectId)
     const stage = project?.stages.find(({ number }) => number === run.stageNumber)
-    if (!project || !stage) return
+    if (!project) return
+    const iteration = stage && runsIteration(project, stage)
+    if (!stage || (iteration !== null && iteration !== run.iteration)) return openEarlier(run)
     remember([{ ...run, startedAt: run.startedAt ?? new Date().toISOString() }])
     select({ id: project.id, name: project.name, repo: project.facts.repository ?? '' })
     void navigate(stagePath(stage))

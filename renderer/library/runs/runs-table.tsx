@@ -39,7 +39,8 @@ export function RunsTable({ runs, details, onOpen }: RunsTableProps) {
               key={run.id}
               run={run}
               projectName={project?.name ?? names.get(run.projectId) ?? nameless}
-              stageName={project?.stages.find(({ number }) => number === run.stageNumber)?.name ?? null}
+              stageName={nameOf(project, run)}
+              inLoop={project?.pipelineKind === 'loop'}
               onOpen={onOpen}
             />
           )
@@ -49,18 +50,32 @@ export function RunsTable({ runs, details, onOpen }: RunsTableProps) {
   )
 }
 
+const GONE = 'Removed stage'
+
+/** Null until the project is known. */
+export const nameOf = (project: Project | undefined, { stageNumber }: Run): string | null =>
+  project && !stageNumber
+    ? GONE
+    : (project?.stages.find(({ number }) => number === stageNumber)?.name ?? null)
+
+/** "07 · Testing" */
+export const stageOfRun = (run: Run, name: string | null): string =>
+  [run.stageNumber && pad2(run.stageNumber), name].filter(Boolean).join(' · ')
+
 interface RunRowProps extends Pick<RunsTableProps, 'onOpen'> {
   run: Run
   projectName: string
   /** Null until it is known where the run leads to. */
   stageName: string | null
+  /** Its runs are told apart by their iterations, too. */
+  inLoop: boolean
 }
 
-const RunRow = memo(function RunRow({ run, projectName, stageName, onOpen }: RunRowProps) {
+const RunRow = memo(function RunRow({ run, projectName, stageName, inLoop, onOpen }: RunRowProps) {
   const { status, error, trigger, triggeredBy } = run
   const member = useMemberName(triggeredBy)
   const startedBy = trigger === 'auto' ? 'Automatically' : (member ?? '—')
-  const stage = [pad2(run.stageNumber), stageName].filter(Boolean).join(' · ')
+  const stage = stageOfRun(run, stageName)
   const { label, tone } = RUN_STATUS[status]
   const words = (
     <>
@@ -71,7 +86,11 @@ const RunRow = memo(function RunRow({ run, projectName, stageName, onOpen }: Run
         <span title={stage} className={styles.stage}>
           {stage}
         </span>
-        <span> · Run #{run.number}</span>
+        <span>
+          {' '}
+          · Run #{run.number}
+          {inLoop && ` · Iteration ${run.iteration}`}
+        </span>
       </span>
     </>
   )
@@ -81,7 +100,12 @@ const RunRow = memo(function RunRow({ run, projectName, stageName, onOpen }: Run
         {stageName === null ? (
           <div className={styles.run}>{words}</div>
         ) : (
-          <button type="button" title="Open the stage" className={styles.run} onClick={() => onOpen(run)}>
+          <button
+            type="button"
+            title={stageName === GONE ? 'Open the run' : 'Open the stage'}
+            className={styles.run}
+            onClick={() => onOpen(run)}
+          >
             {words}
           </button>
         )}

@@ -4,6 +4,7 @@ import type { StageDriver } from '../../../pipeline'
 import { store } from '../phases/store'
 import { approvePhase } from './approve'
 import { begin, pause, retry, setOptions, start, state, stop, taskLog } from './control'
+import { earlier } from './earlier'
 import { fixPullRequest, refreshChecks, rerunChecks } from './pull-request'
 import { send } from './send'
 import { skip } from './skip'
@@ -20,6 +21,7 @@ export const stage06 = {
   send,
   setOptions,
   taskLog,
+  earlier,
   approvePhase,
   approveShown: (projectId, mark, { phase, note, continueNext } = {}) =>
     approvePhase(projectId, { phase, note, continueNext }, mark),

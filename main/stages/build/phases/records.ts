@@ -330,6 +330,11 @@ export interface PhaseView
   agent: string | null
 }
 
+/** Of an iteration that is over. What its log told of it isn't read again. */
+export interface EarlierPhase extends PhaseView {
+  iteration: number
+}
+
 export interface ReturnFixTask {
   id: string
   name: string

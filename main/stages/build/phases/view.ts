@@ -91,7 +91,7 @@ function interrupted(r: Stage06Memory): Stage06View['interrupted'] {
 export const costOf = ({ planCostUsd, tasks, fixes }: PhaseRow): number =>
   [...tasks, ...fixes].reduce((sum, { costUsd }) => sum + costUsd, planCostUsd)
 
-function viewPhase(r: Stage06Memory, row: PhaseRow): PhaseView {
+export function viewPhase(r: Stage06Memory, row: PhaseRow): PhaseView {
   const { api, goal, features, branch, pr, checks, commits, startedAt, finishedAt } = row
   return {
     id: api.id,

@@ -25,14 +25,15 @@ export function PullDetails({ row, stages, run, actions }: PullDetailsProps) {
   const { phase, stage: number } = row
   const { commits, tasks, branch } = phase
   const sum = (what: 'additions' | 'deletions') => commits.reduce((total, commit) => total + commit[what], 0)
+  const isEarlier = 'iteration' in phase
   const files = new Set(tasks.flatMap(task => task.files)).size
   const lines = `+${formatCount(sum('additions'))} −${formatCount(sum('deletions'))}`
   const details = [
     { key: 'Stage', value: stageLabel(number, stages.find(each => each.number === number)?.name ?? '') },
     { key: 'Produced by', value: row.producedBy },
     { key: 'Branch', value: branch ?? '—' },
-    { key: 'Changes', value: `${lines} · ${counted(files, 'file')}` },
-    { key: 'Run', value: run ? runWords(run) : '—' },
+    { key: 'Changes', value: isEarlier ? counted(files, 'file') : `${lines} · ${counted(files, 'file')}` },
+    { key: 'Run', value: run && !isEarlier ? runWords(run) : '—' },
     { key: 'Updated', value: formatDateTime(row.updatedAt) },
   ]
   const newestFirst = commits.toSorted((a, b) => Date.parse(b.at) - Date.parse(a.at))
@@ -43,22 +44,24 @@ export function PullDetails({ row, stages, run, actions }: PullDetailsProps) {
       <Part title="Details">
         <KVList items={details.map(detail => ({ ...detail, mono: true }))} />
       </Part>
-      <Part title="Commits">
-        {newestFirst.length > 0 ? (
-          <History
-            tone={ARTIFACT_STATUS[row.status].tone}
-            items={newestFirst.map(({ sha, subject, at, url }, index) => ({
-              key: sha,
-              current: index === 0,
-              text: `${sha.slice(0, 7)} · ${subject}`,
-              at,
-              url,
-            }))}
-          />
-        ) : (
-          <p className={styles.none}>No commits yet.</p>
-        )}
-      </Part>
+      {!isEarlier && (
+        <Part title="Commits">
+          {newestFirst.length > 0 ? (
+            <History
+              tone={ARTIFACT_STATUS[row.status].tone}
+              items={newestFirst.map(({ sha, subject, at, url }, index) => ({
+                key: sha,
+                current: index === 0,
+                text: `${sha.slice(0, 7)} · ${subject}`,
+                at,
+                url,
+              }))}
+            />
+          ) : (
+            <p className={styles.none}>No commits yet.</p>
+          )}
+        </Part>
+      )}
     </>
   )
 }

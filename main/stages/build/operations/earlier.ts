@@ -1,0 +1,20 @@
+// What earlier iterations have built, as far as the pipeline service keeps it.
+
+import { ok, type Result } from '../../../core/result'
+import { listEarlierPhases } from '../../../session'
+import type { EarlierPhase } from '../phases/records'
+import { phaseRow } from '../phases/rows'
+import { store } from '../phases/store'
+import { viewPhase } from '../phases/view'
+
+export const earlier = (projectId: string): Promise<Result<EarlierPhase[]>> =>
+  store.use(projectId, async r => {
+    const phases = await listEarlierPhases(projectId)
+    if (!phases.ok) return phases
+    return ok(
+      phases.data.flatMap(phase =>
+        // An older service answers the phases of this iteration, and names none.
+        phase.iteration ? [{ ...viewPhase(r, phaseRow(phase)), iteration: phase.iteration }] : [],
+      ),
+    )
+  })
