@@ -2,6 +2,24 @@
 
 import type { RunStatus } from './runs'
 
+/** The iteration that a stage's runs belong to. Null: list all of them. */
+export const runsIteration = (
+  { iteration }: { iteration: number },
+  { carried }: { carried: object | null },
+): number | null => (!carried && Number.isInteger(iteration) && iteration > 0 ? iteration : null)
+
+interface Carriable {
+  number: number
+  status: string
+  carried: object | null
+}
+
+/** Where the work goes on: what was carried over is done already. */
+export const stageAfter = <Stage extends Carriable>(stages: readonly Stage[], number: number): Stage | null =>
+  stages
+    .filter(stage => stage.number > number && !(stage.carried && stage.status === 'done'))
+    .sort((one, other) => one.number - other.number)[0] ?? null
+
 interface OneOfMany {
   number: number
   iteration: number

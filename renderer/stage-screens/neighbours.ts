@@ -4,9 +4,6 @@ import type { Stage, StageKind } from '../../main/session/records'
 
 type Stages = readonly Stage[]
 
-export const nextStage = (stages: Stages, { number }: Stage) =>
-  stages.find(stage => stage.number === number + 1) ?? null
-
 /** The number of the stage of that kind, when it comes later. */
 export function stageAfter(stages: Stages, { number }: Stage, kind: StageKind): number | null {
   const found = stageOfKind(stages, kind)

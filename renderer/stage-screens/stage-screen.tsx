@@ -1,6 +1,7 @@
 /** The screen of whichever stage the address names: chosen by the stage’s kind, not by its place in the pipeline. */
 import type { ReactNode } from 'react'
 import { useParams } from 'react-router'
+import { stageAfter as comesAfter } from '../../common/iterations'
 import { kindOf, stageOfKind } from '../../common/stage-kinds'
 import type { Project, Stage, StageKind } from '../../main/session/records'
 import { type Loaded, useApi } from '../ui/data'
@@ -12,7 +13,7 @@ import { Missing, StageAgentProvider, TopBar, useActiveTime } from './common'
 import { Stage02Screen } from './features/stage02-screen'
 import { Stage03Screen } from './identity/stage03-screen'
 import { Stage06Screen } from './implementation/stage06-screen'
-import { nextStage, scopeOf, stageAfter, upstreamOf } from './neighbours'
+import { scopeOf, stageAfter, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
 import { Stage10Screen } from './release/stage10-screen'
 import { Stage04Screen } from './screen-flow/stage04-screen'
@@ -113,7 +114,7 @@ function StageScreenOf({ project, n, detail: { data, loading, error }, stage }: 
   const title = `${pad2(stage.number)} · ${stage.name}`
   if (hasStageScreen(stage)) {
     const { stages } = data
-    return SCREENS[kindOf(stage)!]({ project, title, next: nextStage(stages, stage), stage, stages })
+    return SCREENS[kindOf(stage)!]({ project, title, next: comesAfter(stages, stage.number), stage, stages })
   }
   return (
     <Missing

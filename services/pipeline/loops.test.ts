@@ -280,3 +280,78 @@ test('features that an automatic gate approves count as chosen', async () => {
   expect(await features()).toMatchObject([{ id: 'cart' }])
   expect((await builder('GET', `${path}/backlog`)).data).toMatchObject([{ title: 'gifts', status: 'open' }])
 })
+
+test('a stage that gets another number between two iterations takes its runs and files along', async () => {
+  const { builder, path, finish, project } = await loopProject()
+  const file = { fileName: 'Report.md', contentType: 'text/markdown' }
+  await finish(10)
+  await finish(7, 7)
+  for (const stageNumber of [7, 8, 9])
+    await builder('POST', `${path}/artifacts`, { stageNumber, ...file, content: `Of ${stageNumber}` })
+  await builder('POST', `${path}/iterations`)
+
+  const { spec, ...rest } = JSON.parse(PIPELINE)
+  const stages = STANDARD.filter(({ kind }) => kind !== 'testing')
+  const content = JSON.stringify({
+    ...rest,
+    spec: { ...spec, stages, loop: { reentryStageId: 'features', phases: [] } },
+  })
+  const { data: check } = await builder('POST', `${path}/pipeline-file/check`, { content })
+  const runsOf = async (stage: number) =>
+    (await builder('GET', `${path}/stages/${stage}/runs`)).data.map(({ id }: { id: string }) => id)
+  const [testing, deployment] = [await runsOf(7), await runsOf(8)]
+  expect(testing.length).toBeGreaterThan(deployment.length)
+  const applied = await builder('POST', `${path}/pipeline-file`, { content, digest: check.file.digest })
+  expect(applied).toMatchObject({ status: 200, data: { stages: { length: 9 } } })
+
+  expect((await project()).stages[6].kind).toBe('deploy_test')
+  expect(await runsOf(7)).toEqual(deployment)
+  expect((await builder('GET', `/runs/${testing[0]}`)).data.stageNumber).toBe(0)
+  const artifacts = (await builder('GET', `${path}/artifacts`)).data
+  expect(artifacts.map(({ stageNumber }: { stageNumber: number }) => stageNumber)).toEqual([0, 7, 8])
+  const next = await finish(7, 2).then(() => runsOf(7))
+  expect((await builder('GET', `/runs/${next[0]}`)).data).toMatchObject({
+    ...{ stageNumber: 7, iteration: 2, number: next.length },
+  })
+})
+
+test('what an iteration takes is compared with its own plan', async () => {
+  const { builder, path, run, finish } = await loopProject()
+  const work = async (hours: number) => {
+    const id = await run(2)
+    await builder('POST', `/runs/${id}/agent-turns`, {
+      ...{ agent: 'claude_code', status: 'succeeded', finishedAt: new Date(0).toISOString() },
+      durationMs: hours * 3_600_000,
+    })
+    await builder('POST', `${path}/stages/2/activity`, { activeSeconds: hours * 3600 })
+    await builder('PATCH', `/runs/${id}`, { status: 'needs_review' })
+  }
+  const estimate = (hours: number) =>
+    builder('PUT', `${path}/estimates`, {
+      source: { stageNumber: 5 },
+      stages: [1, 2].map(stageNumber => ({ stageNumber, hours })),
+    })
+  const delivery = async () => {
+    const { source, stages } = (await builder('GET', `${path}/metrics`)).data.delivery
+    const row = (stage: Record<string, number | null>) =>
+      [stage.stageNumber, stage.estimateHours, stage.agentHours, stage.humanHours].join(' ')
+    return [source !== null, ...stages.map(row)]
+  }
+  await finish(1)
+  await work(1)
+  await estimate(10)
+  expect(await delivery()).toEqual([true, '1 10 0 0', '2 10 1 1'])
+
+  await builder('POST', `${path}/phases`, { phases: [{ number: 1, name: 'Core' }] })
+
+  await builder('POST', `${path}/iterations`, { force: true })
+  expect(await delivery()).toEqual([false])
+  expect((await builder('GET', `${path}/phases`)).data).toEqual([])
+  expect((await builder('GET', `${path}/phases?earlier=1`)).data).toMatchObject([
+    { name: 'Core', iteration: 1 },
+  ])
+  await work(2)
+  await work(2)
+  await estimate(20)
+  expect(await delivery()).toEqual([true, '2 20 4 4'])
+})

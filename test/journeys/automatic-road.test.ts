@@ -13,6 +13,7 @@ const host = await startDeployHost()
 /** No gate opens these. */
 const FOR_A_PERSON = [
   /^Deploy to production$/,
+  /^Release anyway$/,
   /^Merge and approve( the stage)?$/,
   /^Save$/,
   /^Send answers$/,

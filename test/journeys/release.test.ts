@@ -97,6 +97,8 @@ test.runIf(host)('a validated product is released, and comes back from a bad ver
   const dialog = page.getByRole('dialog')
   const buy = () => proxy.visit(PUBLIC)
   const release = async () => {
+    // The fix came after the tests.
+    await button('Release anyway').click()
     await button('Deploy to production').and(page.locator(':enabled')).click()
     await picture(page, 'production-word')
     await dialog.getByLabel('Type DEPLOY to confirm').fill('DEPLOY')

@@ -9,6 +9,7 @@ export const DECISIONS: readonly RegExp[] = [
   // In dialogs
   /^Create project$/,
   /^Deploy to production$/,
+  /^Release anyway$/,
   /^Merge and approve( the stage)?$/,
   /^Approve$/,
   /^Save$/,
@@ -37,7 +38,7 @@ export const BEGINNINGS: readonly RegExp[] = [
   /^Fix with Claude Code$/,
 ]
 
-export const ONWARDS: readonly RegExp[] = [/^Continue to stage \d+$/, /^Review stage \d+$/]
+export const ONWARDS: readonly RegExp[] = [/^Continue to stage \d+$/, /^(Review|Go to) stage \d+$/]
 
 /** The work on the stage is on another computer. */
 export const CONTINUE_HERE = /^Continue here$/

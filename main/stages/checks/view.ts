@@ -4,7 +4,7 @@
 import { inIntegrations, wayOf } from '../../core/result'
 import { GITHUB_HOST } from '../../git'
 import { failureInWords } from '../../pipeline'
-import { elsewhereOf } from '../common/record'
+import { elsewhereOf, ownFile } from '../common/record'
 import type { OwnView } from '../common/store-types'
 import { plural } from '../common/text'
 import { isAgentFixable, isSettled, isSetup, MORE_RULE } from './findings/rules'
@@ -19,7 +19,8 @@ import { workedSince } from './rounds'
 const LIVE_LINES = 400
 
 export function view(r: Stage07Memory): OwnView<'testing'> {
-  const { project, live, buildResult } = r
+  const { project, live } = r
+  const buildResult = ownFile(r, r.buildResult)
   const { repository, repositoryUrl } = project.facts
   const checks = r.checks.map(row => viewCheck(r, row))
   return {

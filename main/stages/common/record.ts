@@ -7,7 +7,7 @@ import type { Work } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
 import type { Failure } from '../../core/result'
 import type { Checkout, StageTarget } from '../../git'
-import type { Project, Run, RunLogChunk, Stage, StageKind } from '../../session/records'
+import type { Artifact, Project, Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 import type { Step } from './kept-step'
 
 export type { Work } from '../../core/bridge/stage-views'
@@ -69,6 +69,12 @@ export function elsewhereOf(r: Pick<StageRecord, 'runs'>): Run['drive'] {
 }
 
 export const newestRun = ({ runs }: Pick<StageRecord, 'runs'>): Run | null => runs.at(-1) ?? null
+
+/** The file, unless an earlier iteration has made it: the stage goes on with that one, and has no result of its own yet. */
+export const ownFile = ({ runs }: Pick<StageRecord, 'runs'>, artifact: Artifact | null): Artifact | null => {
+  const run = artifact?.producedByRunId
+  return !run || runs.some(({ id }) => id === run) ? artifact : null
+}
 
 /**
  * Whose result the stage goes on with: that of this kind, or a stage behind it that still has to be approved. Where the template has

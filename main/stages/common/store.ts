@@ -2,6 +2,7 @@
 // it to the screens. A driver gives a `StageSpec` and gets the `StageStore` that its operations work with.
 
 import { createHash } from 'node:crypto'
+import { runsIteration } from '../../../common/iterations'
 import { stageOfKind } from '../../../common/stage-kinds'
 import type { StageView, StageViews } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
@@ -18,7 +19,6 @@ import {
   inWorkspace,
   listStageRuns,
   outboxOf,
-  runsIteration,
 } from '../../session'
 import type { Project, Run, RunLogLine, Stage, StageKind } from '../../session/records'
 import { takeUpMerge } from './approval'

@@ -2,6 +2,7 @@
 // an AI teammate is on.
 
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { stageAfter } from '../../../common/iterations'
 import { kindOf } from '../../../common/stage-kinds'
 import { type Failure, fail, type Result } from '../../core/result'
 import { driverOf, reloadStage } from '../../pipeline'
@@ -57,10 +58,7 @@ async function tellHeldUp(projectId: string, asked: Stage, failure: Failure | nu
 }
 
 export const startNextStage = ({ id, stages }: Staged, after: number): Promise<boolean> =>
-  startStage(
-    { id },
-    stages.filter(({ number }) => number > after).sort((one, other) => one.number - other.number)[0] ?? null,
-  )
+  startStage({ id }, stageAfter(stages, after))
 
 /** The stage that a later one has sent its work back to; with an id, only when that run did. */
 export const returnedTo = ({ stages }: Pick<Project, 'stages'>, from: Stage, runId?: string): Stage | null =>

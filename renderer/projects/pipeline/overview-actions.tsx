@@ -24,7 +24,8 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview, qu
   const base = commit ? `${branch} · ${commit.slice(0, 7)}` : branch
   const phrase = iterationPhrase(project)
   const waiting = defaultSelectedStage(project)
-  const isDone = project.stages.some(({ number, status }) => number === waiting && status === 'done')
+  const status = project.stages.find(({ number }) => number === waiting)?.status
+  const isDone = status === 'done'
   return (
     <>
       {isLoopProject(project) && (
@@ -48,7 +49,7 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview, qu
           {...offline}
           onClick={() => onReview(waiting)}
         >
-          Review stage {waiting}
+          {status === 'not_started' ? 'Go to' : 'Review'} stage {waiting}
         </Button>
       )}
     </>

@@ -151,7 +151,9 @@ describe('the list of stages', () => {
       .toBeVisible()
     expect(callsOf('workspace:members')).toHaveLength(1)
     // Not all the runs of all iterations.
-    expect(callsOf('pipeline:list-runs').at(-1)).toEqual([{ projectId: 'prj_tidewatch', stage: 2, limit: 1 }])
+    expect(callsOf('pipeline:list-runs').at(-1)).toEqual([
+      { projectId: 'prj_tidewatch', stage: 2, limit: 1, iteration: 1 },
+    ])
   })
 
   test('says which tool the service refuses a start for, and starts the stage on its own screen', async () => {

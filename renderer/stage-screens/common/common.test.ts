@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { StageGitState } from '../../../main/git'
 import { APPROVED, stageOf } from '../for-tests'
-import { nextStage, scopeOf, upstreamOf } from '../neighbours'
+import { scopeOf, upstreamOf } from '../neighbours'
 import { modelName, STAGE_AGENTS, sessionAgent, stageModel } from './agent/agents'
 import { branchStatus } from './git/branch-status'
 import { returnedTitle } from './notices/returned-banner'
@@ -93,8 +93,6 @@ describe('the stages around a stage', () => {
   const stages = [1, 2, 3, 4, 5, 6].map(number => stageOf(number))
 
   test('are found by what they are, wherever they stand', () => {
-    expect(nextStage(stages, stages[0]!)).toBe(stages[1])
-    expect(nextStage(stages, stages[5]!)).toBeNull()
     expect(upstreamOf(stages, stages[3]!)).toBe(stages[2])
     expect(upstreamOf(stages, stages[0]!)).toBeNull()
     // The build plan comes after the implementation: what stands right before it has to do.

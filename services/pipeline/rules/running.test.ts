@@ -159,6 +159,9 @@ test('a change of what is done outdates what was made from it, and the stage wai
   // New code needs its checks again; a first completion outdates nothing.
   const rebuilt = complete(projectAt('dddddvdddd'), 6, { by: 'mbr_1', at: AT })
   expect([lettersOf(rebuilt.project), staleOf(rebuilt.project)]).toEqual(['dddddd----', []])
+  // In a later iteration, the work goes on behind what was carried over.
+  const carried = withStage(projectAt('dvd-------'), 3, { carried_from: 1 })
+  expect(complete(carried, 2, { by: null, at: AT }).todo).toEqual([{ do: 'queue run', stage: 4 }])
   const again = complete(withStage(projectAt('ddvdd-----'), 3, { completed_in: 1 }), 3, { by: null, at: AT })
   expect(staleOf(again.project)).toEqual([4, 5])
 })

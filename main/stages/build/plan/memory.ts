@@ -14,7 +14,7 @@ import {
 } from '../../common/agent-story'
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
-import { isBusy, type StageRecord } from '../../common/record'
+import { isBusy, ownFile, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
 import { featuresDocTitle, featuresDocument } from '../../definition'
 import { applyDecisions, confirmedAfter } from './curate'
@@ -260,7 +260,7 @@ export function view(r: Stage05Memory): OwnView<'phase_breakdown'> {
     features: featuresOf(r),
     plan,
     begun: r.begun,
-    buildPlan: r.buildPlan,
+    buildPlan: ownFile(r, r.buildPlan),
     preview,
     unsaved:
       preview !== null &&

@@ -15,7 +15,7 @@ import {
 } from '../../common/agent-story'
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
-import { isBusy, newestRun, type StageRecord } from '../../common/record'
+import { isBusy, newestRun, ownFile, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
 import { oneLine } from '../../common/text'
 import { type AcceptedDecision, applyDecisions, reservedIds } from './list'
@@ -161,6 +161,7 @@ export function view(r: Stage02Memory): OwnView<'features'> {
   const features = rowsOf(r)
   const preview = productOf(r, features)
   const unsaved = preview !== null && r.saved !== digestOf(preview)
+  const product = ownFile(r, r.product)
   const gate = r.specStage?.gate
   return {
     ...agentOf(r),
@@ -171,11 +172,11 @@ export function view(r: Stage02Memory): OwnView<'features'> {
     inputs: inputsOf(r),
     summary: r.summary,
     features,
-    product: r.product,
+    product,
     productName: docName(r),
     preview,
     unsaved,
-    uploaded: !unsaved && r.product !== null && r.product.checksum !== r.saved,
+    uploaded: !unsaved && product !== null && product.checksum !== r.saved,
     backlog: backlogOf(run),
     iteration: iterationOf(r),
     shipped: r.shipped,

@@ -18,6 +18,8 @@ import { outcomeOf } from './outcome'
 import { productionOf, releaseOf } from './production'
 import { shownRoute, stepsOf } from './steps'
 
+const ABOUT_NEXT: readonly Stage10Phase[] = ['setup', 'scheduled', 'blocked', 'ready']
+
 export function view(r: Stage10Memory): OwnView<'deploy_production'> {
   const phase = phaseOf(r)
   const route = shownRoute(r, phase)
@@ -49,7 +51,8 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
       ...{ id: schedule.id, at: schedule.at, version: schedule.version, options: schedule.options },
       ...{ createdAt: schedule.createdAt, overdue: isMissed(schedule) },
     },
-    postValidation: r.postValidation,
+    // Once the stage waits for the next version, that of the one before says nothing of it.
+    postValidation: ABOUT_NEXT.includes(phase) ? null : r.postValidation,
     blockers: phase === 'live' && !approves(r) ? [] : blockers(r),
     ...{ outcome: outcomeOf(r, phase), leftovers: leftoversOf(r), error: r.error?.message ?? null },
   }

@@ -1,6 +1,7 @@
 // What the screen of the validation is shown.
 
 import { AGENT_NAME, AGENT_PRODUCT } from '../../../agents'
+import { ownFile } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
 import type { Stage09Memory } from '../memory'
 import { userScenarios } from '../plan/scenarios'
@@ -50,7 +51,7 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
     planFrom: r.planFrom,
     agent: { product: AGENT_PRODUCT[r.agent], name: AGENT_NAME[r.agent], model: r.model },
     report:
-      report && reportText !== null
+      report && reportText !== null && ownFile(r, report)
         ? { artifactId: report.id, version: report.currentVersion, path: REPORT_PATH, text: reportText }
         : null,
     outputs: {

@@ -22,6 +22,7 @@ test('what was released must go on working: its scenarios are walked with each n
   await t.approve('deploy_production')
 
   await nextIteration('v2')
+  expect(must(await stage09.state(t.id, true))).toMatchObject({ phase: 'not_started', report: null })
   t.pages['/cart'] = '<h1>Cart</h1>'
   t.pages['/sign-in'] = [404, '<h1>Not found</h1>']
   t.planScenarios(planOf(['/cart', 'Cart']))

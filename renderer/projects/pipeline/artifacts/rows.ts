@@ -12,6 +12,8 @@ import { byFile, describedAs, extOf, iconOf, typeLabel } from './files'
 export interface BuildPhase {
   id: string
   number: number
+  /** Of an iteration that is over. */
+  iteration?: number
   name: string
   status: 'pending' | 'planning' | 'building' | 'review' | 'merged'
   pullRequest: { number: number; state: 'open' | 'merged' | 'closed'; draft: boolean } | null
@@ -61,13 +63,13 @@ export interface ArtifactGroup<Phase extends BuildPhase = BuildPhase> {
   rows: ArtifactRow<Phase>[]
 }
 
-/** An approval doesn't count while its stage is worked on again. */
+/** An approval doesn't count while its stage is back in review. A stage that has begun nothing yet has what it had. */
 export function statusOf(
   { approval }: Pick<Artifact, 'approval'>,
   stage: Pick<Stage, 'status'> | null | undefined,
 ): 'approved' | 'needs_review' | 'superseded' {
   if (approval === 'superseded') return 'superseded'
-  return approval === 'approved' && (!stage || stage.status === 'done') ? 'approved' : 'needs_review'
+  return approval === 'approved' && stage?.status !== 'needs_review' ? 'approved' : 'needs_review'
 }
 
 type Producing = Pick<Stage, 'number' | 'kind' | 'tools'>
@@ -140,9 +142,10 @@ export function fileRow(
 
 const phaseFiles = ({ tasks }: BuildPhase) => new Set(tasks.flatMap(({ files }) => files)).size
 
-function pullStatus({ status, pullRequest }: BuildPhase): ArtifactStatus {
+function pullStatus({ status, pullRequest, iteration }: BuildPhase): ArtifactStatus {
   if (status === 'merged' || pullRequest?.state === 'merged') return 'approved'
-  if (pullRequest?.state === 'closed') return 'closed'
+  // Nobody goes on with what an iteration has left.
+  if (pullRequest?.state === 'closed' || iteration) return 'closed'
   return status === 'review' ? 'needs_review' : 'in_progress'
 }
 
@@ -161,7 +164,7 @@ export function pullRow<Phase extends BuildPhase>(
     kind: 'pull',
     id: `pr:${phase.id}`,
     stage: stageNumber,
-    name: `PR #${pull.number} · Phase ${phase.number}`,
+    name: `PR #${pull.number} · ${phase.iteration ? `Iteration ${phase.iteration}, phase` : 'Phase'} ${phase.number}`,
     description: `${phase.name} · ${state}${files ? `, ${counted(files, 'file')}` : ''}`,
     type: 'Pull request',
     icon: GitPullRequest,
@@ -193,12 +196,15 @@ export function buildGroups<Phase extends BuildPhase>(
   }))
 }
 
+/** Earlier iterations first. */
+const orderOf = ({ iteration = 1000, number }: BuildPhase) => iteration * 1000 + number
+
 function pullRows<Phase extends BuildPhase>(
   { stageNumber, phases }: ImplementationPhases<Phase>,
   stage: Stage | undefined,
   statuses: ToolStatuses,
 ) {
-  const ordered = phases.toSorted((a, b) => a.number - b.number)
+  const ordered = phases.toSorted((a, b) => orderOf(a) - orderOf(b))
   return ordered.flatMap((phase, index) => {
     const producer = producerOf(stage, '', phase.agent, statuses)
     return pullRow(stageNumber, phase, ordered[index + 1] ?? null, producer) ?? []

@@ -1,5 +1,5 @@
 /** The loop’s rounds so far, what waits for the next one, and the banner that begins it. */
-import { CircleCheck, Clock, LoaderCircle, Play } from 'lucide-react'
+import { CircleCheck, CircleSlash, Clock, LoaderCircle, Play } from 'lucide-react'
 import type { Ref } from 'react'
 import type { Iteration, Project } from '../../../../main/session/records'
 import { NEEDS_CONNECTION, useAction } from '../../../ui/data'
@@ -60,6 +60,11 @@ function IterationCard({ iteration, project }: { iteration: Iteration; project: 
   const running = status === 'running'
   const complete = running && number === currentIteration(project) && canStartNextIteration(project)
   const working = running && !complete
+  const [icon, look] = working
+    ? [LoaderCircle, styles.spin]
+    : status === 'closed'
+      ? [CircleSlash, styles.closed]
+      : [CircleCheck, styles.done]
   return (
     // biome-ignore lint/a11y/useSemanticElements: facts about one iteration are no set of fields
     <div
@@ -70,7 +75,7 @@ function IterationCard({ iteration, project }: { iteration: Iteration; project: 
     >
       <span className={styles.head}>
         Iteration {number}
-        <Icon icon={working ? LoaderCircle : CircleCheck} className={working ? styles.spin : styles.done} />
+        <Icon icon={icon} className={look} />
       </span>
       <span className={styles.title}>{titleOf(iteration, project, complete)}</span>
       <span className={styles.facts}>
@@ -78,7 +83,7 @@ function IterationCard({ iteration, project }: { iteration: Iteration; project: 
       </span>
       <ProgressBar
         value={stagesTotal ? stagesDone / stagesTotal : 0}
-        tone={working ? 'accent' : 'success'}
+        tone={working || status === 'closed' ? 'accent' : 'success'}
         label={`Iteration ${number}, ${stagesDone} of ${stagesTotal} stages`}
       />
     </div>

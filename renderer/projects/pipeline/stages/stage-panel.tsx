@@ -2,6 +2,7 @@
 import { Play, Plug, Square, SquareTerminal } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
+import { runsIteration } from '../../../../common/iterations'
 import { kindOf } from '../../../../common/stage-kinds'
 import { wayOf } from '../../../../common/way-on'
 import type { Failure, Result } from '../../../../main/core/result'
@@ -42,12 +43,10 @@ export interface StagePanelProps {
 }
 
 export function StagePanel({ project, stage, refreshKey, online, onChanged, statuses }: StagePanelProps) {
-  const loaded = useApi(
-    'pipeline.latestRun',
-    () => latestRun(project.id, stage),
-    [project.id, stage.number],
-    { asOf: refreshKey, everyMs: run => (run?.status === 'running' ? RUN_POLL_MS : null) },
-  )
+  const loaded = useApi('pipeline.latestRun', () => latestRun(project, stage), [project.id, stage.number], {
+    asOf: refreshKey,
+    everyMs: run => (run?.status === 'running' ? RUN_POLL_MS : null),
+  })
   const run = loaded.data
 
   const navigate = useNavigate()
@@ -165,16 +164,17 @@ function withoutRun({ loading, error }: Loaded<Run | null>, online: boolean) {
   return online ? error : WAITING
 }
 
-/** The run in progress, else the last one; null for a stage that never ran. */
-async function latestRun(
-  projectId: string,
-  { number, currentRunId, lastRunAt }: Stage,
-): Promise<Result<Run | null>> {
+/** The run in progress, else the last one; null for a stage that hasn't run in this iteration. */
+async function latestRun(project: Project, stage: Stage): Promise<Result<Run | null>> {
+  const { number, currentRunId, lastRunAt } = stage
   const { pipeline } = window.plovin!
   if (currentRunId) return pipeline.getRun(currentRunId)
   if (!lastRunAt) return { ok: true, data: null }
   // After many iterations, a stage has had more runs than one wants to wait for.
-  const newest = await pipeline.listRuns({ projectId, stage: number, limit: 1 })
+  const newest = await pipeline.listRuns({
+    ...{ projectId: project.id, stage: number, limit: 1 },
+    iteration: runsIteration(project, stage),
+  })
   return newest.ok ? { ok: true, data: newest.data.runs[0] ?? null } : newest
 }
 
