@@ -1,10 +1,11 @@
 // Starts one program and waits for its end, however that comes: within a few seconds once it is stopped.
 
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { type Env, OS } from '../platform'
 import { batchCommand, isBatchFile } from './batch'
 import { trackChild } from './children'
+import { type SpawnedChild, spawnElsewhere } from './spawner'
 import { tildify } from './text'
 
 /** From SIGTERM to SIGKILL. */
@@ -31,7 +32,11 @@ export interface ChildOptions {
   mark?: string
   /** No console window on Windows. */
   windowsHide?: boolean
+  /** Nobody follows it while it runs: it may be started by another process, which is much quicker. */
+  isUnwatched?: boolean
 }
+
+type Child = ChildProcess | SpawnedChild
 
 export interface Ending {
   /** Null when a signal ended the child and when it never ran. */
@@ -53,14 +58,18 @@ export async function execute(
   readers: Record<OutputStream, { take: (piece: string) => void }>,
 ): Promise<Ending> {
   const explain = (error: unknown) => startError(file, options, error)
-  let child: ChildProcess
+  let child: Child
   try {
     child = start(file, args, options)
   } catch (error) {
     return { code: null, timedOut: false, aborted: false, spawnError: explain(error) }
   }
-  trackChild(child, file)
-  if (child.pid) options.onStart?.(child.pid)
+  const started = () => {
+    trackChild(child, file)
+    if (child.pid) options.onStart?.(child.pid)
+  }
+  if (child.pid) started()
+  else child.once('spawn', started)
   for (const stream of ['stdout', 'stderr'] as const)
     child[stream]?.setEncoding('utf8').on('data', readers[stream].take)
   const ending = untilEnd(child, options, explain)
@@ -83,10 +92,10 @@ export async function answerOf(
   return answer
 }
 
-function start(file: string, args: readonly string[], options: ChildOptions): ChildProcess {
-  const { env = process.env, mark, cwd, windowsHide, input, onStdin } = options
+function start(file: string, args: readonly string[], options: ChildOptions): Child {
+  const { env = process.env, mark, cwd, windowsHide, input, onStdin, isUnwatched } = options
   const batch = OS.family === 'windows' && isBatchFile(file)
-  return spawn(batch ? process.env.ComSpec || 'cmd.exe' : file, batch ? batchCommand(file, args) : args, {
+  const how: SpawnOptions = {
     env: mark ? { ...env, [mark]: '1' } : env,
     cwd,
     windowsHide,
@@ -94,10 +103,17 @@ function start(file: string, args: readonly string[], options: ChildOptions): Ch
     // Ctrl+C in a terminal, and the terminal's end, are for the application, which asks before anything is stopped.
     detached: OS.family !== 'windows',
     stdio: [input !== undefined || onStdin ? 'pipe' : 'ignore', 'pipe', 'pipe'],
-  })
+  }
+  const elsewhere = isUnwatched && !onStdin && spawnElsewhere(file, args, how, input)
+  if (elsewhere) return elsewhere
+  return spawn(
+    batch ? process.env.ComSpec || 'cmd.exe' : file,
+    batch ? batchCommand(file, args) : [...args],
+    how,
+  )
 }
 
-function feed({ stdin }: ChildProcess, { input, onStdin }: ChildOptions): void {
+function feed({ stdin }: Child, { input, onStdin }: ChildOptions): void {
   if (!stdin) return
   // A child may end without reading what it is given.
   stdin.on('error', () => {})
@@ -111,7 +127,7 @@ function feed({ stdin }: ChildProcess, { input, onStdin }: ChildOptions): void {
 }
 
 function untilEnd(
-  child: ChildProcess,
+  child: Child,
   { timeoutMs, signal }: ChildOptions,
   explain: (error: unknown) => string,
 ): Promise<Ending> {

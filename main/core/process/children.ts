@@ -1,7 +1,7 @@
 // Which child processes live right now, whoever started them, so that none is left behind.
 
-import type { ChildProcess } from 'node:child_process'
 import { basename } from 'node:path'
+import { signalStarting } from './spawner'
 
 export interface LiveChild {
   pid: number
@@ -32,10 +32,12 @@ export function childEnded(pid: number | null | undefined): void {
   if (pid && live.delete(pid)) tell()
 }
 
-export function trackChild<Child extends Pick<ChildProcess, 'pid' | 'once'>>(
-  child: Child,
-  file: string,
-): Child {
+interface Started {
+  readonly pid?: number
+  once(event: string, listener: () => void): unknown
+}
+
+export function trackChild<Child extends Started>(child: Child, file: string): Child {
   const { pid } = child
   if (!pid) return child
   childStarted(pid, file)
@@ -71,6 +73,7 @@ export function trackTransport(
 
 /** For the application's own end, when nothing can wait: each is asked to end, with the group that it leads. */
 export function signalChildren(): void {
+  signalStarting()
   for (const pid of live.keys()) {
     for (const target of [-pid, pid]) {
       try {

@@ -37,7 +37,8 @@ export async function run(
 ): Promise<ChildRunResult> {
   if (options.signal?.aborted) return { code: null, stdout: '', stderr: '', timedOut: false, aborted: true }
   const started = performance.now()
-  const { onLine, onShown, onPartial, keepOutput = true } = options
+  const { onLine, onShown, onPartial, keepOutput = true, endsAll } = options
+  const isUnwatched = !onLine && !onShown && !onPartial && !endsAll
   const reader = (stream: OutputStream) =>
     readOutput({
       line: onLine && (text => onLine(stream, text)),
@@ -48,7 +49,7 @@ export async function run(
   const stdout = reader('stdout')
   const stderr = reader('stderr')
   const readers = { stdout, stderr }
-  const ending = await (options.endsAll ? executeAll : execute)(file, args, options, readers)
+  const ending = await (endsAll ? executeAll : execute)(file, args, { ...options, isUnwatched }, readers)
   const result = { ...ending, stdout: stdout.end(), stderr: stderr.end() }
   const said = options.isPrivate && { stdout: '', stderr: '' }
   recordCli({ file, args, ms: Math.round(performance.now() - started), ...result, ...said })
