@@ -63,12 +63,14 @@ const keepsWhileNamesStay: Plugin = {
 
 type Files = Parameters<BaseSequencer['sort']>[0]
 
-/** The whole roads take longest: begun last, everybody would wait for them alone. */
+/** From short to long: what works with whole stages, also in a small file, then the whole roads. */
+const LONG = [/main\/(?:stages|deploy|team)\//, /journeys\/[^/]*road[^/]*$/]
+
+/** Begun last, everybody would wait for them alone. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: Files): Promise<Files> {
-    const isLong = ({ moduleId }: Files[number]) => /journeys\/[^/]*road[^/]*$/.test(moduleId)
-    const sorted = await super.sort(files)
-    return [...sorted.filter(isLong), ...sorted.filter(file => !isLong(file))]
+    const length = ({ moduleId }: Files[number]) => LONG.findLastIndex(kind => kind.test(moduleId))
+    return (await super.sort(files)).sort((one, other) => length(other) - length(one))
   }
 }
 

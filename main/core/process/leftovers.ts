@@ -2,7 +2,8 @@
 // detached themselves from it, so they are known by a mark in their environment.
 
 import { randomUUID } from 'node:crypto'
-import { readdir, readFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { type Family, OS } from '../platform'
 import { answerOf } from './child'
 import { listProcesses, stopProcesses } from './processes'
@@ -29,12 +30,7 @@ const ROUNDS = 3
 const FIND: Record<Family, (program: StartedProgram) => Promise<number[]>> = {
   async linux({ mark }) {
     const numbers = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
-    const marked = await Promise.all(
-      numbers.map(async pid =>
-        (await readFile(`/proc/${pid}/environ`, 'latin1').catch(() => '')).includes(mark),
-      ),
-    )
-    return numbers.filter((_, at) => marked[at]).map(Number)
+    return numbers.filter(pid => environmentOf(pid).includes(mark)).map(Number)
   },
   async mac({ mark }) {
     const running = await answerOf('ps', ['-A', '-E', '-ww', '-o', 'pid=,command='], { timeoutMs: 5000 })
@@ -46,6 +42,15 @@ const FIND: Record<Family, (program: StartedProgram) => Promise<number[]>> = {
     const isChild = (parent: number, start: number) => parent === pid && start >= startedAt - CLOCK_STEP_MS
     return running.filter(found => isChild(found.parent, found.startedAt)).map(found => found.pid)
   },
+}
+
+/** No disk is asked: to wait for each of some hundred answers would take several times as long. */
+function environmentOf(pid: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/environ`, 'latin1')
+  } catch {
+    return ''
+  }
 }
 
 export async function endLeftovers(program: StartedProgram): Promise<void> {

@@ -80,8 +80,10 @@ const HEAR: Record<string, (child: SpawnedChild, ...values: never[]) => void> = 
   },
   stdout: (child, text: string) => void child.stdout.emit('data', text),
   stderr: (child, text: string) => void child.stderr.emit('data', text),
-  error: (child, message: string, facts: object) =>
-    void child.emit('error', Object.assign(new Error(message), facts)),
+  error(child, message: string, facts: object) {
+    // A second one, when the program can't be ended either, would have nobody who hears it.
+    if (child.listenerCount('error')) child.emit('error', Object.assign(new Error(message), facts))
+  },
   exit(child, code: number | null, signal: NodeJS.Signals | null) {
     child.exitCode = code
     child.signalCode = signal
@@ -113,6 +115,8 @@ function startSpawner(): void {
   const over = () => {
     if (spawner !== started) return
     spawner = null
+    // What never came up won't the next time either.
+    if (!isReady) asked = Number.NEGATIVE_INFINITY
     isReady = false
     const orphans = [...running.values()]
     running.clear()

@@ -1,8 +1,8 @@
 // Looks at a checkout's folder through a copy of git's index, so that the user's own isn't touched.
 
 import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
-import { addPossible } from '../commands/add'
+import { join } from 'node:path'
+import { addPossible, isSecret, LINK, leaveOut, stage } from '../commands/add'
 import { type CheckoutHandle, must } from '../commands/git'
 
 export async function inOwnIndex<T>(
@@ -39,14 +39,17 @@ export type Files = ReadonlyMap<string, string>
 export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
   inOwnIndex(handle, async own => {
     const objects = join(handle.gitDir, 'plovin', 'objects')
-    const known = resolve(handle.dir, (await must(handle, ['rev-parse', '--git-path', 'objects'])).trim())
     await rm(objects, { recursive: true, force: true })
     await mkdir(join(objects, 'info'), { recursive: true })
-    await writeFile(join(objects, 'info', 'alternates'), `${known}\n`)
+    await writeFile(join(objects, 'info', 'alternates'), `${join(handle.commonDir, 'objects')}\n`)
     const apart = { ...own, env: { ...own.env, GIT_OBJECT_DIRECTORY: objects } }
     try {
-      await addPossible(apart)
-      return listed(await must(apart, ['ls-files', '--stage', '-z']))
+      const list = async () => listed(await must(apart, ['ls-files', '--stage', '-z']))
+      await stage(apart)
+      const files = await list()
+      if (![...files].some(([path, what]) => isSecret(path) || what.startsWith(LINK))) return files
+      await leaveOut(apart)
+      return await list()
     } finally {
       await rm(objects, { recursive: true, force: true })
     }

@@ -41,6 +41,15 @@ export async function addPossible(
   paths?: readonly string[],
 ): Promise<{ staged: string[]; repositories: string[] }> {
   const repositories = await stage(handle, paths)
+  const { staged, embedded } = await leaveOut(handle)
+  return { staged, repositories: [...repositories, ...embedded] }
+}
+
+/** A link to a commit of another repository. */
+export const LINK = '160000'
+
+/** Takes out of the next commit what is new in it and nobody wants there. */
+export async function leaveOut(handle: CheckoutHandle): Promise<{ staged: string[]; embedded: string[] }> {
   const staged = await stagedFiles(handle)
   const links = staged.filter(file => file.isNew && file.isLink).map(file => file.path)
   const submodules = links.length ? await submodulePaths(handle) : []
@@ -49,14 +58,11 @@ export async function addPossible(
   const secrets = staged.filter(file => file.isNew && isSecret(file.path)).map(file => file.path)
   const out = [...embedded, ...secrets]
   if (out.length) await must(handle, ['reset', '--quiet', ...only(out)])
-  return {
-    staged: staged.map(file => file.path).filter(path => !out.includes(path)),
-    repositories: [...repositories, ...embedded],
-  }
+  return { staged: staged.map(file => file.path).filter(path => !out.includes(path)), embedded }
 }
 
 /** Gives the repositories without commits, which git can't take. */
-async function stage(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
+export async function stage(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
   const wanted = paths ? await known(handle, paths) : ['.']
   const left = await staleSubmodules(handle)
   const repositories: string[] = []
@@ -90,8 +96,7 @@ async function stagedFiles(handle: CheckoutHandle) {
   return [...raw.matchAll(/:\d+ (\d+) \S+ \S+ (\w)\0([^\0]+)\0/g)].map(([, mode, change, path = '']) => ({
     path,
     isNew: change === 'A',
-    /** To a commit of another repository. */
-    isLink: mode === '160000',
+    isLink: mode === LINK,
   }))
 }
 
