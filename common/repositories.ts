@@ -1,7 +1,7 @@
 // What people, other programs and colleagues' computers may give for a repository and its branch. Git takes more than that: paths,
 // and options of its own.
 
-const SCP_FORM = /^((?:[\w.-]+@)?)([\w.-]+):(?!\/)(.+)$/
+const SCP_FORM = /^((?:[\w.-]+@)?)([\w.-]+):(?![/:])(.+)$/
 const SCHEMES: ReadonlySet<string> = new Set(['http:', 'https:', 'ssh:', 'git:'])
 const NO_ADDRESS = { protocol: '', hostname: '', pathname: '' }
 const GIT_END = /\.git$/i
