@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { mergePullRequest as mergeOnPage } from '../../../test/doubles/github/pull-requests'
 import { ensureCheckout } from '..'
 import { fetch } from '../commands/fetch'
 import { workTree } from '../for-tests'
@@ -162,6 +163,39 @@ test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wai
   expect(await merge()).toMatchObject({ ok: true })
   expect(await repository.git('show', `main:${FEATURES}`)).toBe('[]')
   expect(github.log().filter(({ unknown }) => unknown)).toEqual([])
+})
+
+test.each([
+  ['rebase', 'BLANK'],
+  ['squash', 'COMMIT_MESSAGES'],
+  ['squash', 'PR_BODY'],
+] as const)('a fresh clone knows what a %s has brought (%s)', async (method, squashMessage) => {
+  const { repository, computer, project, stages, env } = await shop()
+  repository.protectedBranches.add('main')
+  Object.assign(repository, { squashMessage })
+  const ana = await computer('p1')
+  for (const number of [1, 2]) {
+    // Each stage has its own word on the same lines.
+    await enterStage(ana.target(number), { env })
+    ana.commit('page.html', `By stage ${number}`)
+    await ana.write(number, number === 1 ? SPEC : FEATURES, 'A document')
+    expect(await ana.approve(number)).toBeNull()
+    await mergeOnPage(repository, repository.pullRequests.at(-1)!, { method })
+  }
+  const onMain = await repository.sha('main')
+
+  const bruno = await computer('p2')
+  await enterStage(bruno.target(3), { env })
+  expect(noteOf('p1', 3).error).toBeNull()
+  expect(bruno.git('rev-parse', 'main')).toBe(onMain)
+  expect(bruno.git('show', 'HEAD:page.html')).toBe('By stage 2')
+  expect(await describe(project, stages[0]!)).toMatchObject({ merged: true, unpushed: 0 })
+
+  // What came to the branch since then is new.
+  bruno.git('switch', '--quiet', 'plovin/stage-02-features')
+  bruno.commit('late.md', 'More')
+  await enterStage(bruno.target(3), { env })
+  expect(bruno.git('show', 'HEAD:late.md')).toBe('More')
 })
 
 test('what GitHub doesn’t take is told with what helps', async () => {

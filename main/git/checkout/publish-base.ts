@@ -14,6 +14,7 @@ import { someOf } from '../commands/some-of'
 import { findPullRequest, openPullRequest, updatePullRequest } from '../github/pull-requests'
 import { syncBase } from './base-branch'
 import { mergeHere } from './merge-here'
+import { RECORD, recordMerged } from './merged-tips'
 import { goTo } from './switch-to'
 
 /**
@@ -77,9 +78,9 @@ async function propose(handle: CheckoutHandle, base: string, repository: string)
   // Merged there in another form.
   if ((await standingOf(handle, base)).isThere) return null
   const branch = await placeFor(handle, base, repository)
+  const text = await wordingOf(handle, base)
   const refused = await tryPush(handle, base, branch)
   if (refused) throw new GitError(`Couldn’t push ${branch}: ${refused.reason}`)
-  const text = await wordingOf(handle, base)
   const opened = await openPullRequest(repository, { ...text, head: branch, base, draft: false })
   if (!opened.ok)
     throw new GitError(
@@ -111,12 +112,16 @@ async function placeFor(handle: CheckoutHandle, base: string, repository: string
 
 const JOINING = /^Merge (?:remote-tracking )?branch /
 
+/** Names in the branch, too, what was merged there. */
 async function wordingOf(handle: CheckoutHandle, base: string): Promise<{ title: string; body: string }> {
   const log = ['log', '--first-parent', '--reverse', '--format=%s', `${remoteRef(base)}..${localRef(base)}`]
-  const subjects = (await must(handle, log)).split('\n').filter(line => line && !JOINING.test(line))
+  const subjects = (await must(handle, log))
+    .split('\n')
+    .filter(line => line && line !== RECORD && !JOINING.test(line))
   const [only, ...others] = subjects
+  const merged = await recordMerged(handle, base)
   const title = only && !others.length ? only : 'What was approved in Plovin Arbenza'
   const list = subjects.map(subject => `- ${subject}`).join('\n')
-  const body = `${base} changes by pull requests alone, so this waits here until somebody merges it.\n\n${list}`
+  const body = `${base} changes by pull requests alone, so this waits here until somebody merges it.\n\n${list}\n\n${merged}`
   return { title: redact(title), body: redact(body.trim()) }
 }

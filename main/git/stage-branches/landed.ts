@@ -1,15 +1,17 @@
+import { mergedTips } from '../checkout/merged-tips'
 import type { BranchTips } from '../commands/branch-tips'
 import { type CheckoutHandle, git } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
-import { mergeMarks } from './names'
+import { sha } from '../commands/sha'
+import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
 export type Landing = 'merged' | 'replaced'
 
 /**
- * Whether a stage branch's work has reached the base branch: "merged" with all its commits, "replaced" when a later
- * merge of the same stage took its place.
+ * Whether a stage branch's work has reached the base branch: "merged" with all its commits, be it under other ids, "replaced"
+ * when a later merge of the same stage took its place.
  */
 export async function landed(
   handle: CheckoutHandle,
@@ -19,10 +21,33 @@ export async function landed(
 ): Promise<Landing | null> {
   const target = localRef(base)
   if (await isAncestor(handle, ref, target)) return 'merged'
-  const times = await mergeTimes(handle, { project, stage }, `${ref}..${target}`)
-  if (!times.length) return null
+  const found = await marked(handle, { project, stage }, `${ref}..${target}`)
+  if (!found.length) return null
+  for (const tip of found.flatMap(({ tips }) => tips)) {
+    if (tip === ref || (await isAncestor(handle, ref, tip))) return 'merged'
+  }
+  if (found.some(({ isMerge, tips }) => !isMerge && !tips.length) && (await isRebased(handle, ref, target)))
+    return 'merged'
+  const merges = found.filter(({ isMerge }) => isMerge)
+  if (!merges.length) return null
   const tip = await git(handle, ['log', '-1', '--format=%ct', ref])
-  return tip.code === 0 && times.some(time => time >= Number(tip.stdout)) ? 'replaced' : null
+  return tip.code === 0 && merges.some(({ time }) => time >= Number(tip.stdout)) ? 'replaced' : null
+}
+
+/** A pull request may have brought each commit as a new one with the same change. */
+async function isRebased(handle: CheckoutHandle, ref: string, target: string): Promise<boolean> {
+  // Git compares with what came to the target since the two parted. What an earlier one brought is found from its own commits.
+  const missing = new Set<string>()
+  for (let tip = await sha(handle, ref); tip; tip = [...missing].at(-1) ?? null) {
+    const { stdout } = await git(handle, ['cherry', target, tip])
+    const compared = stdout.split('\n').filter(Boolean)
+    if (!compared.length || compared.includes(`+ ${tip}`)) return false
+    for (const line of compared) {
+      if (line.startsWith('+')) missing.add(line.slice(2))
+      else missing.delete(line.slice(2))
+    }
+  }
+  return true
 }
 
 /** Whether nothing of a branch is left to merge, neither here nor on the remote. */
@@ -42,15 +67,28 @@ export const wasMerged = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   base: string,
-): Promise<boolean> => (await mergeTimes(handle, target, localRef(base))).length > 0
+): Promise<boolean> =>
+  (await marked(handle, target, localRef(base))).some(({ isMerge, tips }) => isMerge || tips.length > 0)
 
-async function mergeTimes(
+interface Marked {
+  time: number
+  isMerge: boolean
+  /** What the stages' branches ended with that it merged. A squash has the words of all its merges. */
+  tips: string[]
+}
+
+/** The commits that say that they are this stage's. */
+async function marked(
   handle: CheckoutHandle,
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
   range: string,
-): Promise<number[]> {
-  const marks = mergeMarks(project, stage).map(mark => `--grep=${mark}`)
-  const search = ['log', '--merges', '--format=%ct', '--fixed-strings', '--all-match', ...marks]
-  const merges = await git(handle, [...search, range])
-  return merges.stdout.split('\n').filter(Boolean).map(Number)
+): Promise<Marked[]> {
+  const marks = stageMarks(project, stage).map(mark => `--grep=${mark}`)
+  const search = ['log', '-z', '--format=%ct %P%n%B', '--fixed-strings', '--all-match', ...marks, range]
+  const commits = (await git(handle, search)).stdout.split('\0').filter(Boolean)
+  return commits.map(commit => {
+    const [head = ''] = commit.split('\n', 1)
+    const [time, ...parents] = head.split(' ')
+    return { time: Number(time), isMerge: parents.length > 1, tips: mergedTips(commit) }
+  })
 }

@@ -54,8 +54,8 @@ export const trailers = (
     .filter(Boolean)
     .join('\n')
 
-/** The marks by which the merge of a stage is found again, also after the stage was renamed. */
-export const mergeMarks = (project: Pick<Project, 'id'>, { number }: NamedStage): string[] => [
+/** The marks by which a stage's commits are found again, also after the stage was renamed. */
+export const stageMarks = (project: Pick<Project, 'id'>, { number }: NamedStage): string[] => [
   `Plovin-Project: ${project.id}`,
   `Plovin-Stage: ${pad2(number)} · `,
 ]

@@ -1,5 +1,5 @@
 import { type CheckoutHandle, git, must } from '../commands/git'
-import { mergeMarks } from './names'
+import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
 /**
@@ -11,7 +11,7 @@ export async function othersSince(
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
   commit: string,
 ): Promise<string[] | null> {
-  const marks = mergeMarks(project, stage).map(mark => `--grep=${mark}`)
+  const marks = stageMarks(project, stage).map(mark => `--grep=${mark}`)
   const search = [
     'log',
     '--merges',

@@ -1,6 +1,7 @@
 // Pull requests of the GitHub double. What they say of branches and conflicts is read from the bare repository each
 // time, so a push changes it.
 
+import { join } from 'node:path'
 import { nextId, type Repository } from './repository'
 
 export interface PullRequest {
@@ -123,11 +124,23 @@ const NOT_ALLOWED: Record<MergeMethod, string> = {
   rebase: 'Rebase merges are not allowed on this repository.',
 }
 
+/** Without a text, as GitHub's own page fills it in and few people change it. */
 interface Merging {
   method?: MergeMethod
-  title: string
-  message: string
+  title?: string
+  message?: string
   sha?: string
+}
+
+/** What a squash says of its commits, merges among them. */
+export type SquashMessage = 'COMMIT_MESSAGES' | 'PR_BODY' | 'BLANK'
+
+async function messageOf(repository: Repository, pull: PullRequest, method: MergeMethod): Promise<string> {
+  if (method === 'merge') return pull.title
+  if (repository.squashMessage !== 'COMMIT_MESSAGES')
+    return repository.squashMessage === 'BLANK' ? '' : (pull.body ?? '')
+  const range = `refs/heads/${pull.base}..${pull.headSha}`
+  return repository.git('log', '--reverse', '--format=* %B', range)
 }
 
 /** Answers the id of the commit that the base branch ends with then. */
@@ -144,10 +157,31 @@ export async function mergePullRequest(
     throw new Refused(409, 'Head branch was modified. Review and try the merge again.')
   if (!repository.mergeMethods.includes(method)) throw new Refused(405, NOT_ALLOWED[method])
   const base = `refs/heads/${pull.base}`
-  // Rebased commits are others too, and one stands for all of them here.
-  const parents = method === 'merge' ? ['-p', base, '-p', pull.headSha] : ['-p', base]
-  const commit = await repository.git('commit-tree', tree, ...parents, '-m', title, '-m', message)
+  let commit: string
+  if (method === 'rebase') commit = await rebased(repository, base, pull.headSha)
+  else {
+    const parents = method === 'merge' ? ['-p', base, '-p', pull.headSha] : ['-p', base]
+    const text = [
+      title ?? `${pull.title} (#${pull.number})`,
+      message ?? (await messageOf(repository, pull, method)),
+    ]
+    commit = await repository.git('commit-tree', tree, ...parents, ...text.flatMap(part => ['-m', part]))
+  }
   await repository.git('update-ref', base, commit)
   close(pull, commit)
   return commit
+}
+
+/** Each commit anew, without the merges. */
+async function rebased(repository: Repository, base: string, head: string): Promise<string> {
+  const folder = join(repository.path, 'rebasing')
+  await repository.git('worktree', 'add', '--quiet', '--detach', folder, head)
+  try {
+    await repository.git('-C', folder, 'rebase', '--quiet', '--force-rebase', base)
+    return await repository.git('-C', folder, 'rev-parse', 'HEAD')
+  } catch {
+    throw new Refused(405, 'This branch can’t be rebased due to conflicts')
+  } finally {
+    await repository.git('worktree', 'remove', '--force', folder)
+  }
 }

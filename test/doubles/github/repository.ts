@@ -6,7 +6,7 @@ import { mkdirSync } from 'node:fs'
 import { text } from 'node:stream/consumers'
 import { promisify } from 'node:util'
 import { GIT_SETTINGS } from '../git-settings'
-import type { MergeMethod, PullRequest } from './pull-requests'
+import type { MergeMethod, PullRequest, SquashMessage } from './pull-requests'
 import type { Deployment, PlannedCheck, PlannedRun, WorkflowRun } from './workflow-runs'
 
 let lastId = 1000
@@ -42,6 +42,7 @@ export class Repository {
   strict = false
   /** How its pull requests may be merged. */
   mergeMethods: MergeMethod[] = ['merge', 'squash', 'rebase']
+  squashMessage: SquashMessage = 'COMMIT_MESSAGES'
   /** They change by pull requests alone. */
   readonly protectedBranches = new Set<string>()
   /** In bytes. */
