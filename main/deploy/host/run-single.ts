@@ -37,7 +37,8 @@ export async function runSingle(context: StepContext, hostPort: number, kept?: K
     shellQuoted(imageToRun(context)),
   ].join(' ')
   if (extraHosts.length) add(`extra_hosts ${extraHosts.join(', ')}.`)
-  if (stored.paths.length) add(`${stored.paths.join(', ')} kept from version to version.`)
+  const paths = stored.volumes.map(({ path }) => path)
+  if (paths.length) add(`${paths.join(', ')} kept from version to version.`)
   if (host) add(`ssh ${hostLabel(host)} ${command}`, 'cmd')
   // As input: others on the host can read the command lines.
   const input = `${files}\n${stored.prepare}\n${command}\n`

@@ -8,10 +8,19 @@ import type { StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
 import { isLive, isPrevious, liveBeside, nextPort, routedPort, routedPorts, type Starting } from './beside'
 import { shortHost } from './build-image'
-import { allContainers, type HostContainer, isNewer, overtaken, removeContainer } from './containers'
+import {
+  allContainers,
+  type HostContainer,
+  isNewer,
+  listContainers,
+  overtaken,
+  removeContainer,
+} from './containers'
+import { holdsData } from './holds-data'
 import { onHost } from './on-host'
 import { imageToRun } from './passed'
 import { PortTaken, runSingle } from './run-single'
+import { hasStoredData } from './stored-data'
 import { untilItAnswers } from './until-it-answers'
 
 /** Starts the version's container on the host port. */
@@ -40,7 +49,8 @@ export async function startBeside(
   const fixed = (setup?.ports ?? []).map(port => port.host)
   const there = own.find(({ name }) => name === plan.container)
   plan.previous ??= liveBeside(own, context)
-  const kept = there && (asItIs || !(await makeRoom(context, there, fixed[0]))) ? there : null
+  const stays = there && (asItIs || !(await makeRoom(context, there, fixed[0])))
+  const kept = stays && !(await lacksData(context, there)) ? there : null
   const others = own.filter(({ name }) => name !== plan.container)
 
   let port = kept?.port
@@ -48,6 +58,7 @@ export async function startBeside(
   if (environment === 'production' && !(kept && isLive(kept, context))) await noteStart(context)
   if (port && kept?.running) add(`${plan.container} is already running on port ${port}.`, 'ok')
   else {
+    await stopHolder(context, others)
     await freePorts(context, others, fixed)
     if (environment === 'production') {
       for (const other of others)
@@ -135,7 +146,7 @@ async function makeRoom(context: Starting, there: HostContainer, fixedPort?: num
   if (isNewer(there, context)) throw overtaken(context)
   const { name, port, version } = there
   if (live && port) {
-    const aside = `${name}-was-${Date.now().toString(36)}`
+    const aside = asideOf(name)
     const renamed = await onHost(context, `docker rename ${shellQuoted(name)} ${shellQuoted(aside)}`)
     if (renamed.code === 0) {
       there.name = aside
@@ -156,15 +167,39 @@ async function makeRoom(context: Starting, there: HostContainer, fixedPort?: num
   return true
 }
 
+const asideOf = (name: string): string => `${name}-was-${Date.now().toString(36)}`
+
+/** Then another container takes its place, and it stays beside with whatever is in it. */
+async function lacksData(context: Starting, there: HostContainer): Promise<boolean> {
+  const { name, version } = there
+  if (context.environment === 'test' || isLive(there, context)) return false
+  if (await hasStoredData(context, name)) return false
+  const aside = asideOf(name)
+  const image = shellQuoted(imageToRun(context))
+  const { code, stderr } = await onHost(
+    context,
+    `docker image inspect ${image} >/dev/null 2>&1 || docker tag "$(docker inspect --format '{{.Image}}' ${shellQuoted(name)})" ${image}
+docker stop -t 10 ${shellQuoted(name)} >/dev/null && docker rename ${shellQuoted(name)} ${shellQuoted(aside)}`,
+    { echo: false },
+  )
+  if (code !== 0) throw new StepError(`Couldn’t set ${name} aside: ${tail(stderr, 1) || `exit ${code}`}`)
+  Object.assign(there, { name: aside, running: false })
+  context.add(
+    `${name} has stored data of its own, not that of the live version: ${version} starts anew with production’s data. What it had stays in ${aside}.`,
+    'warn',
+  )
+  return true
+}
+
 /** With ports of its own choice, a project has one version running at a time. */
 async function freePorts(
   context: StepContext,
   others: readonly HostContainer[],
   fixed: readonly number[],
 ): Promise<void> {
-  const { plan, add } = context
+  const { plan } = context
   for (const other of others) {
-    const { name, version, port, running } = other
+    const { name, port, running } = other
     if (port === null || !fixed.includes(port)) continue
     const isKnown = plan.changes.some(change => change.kind === 'container' && change.name === name)
     if (!running) {
@@ -175,16 +210,48 @@ async function freePorts(
       await remove(context, other)
       continue
     }
-    add(
-      `Stopping ${name} (${version}, live) to free port ${port}: the new version takes the same ports, so ${plan.hostname} doesn’t answer until it starts.`,
-    )
-    await context.savePlan()
-    if (!isKnown) await context.before({ kind: 'container', name })
-    const { code, stderr } = await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`)
-    if (code !== 0) {
-      throw new StepError(`Couldn’t stop ${name} to free port ${port}: ${tail(stderr, 1) || `exit ${code}`}`)
-    }
+    await stopLive(context, other, `to free port ${port}: the new version takes the same ports`, 10)
   }
+}
+
+/** A failure starts it again. */
+async function stopLive(
+  context: StepContext,
+  live: HostContainer,
+  why: string,
+  patienceS: number,
+): Promise<void> {
+  const { plan, add } = context
+  const { name, version } = live
+  add(`Stopping ${name} (${version}, live) ${why}, so ${plan.hostname} doesn’t answer until it starts.`)
+  await context.savePlan()
+  if (!plan.changes.some(change => change.kind === 'container' && change.name === name))
+    await context.before({ kind: 'container', name })
+  const stop = `docker stop -t ${patienceS} ${shellQuoted(name)}`
+  const { code, stderr } = await onHost(context, stop, { timeoutMs: (patienceS + 60) * 1000 })
+  if (code !== 0) throw new StepError(`Couldn’t stop ${name}: ${tail(stderr, 1) || `exit ${code}`}`)
+  live.running = false
+}
+
+/** A database has time to write down what it knows. */
+const WRITES_S = 60
+
+async function stopHolder(context: StepContext, others: readonly HostContainer[]): Promise<void> {
+  const live = others.find(one => one.running && isPrevious(context, one))
+  if (!live || context.plan.compose) return
+  const holder = await holdsData(context, live.name)
+  if (!holder) return
+  context.plan.alone = true
+  const why = `first: it has the stored data for itself (${holder}), and the new version needs it`
+  await stopLive(context, live, why, WRITES_S)
+}
+
+/** For whatever else comes to the stored data before the new version does. */
+export async function freeData(given: StepContext): Promise<void> {
+  const context: Starting = { ...given, routed: await routedPorts(given) }
+  const own = await listContainers(context)
+  context.plan.previous ??= liveBeside(own, context)
+  await stopHolder(context, own)
 }
 
 async function remove(context: StepContext, other: HostContainer): Promise<void> {
@@ -210,7 +277,7 @@ async function remove(context: StepContext, other: HostContainer): Promise<void>
 async function startAgain({ environment, ...context }: StepContext): Promise<boolean> {
   const name = shellQuoted(context.plan.container)
   // Customers may have left something in it.
-  const aside = shellQuoted(`${context.plan.container}-was-${Date.now().toString(36)}`)
+  const aside = shellQuoted(asideOf(context.plan.container))
   const makeRoom = environment === 'production' ? `docker rename ${name} ${aside}` : `docker rm -f ${name}`
   const { code } = await onHost(context, `docker start ${name} || { ${makeRoom}; exit 1; }`)
   return code === 0

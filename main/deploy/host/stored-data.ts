@@ -47,8 +47,8 @@ export interface StoredData {
   /** Shell commands that come before the container's. */
   prepare: string
   args: string[]
-  /** In the container. */
-  paths: string[]
+  /** `path`: in the container. `isNew`: no version has stored anything there yet. */
+  volumes: { path: string; name: string; isNew: boolean }[]
 }
 
 /**
@@ -76,7 +76,9 @@ all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)
     .filter(one => one.environment === environment && one.name !== plan.container)
     .sort((one, other) => isPrevious(other) - isPrevious(one) || other.created.localeCompare(one.created))
   const tested = all.find(one => one.environment === 'test' && one.version === plan.version)
-  const kept = environment === 'test' ? [] : [tested, own[0]].flatMap(one => one?.mounts ?? [])
+  // It may be started anew, with the live version's data.
+  const earlier = own.find(one => one.version === plan.version)
+  const kept = environment === 'test' ? [] : [tested, own[0], earlier].flatMap(one => one?.mounts ?? [])
   const paths = new Set([...declared, ...kept.map(({ Destination }) => Destination)])
   const volumes = [...paths]
     // Docker has no way to name them.
@@ -100,6 +102,25 @@ all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)
       .map(({ name }) => `docker volume create ${label} ${shellQuoted(name)} >/dev/null || exit 1`)
       .join('\n'),
     args: volumes.map(({ name, path }) => `-v ${shellQuoted(`${name}:${path}`)}`),
-    paths: volumes.map(({ path }) => path),
+    volumes,
   }
+}
+
+/**
+ * Whether a version that is to answer again finds what customers have left with the live one. Earlier applications gave each container
+ * volumes of its own, or none.
+ */
+export async function hasStoredData(context: StepContext, container: string): Promise<boolean> {
+  const wanted = (await storedData(context)).volumes.filter(({ isNew }) => !isNew)
+  if (!wanted.length) return true
+  const name = shellQuoted(container)
+  const look = `docker inspect --format '{{json .Mounts}}' ${name} && docker diff ${name}`
+  const { code, stdout } = await onHost(context, look, { echo: false })
+  if (code !== 0) return true
+  const [listed = '', ...changed] = stdout.split('\n')
+  const mounts: Mount[] = JSON.parse(listed) ?? []
+  return wanted.every(({ path, name }) => {
+    const there = mounts.find(({ Destination }) => Destination === path)
+    return there ? there.Name === name : !changed.some(line => line.slice(2).startsWith(`${path}/`))
+  })
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { loadConfig, setConfig } from '../../core/config'
-import { shownFiles, storedFiles, writtenOutside } from './written'
+import { placesOf, shownFiles, storedFiles, writtenOutside } from './written'
 
 test('what customers have left is told from what programs write for themselves', () => {
   const diff = `C /app
@@ -35,6 +35,13 @@ A /uploads
   expect(storedFiles('')).toEqual([])
 })
 
+test('what is stored in one more folder of the same kind is no other place', () => {
+  const places = placesOf(['/app/data/17/a.png', '/app/data/2027-01-02/b.png', '/app/shop.db'])
+  expect(places).toEqual(['/app', '/app/data'])
+  expect(placesOf(['/app/data/18/a.png', '/app/data/x9/b.png', '/app/shop.db'])).toEqual(places)
+  expect(placesOf(['/app/uploads/a.png'])).not.toEqual(places)
+})
+
 test('a container that Docker can’t tell about isn’t taken for one without data', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'written-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -43,7 +50,15 @@ test('a container that Docker can’t tell about isn’t taken for one without d
     return join(folder, name)
   }
   setConfig(loadConfig({ PLOVIN_SSH_COMMAND: program('ssh', 'for last; do :; done; exec sh -c "$last"') }))
-  program('docker', '[ "$1 $3" = "container kept" ] || { echo "not implemented" >&2; exit 1; }')
+  program(
+    'docker',
+    `case "$1 $3" in
+"container kept") ;;
+"container gone") echo 'Error response from daemon: No such container: gone' >&2; exit 1;;
+"container away") echo 'Cannot connect to the Docker daemon at unix:///var/run/docker.sock.' >&2; exit 1;;
+*) echo 'not implemented' >&2; exit 1
+esac`,
+  )
   const context = {
     host: { host: 'testhost', port: 22, user: 'ana', auth: 'agent', keyPath: null, passphrase: null },
     env: { PATH: `${folder}:${process.env.PATH}` },
@@ -51,5 +66,6 @@ test('a container that Docker can’t tell about isn’t taken for one without d
     add: () => {},
   } as const
   await expect(writtenOutside(context, 'kept')).rejects.toThrow('not implemented')
+  await expect(writtenOutside(context, 'away')).rejects.toThrow('docker diff away')
   expect(await writtenOutside(context, 'gone')).toEqual([])
 })

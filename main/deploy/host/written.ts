@@ -28,7 +28,8 @@ export async function writtenOutside(
   container: string,
 ): Promise<string[]> {
   const name = shellQuoted(container)
-  const diff = `docker diff ${name} || ! docker container inspect ${name} >/dev/null 2>&1`
+  const isGone = `docker container inspect ${name} 2>&1 >/dev/null | grep -qi 'no such container'`
+  const diff = `docker diff ${name} || ${isGone}`
   const { code, stdout, stderr } = await onHost(context, diff, { echo: false })
   if (code !== 0) throw new Error(`docker diff ${container}: ${tail(stderr, 1)}`)
   const files = storedFiles(stdout)
@@ -44,11 +45,13 @@ export async function writtenOutside(
 
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/')) || '/'
 
-export const foldersOf = (files: readonly string[]): string[] => [...new Set(files.map(folderOf))]
+/** Where it is stored, whichever orders or days have folders of their own there by now. */
+export const placesOf = (files: readonly string[]): string[] =>
+  [...new Set(files.map(path => folderOf(path).replace(/\/[^/]*\d.*$/, '') || '/'))].sort()
 
 /** "/app/data (12 files), /app/shop.db" */
 export function shownFiles(files: readonly string[]): string {
-  const all = foldersOf(files).map(folder => {
+  const all = [...new Set(files.map(folderOf))].map(folder => {
     const inside = files.filter(path => folderOf(path) === folder)
     return inside.length === 1 ? inside[0] : `${folder} (${inside.length} files)`
   })

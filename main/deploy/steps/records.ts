@@ -91,6 +91,8 @@ export interface DeployPlan {
   certId?: number | null
   vercel?: VercelPlan
   githubActions?: ActionsPlan
+  /** The version before had to stop first: the stored data allows no second one beside it. */
+  alone?: boolean
   /** What a failure has to put back, the newest last. */
   changes: Change[]
   /** Another site had the address before this first release: that is its way back. */

@@ -94,7 +94,7 @@ export function entryBack(
   const moved = Object.fromEntries(PLACE.map(field => [field, (place ?? config)[field]])) as Place
   const { hostname } = moved
   return {
-    plan: { ...structuredClone(plan), hostname, deploymentId, previous: null, changes: [] },
+    plan: { ...structuredClone(plan), hostname, deploymentId, previous: null, changes: [], alone: undefined },
     ...{ config: { ...config, ...moved }, applied, redeploy: false },
   }
 }

@@ -2,7 +2,7 @@
 
 import { within } from '../../../core/time-limit'
 import { allContainers } from '../../../deploy/host/containers'
-import { foldersOf, shownFiles, writtenOutside } from '../../../deploy/host/written'
+import { placesOf, shownFiles, writtenOutside } from '../../../deploy/host/written'
 import { passed } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
 import { contextFor } from '../record/live'
@@ -32,6 +32,6 @@ export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<
     passed: false,
     detail,
     toolId: null,
-    asks: `stored ${container} ${foldersOf(files).sort().join(' ')}`,
+    asks: `stored ${container} ${placesOf(files).join(' ')}`,
   }
 }

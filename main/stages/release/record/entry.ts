@@ -86,6 +86,7 @@ const Plan = z.object({
       ...{ runId: Id.nullable(), runUrl: Url.nullable(), url: Url.nullable() },
     })
     .optional(),
+  alone: z.boolean().optional(),
   changes: z.array(AnyChange),
   tookOver: z.array(AnyChange).optional(),
 } satisfies Forms<DeployPlan>)

@@ -6,6 +6,7 @@ import { shellQuoted } from '../../../../core/process'
 import { onHost } from '../../../../deploy/host/on-host'
 import { imageToRun } from '../../../../deploy/host/passed'
 import { throwIfNotWritten, variables } from '../../../../deploy/host/run-single'
+import { freeData } from '../../../../deploy/host/start-container'
 import { storedData } from '../../../../deploy/host/stored-data'
 import { StepError } from '../../../../deploy/steps/errors'
 import { shortHash, stackName } from '../../../../deploy/steps/names'
@@ -81,7 +82,8 @@ async function begin(
 ): Promise<boolean> {
   const { plan, project, setup, add } = context
   const { files, args } = variables(container, { ...setup?.env, [COMMAND]: command })
-  // A database may be a file.
+  // A database may be a file, or start along with them.
+  await freeData(context)
   const stored = await storedData(context)
   const run = [
     ...[`docker run -d --name ${shellQuoted(container)}`, '--pull=never'],

@@ -6,7 +6,8 @@ import { expect, test } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
 import { keepConnected } from '../../../../connectors'
 import { testSetup } from '../../../../deploy/steps/for-tests'
-import { releaseStep } from '../for-tests'
+import { undoChanges } from '../../../../deploy/way-back/undo'
+import { releaseStep, type TestRelease } from '../for-tests'
 import { release, shop, versionsOn, wayBack } from './for-tests'
 
 await describeOnHost('what a product stores on disk', host => {
@@ -43,6 +44,58 @@ await describeOnHost('what a product stores on disk', host => {
     engine.docker('rm', '-f', two.plan.container)
     await release(wayBack(two, back))
     expect(await order('')).toBe('200 two a,b,c,d | a,b,c,d')
+  })
+
+  test('is there after a way back to a container that an earlier application has made', async () => {
+    /** It left the volumes to Docker: each container had its own. */
+    const withOwnVolumes = ({ plan: { container, hostPort, image } }: TestRelease) => {
+      const labels = engine.docker('inspect', '--format', '{{json .Config.Labels}}', container)
+      engine.docker('rm', '-f', container)
+      const asLabels = Object.entries(JSON.parse(labels)).flatMap(one => ['--label', one.join('=')])
+      engine.docker('run', '-d', '--name', container, '-p', `${hostPort}:3000`, ...asLabels, image)
+    }
+    const declares = ['VOLUME /data']
+    const one = version(shop('one', '/data'), {}, declares)
+    await release(one)
+    withOwnVolumes(one)
+    await expect.poll(() => order('early')).toBe('200 one early')
+    const two = version(shop('two', '/data'), { liveVersion: one.plan.version }, declares)
+    await release(two)
+    withOwnVolumes(two)
+    await expect.poll(() => order('late')).toBe('200 two late')
+
+    const back = wayBack(one, two)
+    await release(back)
+    expect(await order('')).toBe('200 one late')
+    // What it had may be missed one day.
+    expect(back.lines.join('\n')).toMatch(/What it had stays in plovin-\S+-was-/)
+  })
+
+  test('has one database at a time: a version that runs its own stops before anything else comes to the data', async () => {
+    // Like a real one, it would find the other's mark, and not start.
+    const database = (name: string, then = '') =>
+      `process.title = 'postgres'
+const { existsSync, unlinkSync, writeFileSync } = require('fs')
+if (existsSync('/data/pid')) throw new Error('another server is at the data')
+writeFileSync('/data/pid', '')
+process.on('SIGTERM', () => unlinkSync('/data/pid'))
+${then}
+${shop(name, '/data')}`
+    const declares = ['VOLUME /data']
+    const one = version(database('one'), {}, declares)
+    await release(one)
+    expect(await order('a')).toBe('200 one a,pid')
+    const given = { liveVersion: one.plan.version, migrationCommand: '[ ! -e /data/pid ]' }
+    const two = version(database('two'), given, declares)
+    await release(two)
+    expect(await order('b')).toBe('200 two a,b,pid')
+    expect(two.saved.alone).toBe(true)
+
+    const broken = `unlinkSync('/data/pid'); throw new Error('broken')`
+    const three = version(database('three', broken), { liveVersion: two.plan.version }, declares)
+    await expect(release(three)).rejects.toThrow('exits with code 1')
+    await undoChanges(three)
+    await expect.poll(() => order('')).toBe('200 two a,b,pid')
   })
 
   test('production keeps what the compose file of the test environment keeps', async () => {

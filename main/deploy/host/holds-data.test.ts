@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { holderIn } from './holds-data'
+
+const mounted = `620 610 0:45 / / rw - overlay overlay rw
+631 620 254:0 /docker/volumes/shop/_data /data rw,relatime - ext4 /dev/vda rw
+640 620 0:50 / /tmp rw - tmpfs tmpfs rw`
+
+/** `name`: of the program; `later`: the locks of the last look, where they are others. */
+const seen = (name: string, locks: string, later = locks) =>
+  `${[`    PID COMMAND\n   7506 ${name}\n   7507 sh`, mounted, locks, locks, later].join('\n#\n')}\n#\n`
+
+const held = '1: POSIX  ADVISORY  WRITE 7506 fe:00:2261169 0 EOF\n2: FLOCK  ADVISORY  WRITE 9 fe:00:1 0 EOF'
+
+test.each([
+  ['a database that says nothing to a second one', seen('postgres', ''), 'postgres'],
+  ['a file that stays locked', seen('java', held), 'a lock on it'],
+  [
+    'a file that is locked while something is written',
+    seen('node', held, '1: POSIX  ADVISORY  WRITE 7506 fe:00:5 0 EOF'),
+    null,
+  ],
+  ['readers', seen('node', held.replace('WRITE', 'READ ')), null],
+  ['a lock of its own, beside the stored data', seen('node', held.replace('fe:00', '00:32')), null],
+  ['another container’s lock', seen('node', held.replace('7506', '8000')), null],
+  ['a host that tells nothing', '', null],
+])('%s', (_, told, holder) => expect(holderIn(told, ['/data'])).toBe(holder))
