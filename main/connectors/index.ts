@@ -30,12 +30,13 @@ export {
   pointProxyHost,
   requestCertificate,
   restoreProxyHost,
+  rewriteProxyHost,
   setCertificate,
   signIn,
   upsertProxyHost,
 } from './proxy-manager/client'
 export { type ProxyLogin, readProxyLogin } from './proxy-manager/login'
-export { isMarked, MARK, refusedAt } from './proxy-manager/mark'
+export { askedAt, isMarked, MARK, refusedAt, withAsked, withoutAsked } from './proxy-manager/mark'
 export { ProxyError } from './proxy-manager/request'
 export * as slackMessages from './slack/messages'
 export * as slack from './slack/post'

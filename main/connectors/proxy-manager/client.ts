@@ -186,6 +186,10 @@ export const restoreProxyHost = (
   return change(session, id, { enabled: true, advanced_config: settings })
 }
 
+/** As it is, with its access list. */
+export const rewriteProxyHost = (session: ProxySession, id: number): Promise<ProxyHost> =>
+  change(session, id, { enabled: true })
+
 /** Back to what isn't a new version, so that it tells of none. */
 export const pointProxyHost = (
   session: ProxySession,

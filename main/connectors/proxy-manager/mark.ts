@@ -32,3 +32,18 @@ export function withRefusal(settings: string | null | undefined): string {
   const others = (settings ?? '').replace(REFUSED, '')
   return `${others}\n# Plovin was refused a certificate at ${new Date().toISOString()}.`
 }
+
+const ASKED =
+  /\n?# Plovin has asked for a certificate at ([\dTZ:.-]+), and puts the access list back after it\./g
+
+/** In ms: since then, the address may be open to everybody. Null: nobody asks, or whoever has asked has put it in order. */
+export function askedAt(settings: string | null | undefined): number | null {
+  const [, time] = [...(settings ?? '').matchAll(ASKED)].at(-1) ?? []
+  return time ? Date.parse(time) || null : null
+}
+
+export const withoutAsked = (settings: string | null | undefined): string =>
+  (settings ?? '').replace(ASKED, '')
+
+export const withAsked = (settings: string | null | undefined): string =>
+  `${withoutAsked(settings)}\n# Plovin has asked for a certificate at ${new Date().toISOString()}, and puts the access list back after it.`

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { makeCertificate } from '../../../test/doubles/certificate'
 import { loadConfig, setConfig } from '../../core/config'
-import { httpCheck } from './http-check'
+import { httpCheck, isCloudflareCircle } from './http-check'
 
 const { signal } = new AbortController()
 
@@ -39,6 +39,18 @@ test('follows up to five redirects, and needs no more of a page than its status'
     error: 'too many redirects',
     transient: false,
   })
+})
+
+test('a page that Cloudflare leads to itself for ever is told from other circles', async () => {
+  const base = await site(({ url }, response) => {
+    const more = {
+      '/cloudflare': { 'cf-ray': '8a-FRA' },
+      '/cookie': { 'cf-ray': '8a-FRA', 'set-cookie': 'a=1' },
+    }
+    response.writeHead(301, { location: url, ...more[url as keyof typeof more] }).end()
+  })
+  const is = async (path: string) => isCloudflareCircle(await httpCheck(base + path, signal))
+  expect([await is('/cloudflare'), await is('/cookie'), await is('/')]).toEqual([true, false, false])
 })
 
 test('a failure tells whether waiting may help', async () => {

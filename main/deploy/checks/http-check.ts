@@ -15,8 +15,8 @@ export interface HttpCheckResult {
   ms: number
   /** One line; null when all is well. */
   error: string | null
-  /** Why nobody has answered, where that is known: the name leads nowhere, its certificate isn't good, or one page leads to another. */
-  trouble?: 'name' | 'certificate' | 'redirects'
+  /** Why nobody has answered, where that is known: the name leads nowhere, its certificate isn't good, or a page leads to itself. */
+  trouble?: 'name' | 'certificate' | 'circle'
   /** Asking again later may help. */
   transient: boolean
   /** Of the last answer. */
@@ -59,8 +59,13 @@ export async function httpCheck(
       if (status >= 200 && status < 300) return result(status, null)
       if (status < 300 || status >= 400 || location === null)
         return result(status, `answered ${status}`, NOT_YET.includes(status))
-      if (redirects === MAX_REDIRECTS) return { ...result(null, 'too many redirects'), trouble: 'redirects' }
-      finalUrl = new URL(location, finalUrl).href
+      const next = new URL(location, finalUrl).href
+      if (redirects === MAX_REDIRECTS) {
+        // Whoever gets a cookie along with it is let in the next time.
+        const isCircle = next === finalUrl && !answered['set-cookie']
+        return { ...result(null, 'too many redirects'), ...(isCircle && { trouble: 'circle' }) }
+      }
+      finalUrl = next
       if (LOGIN.test(finalUrl)) return result(401, 'Vercel asks for a login')
     }
   } catch (error) {
@@ -68,6 +73,13 @@ export async function httpCheck(
     return { ...result(null, reason, !signal.aborted), ...(trouble && { trouble }) }
   }
 }
+
+/**
+ * Whether Cloudflare comes to the server over HTTP, is sent on to HTTPS, and so sends visitors to the page that they ask for, for ever.
+ * What we may read of an account doesn't tell.
+ */
+export const isCloudflareCircle = ({ trouble, headers }: HttpCheckResult): boolean =>
+  trouble === 'circle' && headers['cf-ray'] !== undefined
 
 /** "GET https://shop.example.com/ → 200 in 12 ms" */
 export function tellCheck(

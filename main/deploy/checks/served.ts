@@ -38,8 +38,8 @@ export async function isServed(plan: DeployPlan, signal?: AbortSignal): Promise<
 }
 
 /** Whether the proxy asks strangers who they are. Null: it can't be asked from here. */
-export async function asksForPassword(plan: DeployPlan, signal?: AbortSignal): Promise<boolean | null> {
-  const probe = await probeProxy(plan, '/', signal)
+export async function asksForPassword(place: Place, signal?: AbortSignal): Promise<boolean | null> {
+  const probe = await probeProxy(place, '/', signal)
   return probe?.kind === 'reached' ? isRefused(probe.status) : null
 }
 

@@ -3,7 +3,7 @@
 import { StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { setupName } from '../steps/text'
-import type { HttpCheckResult } from './http-check'
+import { type HttpCheckResult, isCloudflareCircle } from './http-check'
 
 const CLOUDFLARE_CAUSES: Record<number, string> = {
   520: 'Nginx Proxy Manager answered Cloudflare with something it couldn’t read (an empty or broken response).',
@@ -39,9 +39,10 @@ export function explained({ path, result }: FailedPath, context: StepContext): S
   })
 }
 
-function smokeCauses({ status, trouble }: HttpCheckResult, context: StepContext): string[] {
+function smokeCauses(result: HttpCheckResult, context: StepContext): string[] {
   const { forwardHost, hostPort, container } = context.plan
   const setup = setupName(context)
+  const { status, trouble } = result
   if (status === null) {
     if (trouble === 'name') {
       return [
@@ -53,11 +54,15 @@ function smokeCauses({ status, trouble }: HttpCheckResult, context: StepContext)
       return [
         `Nginx Proxy Manager has no certificate for this name: add one there, or serve it through Cloudflare’s proxy (${setup}).`,
       ]
-    return trouble === 'redirects' && context.setup?.proxied
-      ? [
-          'Cloudflare reaches Nginx Proxy Manager over HTTP (SSL mode Flexible), which sends it on to HTTPS, for ever: set the mode to Full (Cloudflare → SSL/TLS), or take “Force SSL” from the proxy host.',
-        ]
-      : []
+    if (trouble !== 'circle') return []
+    return [
+      ...(isCloudflareCircle(result)
+        ? [
+            'Cloudflare reaches Nginx Proxy Manager over HTTP (SSL mode Flexible), which sends it on to HTTPS, for ever: set the mode to Full (Cloudflare → SSL/TLS), or take “Force SSL” from the proxy host.',
+          ]
+        : []),
+      'The app forces HTTPS and doesn’t know that visitors have it already: it must trust the proxy’s X-Forwarded-Proto.',
+    ]
   }
   if (status >= 520 && status <= 527) {
     const cause = CLOUDFLARE_CAUSES[status]

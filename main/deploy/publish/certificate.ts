@@ -16,12 +16,16 @@ import {
   requestCertificate,
   restoreProxyHost,
   setCertificate,
+  withAsked,
 } from '../../connectors'
+import { siteOrigin } from '../../core/config'
 import { retry } from '../../core/retry'
+import { httpCheck, isCloudflareCircle } from '../checks/http-check'
 import { asksForPassword, isServed, settled } from '../checks/served'
 import { type DnsRecord, zoneSslMode } from '../dns/records'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { DeployPlan, StepContext } from '../steps/records'
+import { UNHEARD_S, whileAsking } from './guard'
 import { httpsOnly } from './https-only'
 import { onProxy, type Pace } from './proxy-session'
 
@@ -34,8 +38,6 @@ interface Served {
 
 const TRIES = 2
 const WAIT_S = 20
-/** So long a request may go on when its answer was lost. */
-const UNHEARD_S = 240
 const HOUR_MS = 3_600_000
 /** Each request takes the address offline for seconds, also one that is refused once more. */
 const NOT_AGAIN_MS = { test: HOUR_MS, production: 7 * 24 * HOUR_MS }
@@ -50,7 +52,9 @@ export async function ensureTls(
   const { hostname, proxyId } = plan
   const isProduction = environment === 'production'
   const served = { proxied: Boolean(setup?.proxied), note: null }
-  const mode = served.proxied ? await zoneSslMode(hostname, signal) : null
+  const mode = served.proxied
+    ? ((await zoneSslMode(hostname, signal)) ?? (await modeShown(hostname, signal)))
+    : null
   throwIfCanceled(signal)
   if (served.proxied) {
     const shown =
@@ -123,6 +127,12 @@ export async function ensureTls(
   })
 }
 
+/** What the grant doesn't tell may show at the address. */
+async function modeShown(hostname: string, signal: AbortSignal): Promise<'flexible' | null> {
+  const shown = await httpCheck(`${siteOrigin(false, hostname)}/`, signal)
+  return isCloudflareCircle(shown) ? 'flexible' : null
+}
+
 interface Issued {
   certificate: FoundCertificate | null
   /** Why there is none. */
@@ -151,29 +161,34 @@ async function issue(
     const found = await findCertificate(session, names, signal)
     if (found) return found
     const wasGuarded = host?.access_list_id ? await asksForPassword(plan) : null
+    // Whoever finds it after a crash knows that it may be open.
+    const noted = host && { ...host, advanced_config: withAsked(host.advanced_config) }
+    if (noted?.access_list_id) await restoreProxyHost(session, noted, false)
     const request = requestCertificate(session, names, email, patience, call => add(call, 'cmd'))
     const error = await request.then(
       () => null,
       (error: ProxyError) => error,
     )
-    const back = () =>
-      host && bringBack(plan, session, host, { isRefused: error?.network === false, wasGuarded })
-    await back()
+    const back = (as = host) =>
+      as && bringBack(plan, session, as, { isRefused: error?.network === false, wasGuarded })
     if (wasGuarded && error?.network) {
+      await back(noted)
       add('Nginx Proxy Manager may go on with it: looking after the address’s password until then.')
       // At its end, the address is open once more.
       const isOpen = async () => (await asksForPassword(plan)) === false
-      if (await settled(isOpen, { patienceMs: UNHEARD_S * secondMs })) await back()
+      await settled(isOpen, { patienceMs: UNHEARD_S * secondMs })
     }
+    await back()
     return request
   }
+  const request = () => whileAsking(hostname, certified)
   const afterError = (error: unknown, attempt: number) => {
     if (!(error instanceof ProxyError)) return null
     add(`Let’s Encrypt: ${error.message}`, 'error')
     return attempt < TRIES && !isInUse && !isLimited(error.message) ? WAIT_S * secondMs : null
   }
   try {
-    return { certificate: await retry(certified, { afterError, signal }), causes: [] }
+    return { certificate: await retry(request, { afterError, signal }), causes: [] }
   } catch (error) {
     throwIfCanceled(signal)
     if (!(error instanceof ProxyError)) throw error

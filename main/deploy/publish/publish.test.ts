@@ -56,6 +56,17 @@ test('an address behind Cloudflare gets its certificate past Cloudflare’s prox
   await configureProxy(step)
   expect(proxy.hosts).toMatchObject([{ certificate_id: proxy.certificates[0]!.id, ssl_forced: false }])
 
+  // At an address of the user's own, which forces HTTPS, it shows.
+  proxy.hosts[0]!.ssl_forced = true
+  proxy.behindCloudflare = true
+  await expect(smokeTest({ ...step, plan: { ...step.plan, https: false } }, soon)).rejects.toMatchObject({
+    message: 'GET / failed: too many redirects',
+    causes: [expect.stringMatching(/SSL mode Flexible.* set the mode to Full/), expect.any(String)],
+  })
+  await createDns(step)
+  expect(proxy.hosts).toMatchObject([{ ssl_forced: false }])
+  proxy.behindCloudflare = false
+
   account.sslMode = 'strict'
   proxy.certificates[0]!.expires_on = '2020-01-01 00:00:00'
   await configureProxy(step)

@@ -13,6 +13,7 @@ import { undoChanges } from '../way-back/undo'
 import { configureProxy } from './configure-proxy'
 import { createDns } from './create-dns'
 import { published, version } from './for-tests'
+import { guardAddresses } from './guard'
 
 const soon = { secondMs: 1 }
 const production = { environment: 'production', liveVersion: 'one' } as const
@@ -87,6 +88,25 @@ test('a password before an address outlives a request for a certificate whose en
   // It has surely ended by then.
   await wait(proxy.issuingMs)
   expect(await visit()).toBe('401 Authorization Required')
+})
+
+test('a password before an address comes back when the application has ended while a certificate was asked for', async () => {
+  const { proxy, visit } = await published()
+  const setup = testSetup({ dnsTarget: '203.0.113.10' })
+  await configureProxy(await version('one', { setup }))
+  proxy.hosts[0]!.access_list_id = 3
+  const second = await version('two', { setup, liveVersion: 'one' })
+  await configureProxy(second)
+  const asks = createDns(second, soon)
+  await expect.poll(() => proxy.calls.at(-1)).toBe('POST /api/nginx/certificates')
+  // What comes after it doesn't reach the proxy any more.
+  proxy.plan('PUT', 500, 500, 500)
+  await expect(asks).rejects.toThrow('may be open to everybody')
+  expect(await visit()).toBe('200 two')
+
+  await guardAddresses(1)
+  await expect.poll(visit).toBe('401 Authorization Required')
+  expect(proxy.hosts[0]?.advanced_config).not.toContain('certificate')
 })
 
 test('a first release runs on until its name leads to the site before it again', async () => {

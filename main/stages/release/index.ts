@@ -1,5 +1,6 @@
 // The release to production. No other stage needs anything of it.
 
+import { guardAddresses } from '../../deploy/publish/guard'
 import { registerStage } from '../../pipeline'
 import { lookAtStops } from './afterwards'
 import { lookAtCutOff } from './drive/leftovers'
@@ -12,4 +13,5 @@ export function registerRelease(): void {
   lookAtCutOff()
   lookAtStops()
   watchSchedules()
+  void guardAddresses().catch(() => {})
 }

@@ -59,6 +59,8 @@ export interface World {
   broken: string | null
   /** Requests for certificates name the account's e-mail, as releases before 2.13 want it. */
   takesEmail: boolean
+  /** Visitors come through Cloudflare, which reaches this over HTTP. */
+  behindCloudflare: boolean
 }
 
 /** 'lose': it is carried out, and its answer gets lost. 'cut': nobody hears of it any more while it still goes on. */

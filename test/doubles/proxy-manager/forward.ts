@@ -9,7 +9,12 @@ export const GUEST = `Basic ${btoa('guest:open sesame')}`
 /** Under names that lead nowhere. */
 const WELCOME = 'Congratulations! You’ve successfully started the Nginx Proxy Manager.'
 
-export function forward(nginx: Nginx, request: IncomingMessage, response: ServerResponse): void {
+export function forward(
+  nginx: Nginx,
+  request: IncomingMessage,
+  response: ServerResponse,
+  behindCloudflare = false,
+): void {
   const { method, url = '/', headers } = request
   const answer = (status: number, text: string, more: Record<string, string> = {}) => {
     if (response.headersSent) response.destroy()
@@ -18,6 +23,10 @@ export function forward(nginx: Nginx, request: IncomingMessage, response: Server
   const site = nginx.siteOf((headers.host ?? '').replace(/:\d+$/, '').toLowerCase())
   if (!site) {
     answer(200, WELCOME)
+    return
+  }
+  if (behindCloudflare && site.isForced) {
+    answer(301, 'Moved Permanently', { location: url, 'cf-ray': '8a1b2c3d4e5f-FRA' })
     return
   }
   const place = placeIn(site, url.replace(/\?.*/, ''))

@@ -54,11 +54,12 @@ export async function startProxyManager({ port = 0 } = {}): Promise<ProxyManager
     issuingMs: 600,
     broken: null,
     takesEmail: false,
+    behindCloudflare: false,
   }
   const nginx = nginxFor(world.hosts)
   const admin = adminOf(world, nginx, PASSWORD)
   const interfaces = createServer(getRequestListener(admin.app.fetch))
-  const sites = createServer((request, response) => forward(nginx, request, response))
+  const sites = createServer((request, response) => forward(nginx, request, response, world.behindCloudflare))
   const at = await listen(interfaces)
   const sitesAt = await listen(sites, port)
   const visit = (address: string, more: Record<string, string> = {}) =>

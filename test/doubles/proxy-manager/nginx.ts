@@ -8,6 +8,8 @@ export interface Site {
   target: Target
   /** Who isn't on the list is asked for a password. */
   isGuarded: boolean
+  /** Whoever comes over HTTP is sent on to HTTPS. */
+  isForced?: boolean
   locations: Location[]
 }
 
@@ -106,7 +108,8 @@ function siteFor(host: ProxyHost, isWhole: boolean): Site {
     target: targetOf(one),
   }))
   const names = host.domain_names.map(name => name.toLowerCase())
-  return { names, target, isGuarded, locations: [...advanced(host, target), ...own] }
+  const isForced = host.ssl_forced && host.certificate_id > 0
+  return { names, target, isGuarded, isForced, locations: [...advanced(host, target), ...own] }
 }
 
 const targetOf = (given: Pick<ProxyHost, 'forward_scheme' | 'forward_host' | 'forward_port'>): Target => ({

@@ -5,6 +5,7 @@ import { getShellEnv } from '../../../core/process'
 import { within } from '../../../core/time-limit'
 import { probeThroughProxy } from '../../../deploy/checks/through-proxy'
 import { type HostContext, listContainers } from '../../../deploy/host/containers'
+import { guard } from '../../../deploy/publish/guard'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
 import { passed } from '../../common/deploying/deployments'
@@ -79,7 +80,11 @@ async function liveOnHost(
   if (!login || !r.host) return null
   const context = await contextFor(r, signal)
   const [target, containers] = await Promise.all([
-    signIn(login, signal).then(session => findProxyHost(session, hostname, signal)),
+    signIn(login, signal).then(async session => {
+      const host = await findProxyHost(session, hostname, signal)
+      if (host) void guard(session, host).catch(() => {})
+      return host
+    }),
     listContainers(context),
   ])
   const nothing = { version: null, container: null }
