@@ -64,6 +64,8 @@ export interface Stage10Memory extends StageRecord {
   live: Live | null
   /** What the live version's container was started with, as far as that can be told without any value. */
   running: RunningVariables | null
+  /** The version that "Roll back" would bring back isn't on the host any more. */
+  gone: { deploymentId: string; why: string } | null
   /** What goes out next. */
   image: ReleaseImage | null
   testUrl: string | null
@@ -78,7 +80,7 @@ export interface Stage10Memory extends StageRecord {
   checklist: PreflightChecklist | null
   /** As they were when they were last made, which may be some time ago. */
   local: Partial<Record<CheckKey, LocalCheck>>
-  /** What their rows have asked, and somebody on this computer has said yes to. */
+  /** What their rows have asked, and somebody on this computer has said yes to. What others have is among the events. */
   agreed: string[]
   /** They are being made again. */
   checking: boolean

@@ -169,6 +169,8 @@ export type Stage10Event =
   | { type: 'undone'; deploymentId: string; undone: Undone[] }
   | { type: 'schedule'; id: string; at: string; version: string; options: ReleaseOptions }
   | { type: 'schedule-canceled'; id: string; at: string }
+  /** What the checklist has asked is meant so. `of`: a digest, which no redaction changes. */
+  | { type: 'agreed'; of: string }
   | { type: 'stopped-previous'; deploymentId: string; container: string }
   | { type: 'post-validation'; deploymentId: string; passed: number; total: number; failed: string[] }
 
@@ -186,7 +188,8 @@ export interface Stage10Working extends Work {
 }
 
 /** Beside the pipeline service's own: what only this computer can find out. They are shown when there is something to say. */
-export type OwnCheckKey = 'address_free' | 'stored_data' | 'other_services' | 'untested_code'
+export type OwnCheckKey =
+  'address_free' | 'stored_data' | 'served_throughout' | 'other_services' | 'untested_code'
 export type CheckKey = PreflightKey | OwnCheckKey
 
 export interface LocalCheck {
@@ -246,6 +249,8 @@ export interface Stage10View extends StageView {
   testUrl: string | null
   preflight: PreflightRow[]
   preflightPassed: boolean
+  /** Why the live version stops before the next one starts, on the user's own host. Null: both run until the switch. */
+  stopsFirst: 'ports' | 'data' | null
   /** The rows are those of the last look: they are being checked again. */
   checking: boolean
   steps: ReleaseStepView[]
@@ -264,6 +269,8 @@ export interface Stage10View extends StageView {
       /** Where that is: the setup may name another address for the next release. */
       hostname: string | null
     } | null
+    /** Why there is no way back to the version before, although it isn't long ago. */
+    noWayBack: string | null
     health: EnvironmentRecord['health']
     host: string | null
   }

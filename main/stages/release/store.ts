@@ -41,7 +41,13 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   logs: () => ({ runs: [], only: 'system' }),
   watched: stagesMark('deploy_production'),
   keep: (old, { deployments: [newest], local, postValidation, notes, error }) => ({
-    ...{ live: old.live, running: old.running, summary: old.summary, lastRollback: old.lastRollback },
+    ...{
+      live: old.live,
+      running: old.running,
+      gone: old.gone,
+      summary: old.summary,
+      lastRollback: old.lastRollback,
+    },
     local: Object.keys(local).length ? local : old.local,
     ...{ checking: old.checking, notesError: old.notesError, notesTried: old.notesTried },
     ...(!notes && { notes: old.notes, drafted: old.drafted }),

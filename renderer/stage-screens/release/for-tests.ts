@@ -202,10 +202,16 @@ export function view10(more: Partial<Stage10View> = {}): Stage10View {
       commit: '9c3e07b1d5e6f7a8b9c0d1e2f3a4b5c6d7e8f9a0',
     },
     testUrl: 'https://tidewatch-test.halden.example',
-    ...{ preflight: PREFLIGHT, preflightPassed: true, checking: false, steps: stepsAt(null) },
+    ...{
+      preflight: PREFLIGHT,
+      preflightPassed: true,
+      stopsFirst: null,
+      checking: false,
+      steps: stepsAt(null),
+    },
     deployment: OLD,
     production: {
-      ...{ hostname: ADDRESS, url: URL, live: live(OLD), health: 'healthy', host: HOST },
+      ...{ hostname: ADDRESS, url: URL, live: live(OLD), health: 'healthy', host: HOST, noWayBack: null },
       previous: {
         version: OLDER.version,
         deploymentId: OLDER.deploymentId,
@@ -239,7 +245,15 @@ export const ready = view10()
 
 const nothing: Partial<Stage10View> = {
   ...{ deployment: null, releases: [], differences: null },
-  production: { hostname: ADDRESS, url: null, live: null, previous: null, health: 'unknown', host: HOST },
+  production: {
+    hostname: ADDRESS,
+    url: null,
+    live: null,
+    previous: null,
+    noWayBack: null,
+    health: 'unknown',
+    host: HOST,
+  },
 }
 
 export const locked = view10({
@@ -384,7 +398,7 @@ export const inProduction = view10({
   run: runOf(52, { status: 'done', durationMs: 55_000, finishedAt: ago(1) }),
   ...{ deployment: OUT, releases: [OUT, OLD, OLDER] },
   production: {
-    ...{ hostname: ADDRESS, url: URL, live: live(OUT), health: 'healthy', host: HOST },
+    ...{ hostname: ADDRESS, url: URL, live: live(OUT), health: 'healthy', host: HOST, noWayBack: null },
     previous: {
       version: OLD.version,
       deploymentId: OLD.deploymentId,

@@ -180,6 +180,7 @@ test('the word is typed with the image and the interruption in sight', async () 
   await open({
     ...{ ...ready, image: { ...ready.image!, name: 'registry.example/shop:2' } },
     config: { ...ready.config!, ports: [{ container: 3000, host: 8080 }] },
+    stopsFirst: 'ports',
   })
   await button('Deploy to production').click()
   await expect.element(dialog).toHaveTextContent('The image comes from a registry: registry.example/shop:2')
@@ -238,6 +239,12 @@ test('a changed setup is applied by starting the live version once more', async 
   expect(callsOf('stage10:redeploy')[0]!.slice(3)).toEqual(['dep_14'])
 })
 
+const asked: Stage10View['preflight'][number] = {
+  ...{ key: 'stored_data', label: 'Stored data is kept', passed: false, source: 'plovin' },
+  ...{ detail: '4f2a91c has stored /app/shop.db in its container.', toolId: null, stageNumber: null },
+  asks: 'stored shop',
+}
+
 test('the live version is set up and redeployed while the next one waits for its validation', async () => {
   const redeploy = {
     version: '4f2a91c',
@@ -245,24 +252,24 @@ test('the live version is set up and redeployed while the next one waits for its
     changed: ['API_KEY changed'],
     isFromHere: true,
   }
-  await open({ ...nextIteration, redeploy })
+  await open({ ...nextIteration, redeploy, preflight: [asked] })
   await expect.element(page.getByText('4f2a91c is live', { exact: true })).toBeVisible()
   await expect.element(button('Setup')).toBeEnabled()
   await button('Redeploy').click()
   await expect.element(dialog).toHaveTextContent('API_KEY changed')
-  answer({ 'stage10:redeploy': () => ok(running) })
+  await expect.element(dialog).toHaveTextContent('4f2a91c has stored /app/shop.db')
+  answer({
+    'stage10:confirm': () => ok({ ...nextIteration, redeploy }),
+    'stage10:redeploy': () => ok(running),
+  })
   await word.fill('DEPLOY')
   await userEvent.keyboard('{Enter}')
   await expect.element(dialog).not.toBeInTheDocument()
+  expect(callsOf('stage10:confirm')).toEqual([[PROJECT, 'stored shop']])
   expect(callsOf('stage10:redeploy')[0]!.slice(3)).toEqual(['dep_12'])
 })
 
 test('what the checklist only asks about is confirmed there', async () => {
-  const asked: Stage10View['preflight'][number] = {
-    ...{ key: 'stored_data', label: 'Stored data is kept', passed: false, source: 'plovin' },
-    ...{ detail: '4f2a91c has stored /app/shop.db in its container.', toolId: null, stageNumber: null },
-    asks: 'stored shop',
-  }
   await open({ ...blocked, preflight: [...ready.preflight, asked] })
   answer({ 'stage10:confirm': () => ok(ready) })
   await button('Release anyway').click()

@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { describeOnHost } from '../../../../test/deploy-host'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import type { Result } from '../../../core/result'
+import { passedName } from '../../../deploy/host/passed'
 import { getProject, startIteration } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
@@ -292,6 +293,18 @@ await describeOnHost('production', host => {
     const row = held.preflight.find(({ key }) => key === 'stored_data')
     expect(await confirm(t.id, 'another')).toMatchObject({ ok: false })
     must(await confirm(t.id, row?.asks))
-    expect((await release(t)).production.live?.version).toBe(two)
+    const { production } = await release(t)
+    expect(production).toMatchObject({ live: { version: two }, previous: { version: one } })
+
+    // Somebody cleans the host.
+    const { deploymentId = '' } = production.previous ?? {}
+    const { container, image } = must(await store.recordOf(t.id)).entries[deploymentId]!.plan
+    host.engine.docker('rm', '-f', container)
+    host.engine.docker('image', 'rm', image, passedName(image))
+    const why = expect.stringContaining(`${one} is gone from `)
+    expect(await rollback(t.id, deploymentId)).toMatchObject({ error: { message: why } })
+    expect(must(store.reply(must(await store.recordOf(t.id))))).toMatchObject({
+      production: { live: { version: two }, previous: null, noWayBack: why },
+    })
   })
 })

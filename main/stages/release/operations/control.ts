@@ -14,6 +14,7 @@ import { giveBack, tidyUp } from '../drive/leftovers'
 import type { Stage10Memory } from '../memory'
 import { readPreflight } from '../preflight/read'
 import { readLive } from '../record/live'
+import { readGone } from '../record/on-host/gone'
 import { blockers, driverElsewhere, isUnsaid, phaseOf, redeployBlockers } from '../record/standing'
 import { liveRelease, liveVersion, rollbackTarget, siteBefore } from '../record/versions'
 import type { Stage10View } from '../records'
@@ -207,6 +208,8 @@ export const rollback = (projectId: string, shown: unknown): Answer =>
       if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
       if (target.id !== shown)
         return changedSince(r, 'The version to roll back to changed. Look at it, then roll back.')
+      r.gone = await readGone(r)
+      if (r.gone) return changedSince(r, r.gone.why)
       return drive(r, 'rollback')
     },
     true,

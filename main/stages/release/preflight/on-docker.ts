@@ -24,6 +24,7 @@ import type { Live, Stage10Memory } from '../memory'
 import { hostnameOf, liveNow } from '../record/live'
 import type { LocalCheck, ProductionConfig } from '../records'
 import { freeCheck } from './address'
+import { aloneCheck } from './alone'
 import { cloudflareItem } from './cloudflare'
 import { keptForRollback, keptText, rolledBackDays } from './rollback'
 import { servicesCheck } from './services'
@@ -37,13 +38,14 @@ const ASK_MS = 20_000
 
 export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> {
   const live = await liveNow(r)
-  const [image, cloudflare, route, rollback, stored, free] = await Promise.all([
+  const [image, cloudflare, route, rollback, stored, alone, free] = await Promise.all([
     imageCheck(r, env),
     cloudflareItem(hostnameOf(r)),
     proxyCheck(r, env),
     rollbackCheck(r, live, env),
     // Where that can't be told now, what was found last still holds.
     storedCheck(r, live).catch(() => r.local.stored_data),
+    aloneCheck(r, live).catch(() => r.local.served_throughout),
     freeCheck(r, live).catch(() => r.local.address_free),
   ])
   const services = servicesCheck(r)
@@ -55,6 +57,7 @@ export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> 
     ...(free && { address_free: free }),
     ...(services && { other_services: services }),
     ...(stored && { stored_data: stored }),
+    ...(alone && { served_throughout: alone }),
   }
 }
 

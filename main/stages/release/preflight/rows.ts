@@ -8,6 +8,7 @@ import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
 import type { OwnCheckKey, PreflightRow } from '../records'
+import { isAgreed } from './agreed'
 
 type Item = PreflightChecklist['items'][number]
 
@@ -32,6 +33,7 @@ const OWN: Record<OwnCheckKey, string> = {
   address_free: 'Production address is free',
   other_services: 'Services that the app needs',
   stored_data: 'Stored data is kept',
+  served_throughout: 'Visitors are served throughout',
   untested_code: 'The code was tested',
 }
 
@@ -40,7 +42,7 @@ function ownItems(r: Stage10Memory): PreflightRow[] {
     const check = r.local[key]
     if (!check) return []
     const { detail, toolId, asks = null } = check
-    const passed = check.passed || (asks !== null && r.agreed.includes(asks))
+    const passed = check.passed || (asks !== null && isAgreed(r, asks))
     const testing = key === 'untested_code' ? stageOfKind(r.project.stages, 'testing') : null
     const stageNumber = passed ? null : (testing?.number ?? null)
     const row = { key, label: OWN[key], passed, toolId, source: 'plovin' as const, stageNumber }

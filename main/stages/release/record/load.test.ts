@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startProxyManager } from '../../../../test/doubles/proxy-manager'
 import { config, setConfig } from '../../../core/config'
+import { within } from '../../../core/time-limit'
 import { createDeployment, finishDeployment, linkRun } from '../../../deploy/service'
 import { writeSealed } from '../../../integrations'
 import { appendRunLogs, approveStage, patchRun, startRun } from '../../../session'
@@ -12,6 +13,7 @@ import { must } from '../../../session/for-tests'
 import { testStages } from '../../for-tests'
 import { saveSetup as saveTestSetup } from '../../test-deploy/setup/store'
 import { entryFor } from '../for-tests'
+import { confirm } from '../operations/confirm'
 import { saveSetup } from '../setup/save'
 import { store } from '../store'
 import { view } from '../view/view'
@@ -73,6 +75,16 @@ test('what was released is known on every computer, also while its host doesn’
   })
 
   expect(store.approves(known)).toBeNull()
+
+  // What somebody wants so on another computer counts here too.
+  const check = { passed: false, detail: 'It has stored /orders.', toolId: null, asks: 'stored' }
+  const local = { stored_data: check }
+  known.local = local
+  must(await confirm(t.id, 'stored'))
+  await store.delivered(known, within(10_000))
+  rmSync(join(t.userData, 'stage10', `${t.id}.agreed.json`))
+  const told = Object.assign(await restart(), { local })
+  expect(view(told).preflight.at(-1)).toMatchObject({ key: 'stored_data', passed: true, asks: null })
 
   // Once the host answers, what the address leads to counts.
   const listed = ['v1', 'v2'].map(

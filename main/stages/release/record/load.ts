@@ -29,6 +29,7 @@ import { fold, lastEvent } from './fold'
 import { readIndex } from './index-file'
 import { readLive } from './live'
 import { stepKey } from './log'
+import { readGone } from './on-host/gone'
 import { readRunning } from './on-host/running'
 import { readImage } from './releasable'
 import { readLastRollback, readSummary } from './summary'
@@ -48,7 +49,7 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
       begunHere: [],
       environment: null,
     },
-    ...{ live: null, running: null, image: null, testUrl: null, testSetup: null },
+    ...{ live: null, running: null, gone: null, image: null, testUrl: null, testSetup: null },
     ...{ setup: null, setupProblem: null, config: null, host: null, proxyHost: null },
     ...{ checklist: null, local: {}, agreed: [], checking: false, events: [], lines: new Map() },
     ...{ notes: null, drafted: null, notesError: null, notesTried: false },
@@ -116,6 +117,8 @@ export const lookAround = (r: Stage10Memory, show: () => void): Promise<unknown>
   inWorkspace(r.workspaceId, () => {
     const live = async () => {
       r.live = await readLive(r)
+      show()
+      r.gone = await readGone(r)
       show()
       r.running = await readRunning(r)
     }

@@ -60,6 +60,7 @@ const EVENTS = {
     ...{ type: z.literal('schedule'), id: Text, at: z.iso.datetime(), version: Text, options: Options },
   }),
   'schedule-canceled': z.object({ type: z.literal('schedule-canceled'), id: Text, at: z.iso.datetime() }),
+  agreed: z.object({ type: z.literal('agreed'), of: Text }),
   'stopped-previous': z.object({ type: z.literal('stopped-previous'), deploymentId, container: Text }),
   'post-validation': z.object({
     ...{ type: z.literal('post-validation'), deploymentId, failed: z.array(Text) },

@@ -77,6 +77,7 @@ const CONCERNS_THE_LIVE_ONE: readonly CheckKey[] = [
   'cloudflare_token_valid',
   'dns_tunnel_ready',
   'stored_data',
+  'served_throughout',
 ]
 
 /** Why the live version can't go out once more. What has become of the next one meanwhile doesn't matter to it. */

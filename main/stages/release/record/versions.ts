@@ -105,3 +105,9 @@ export function rollbackTarget(r: Known): Deployment | null {
   if (!before || before.route !== route || !r.entries[before.id]) return null
   return Date.parse(keptUntil(r, before)) >= Date.now() ? before : null
 }
+
+/** The same, unless its host is known to have it no longer. */
+export function wayBack(r: Known & Pick<Stage10Memory, 'gone'>): Deployment | null {
+  const target = rollbackTarget(r)
+  return target && target.id === r.gone?.deploymentId ? null : target
+}

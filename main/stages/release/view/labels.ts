@@ -3,6 +3,7 @@
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { Stage10Memory } from '../memory'
+import type { Stage10View } from '../records'
 
 const LABELS: Record<DeployStepKey, string> = {
   build_image: 'Pull image on the production host',
@@ -23,12 +24,25 @@ const POINTED: Partial<Record<DeployRoute, string>> = {
   github_actions: 'Point the production name at the workflow’s URL',
 }
 
+/** Why the live version stops before the next one starts. */
+export const stopsFirst = ({
+  config,
+  local,
+}: Pick<Stage10Memory, 'config' | 'local'>): Stage10View['stopsFirst'] =>
+  config?.ports.length ? 'ports' : local.served_throughout ? 'data' : null
+
+const REPLACES = {
+  ports: 'Replace the live container on the same ports',
+  data: 'Replace the live container, which has the data for itself',
+}
+
 export function stepLabel(
-  { config }: Pick<Stage10Memory, 'config'>,
+  r: Pick<Stage10Memory, 'config' | 'local'>,
   route: DeployRoute,
   key: DeployStepKey,
 ): string {
-  if (key === 'start_container' && config?.ports.length) return 'Replace the live container on the same ports'
+  const why = key === 'start_container' && stopsFirst(r)
+  if (why) return REPLACES[why]
   return (key === 'create_dns' && POINTED[route]) || LABELS[key]
 }
 

@@ -5,7 +5,7 @@ import type { Deployment } from '../../../deploy/records'
 import { passed } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { lastEvent, stepEvent } from '../record/fold'
-import { liveVersion, rollbackTarget, versionOf } from '../record/versions'
+import { liveVersion, versionOf, wayBack } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'
 import { stepsOf } from './steps'
 
@@ -74,6 +74,10 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
   if (r.live && live === version) return `${address} shows ${version}.`
   const entry = r.entries[newest.id]
   const start = newest.steps.find(({ key }) => key === 'start_container')
+  if (entry?.plan.alone && start?.startedAt) {
+    const now = live === null ? '' : ` ${live} is live again.`
+    return `The live version was stopped for ${version}: visitors saw nothing for a while.${now}`
+  }
   if (newest.route === 'docker' && entry?.config.ports.length && start?.startedAt) {
     // The address leads to them, whichever version has them.
     const now = live === null ? '' : ` ${live} is live again.`
@@ -89,7 +93,7 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
   if (r.live && r.live.version !== version) {
     const isDown = r.live.version === null
     const now = isDown ? 'nothing answers' : `visitors see ${r.live.version}`
-    const target = isDown && rollbackTarget(r)
+    const target = isDown && wayBack(r)
     const wayOn = target && versionOf(r, target) === version ? ' Roll back to start it again.' : ''
     const body = `It went out, but now ${now} at ${address ?? 'the production address'}.${wayOn}`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
@@ -109,13 +113,15 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
   }
   const where = address ?? 'Production'
   const hasFixedPorts = entry !== undefined && entry.config.ports.length > 0 && !entry.plan.vercel
+  const isAlone = entry?.plan.alone === true
+  const smoothly = isAlone ? 'switched after the version before had stopped' : 'switched with no downtime'
   if (entry?.redeploy) {
-    const how = hasFixedPorts ? ' (on the same ports)' : ', switched with no downtime'
+    const how = hasFixedPorts ? ' (on the same ports)' : `, ${smoothly}`
     const body = `${where} runs ${version} with the current setup${how}.`
     return { tone: 'success', title: `${version} redeployed`, body }
   }
-  const switched = hasFixedPorts ? 'switched on the same ports' : 'switched with no downtime'
-  const previous = rollbackTarget(r)
+  const switched = hasFixedPorts ? 'switched on the same ports' : smoothly
+  const previous = wayBack(r)
     ? ` The previous release stays available for a rollback for ${ROLLBACK_DAYS} days.`
     : ''
   const body = `${where} ${previous || entry?.redeploy ? switched : 'answers'}.${previous}`

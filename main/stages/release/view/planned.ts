@@ -8,6 +8,7 @@ import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
 import type { ProductionConfig } from '../records'
 import { variablesFor } from '../setup/for-steps'
+import { stopsFirst } from './labels'
 
 type Words = Partial<Record<DeployStepKey, (r: Stage10Memory) => string | null>>
 
@@ -28,7 +29,8 @@ const ON_HOST: Words = {
     config?.migrationCommand
       ? `${masker(secretsOfCommand(config.migrationCommand))(config.migrationCommand)} inside a one-off container`
       : 'No migration command in the production setup: skipped',
-  start_container({ project, config, image }) {
+  start_container(r) {
+    const { project, config, image } = r
     if (!image) return null
     const name = containerName(project, 'production', image.version)
     if (config?.ports.length) {
@@ -36,7 +38,8 @@ const ON_HOST: Words = {
       return `${name} · ${ports} · the live version stops first · wait until healthy`
     }
     const [first, second] = config?.autoHostPorts ?? portPair(project.id, 'production')
-    return `${name} · port ${first} or ${second} · wait until healthy`
+    const stops = stopsFirst(r) ? ' · the live version stops first' : ''
+    return `${name} · port ${first} or ${second}${stops} · wait until healthy`
   },
   configure_proxy: withConfig(({ hostname }) => `${hostname} → the new container, only once it’s healthy`),
   create_dns: withConfig(

@@ -12,6 +12,7 @@ import {
   rollbackTarget,
   siteBefore,
   versionOf,
+  wayBack,
 } from '../record/versions'
 import type { ReleaseView, Stage10View } from '../records'
 
@@ -42,6 +43,7 @@ export function productionOf(r: Stage10Memory, route: DeployRoute): Stage10View[
             by: live?.deployment.triggeredBy ?? null,
           },
     previous: previousOf(r),
+    noWayBack: rollbackTarget(r) && !wayBack(r) ? (r.gone?.why ?? null) : null,
     health: healthOf(r),
     host: hostOf(r, route),
   }
@@ -55,7 +57,7 @@ function healthOf({ live, environment }: Stage10Memory): EnvironmentRecord['heal
 }
 
 function previousOf(r: Stage10Memory): Stage10View['production']['previous'] {
-  const target = rollbackTarget(r)
+  const target = wayBack(r)
   const before = siteBefore(r)
   const deployment = target ?? before?.release.deployment
   if (!deployment) return null

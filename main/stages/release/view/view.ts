@@ -13,6 +13,7 @@ import { isMissed } from '../schedule/file'
 import { changesForLive, differencesOf } from '../setup/changes'
 import { isFromHere } from '../setup/confirmed'
 import { variablesFor } from '../setup/for-steps'
+import { stopsFirst } from './labels'
 import { leftoversOf } from './leftovers'
 import { outcomeOf } from './outcome'
 import { productionOf, releaseOf } from './production'
@@ -37,6 +38,7 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
     nextRunNumber: run ? run.number + Number(run.status !== 'queued') : 1,
     ...{ image, testUrl: r.testUrl, preflight, checking: r.checking },
     preflightPassed: preflight.length > 0 && preflight.every(({ passed }) => passed === true),
+    stopsFirst: route === 'docker' ? stopsFirst(r) : null,
     steps: stepsOf(r, phase),
     deployment: newest ? releaseOf(r, newest) : null,
     production: productionOf(r, route),

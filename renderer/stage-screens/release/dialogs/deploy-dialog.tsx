@@ -23,8 +23,11 @@ const SWITCH: Record<DeployRoute, string> = {
     'GitHub Actions runs the production workflow on this commit, and the name points at the URL it published once it answers',
 }
 
-export const ON_FIXED_PORTS =
-  'With fixed ports the live container stops while the new one starts on the same ports; if it fails, the live one starts again.'
+export const STOPS_FIRST = {
+  ports:
+    'With fixed ports the live container stops while the new one starts on the same ports; if it fails, the live one starts again.',
+  data: 'The live version has the stored data for itself, so it stops while the new one starts; if that fails, the live one starts again.',
+}
 
 /** All that a word for the tested version is typed for. */
 export const releaseOf = (state: Stage10View) => ({
@@ -75,10 +78,8 @@ export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
 const imageFromElsewhere = ({ route, image }: Stage10View): string | null =>
   route === 'docker' && image && !image.name.endsWith(`:${image.version}`) ? image.name : null
 
-function howOf({ route, config }: Stage10View): string {
-  return route === 'docker' && config?.ports.length
-    ? `. ${ON_FIXED_PORTS}`
-    : `; the switch is zero-downtime: ${SWITCH[route]}.`
+function howOf({ route, stopsFirst }: Stage10View): string {
+  return stopsFirst ? `. ${STOPS_FIRST[stopsFirst]}` : `; the switch is zero-downtime: ${SWITCH[route]}.`
 }
 
 const Summary = ({ summary }: Pick<Stage10View, 'summary'>) => (

@@ -6,7 +6,7 @@ import { InlineAlert } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import { Changes, changesOf } from './changes'
 import { ConfirmField, useConfirmation } from './confirmation'
-import { ON_FIXED_PORTS, type ReleaseDialogProps } from './deploy-dialog'
+import { type ReleaseDialogProps, STOPS_FIRST } from './deploy-dialog'
 import { NO_OPTIONS, Options } from './options'
 
 export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
@@ -18,6 +18,7 @@ export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
     host: production.hostname,
     changed: redeploy?.changed ?? null,
     testStores: changesOf(s.state).testStores,
+    held: heldFor(s.state),
   })
   const { version, changed } = shown
   return (
@@ -29,7 +30,12 @@ export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
       icon={RefreshCw}
       footerNote="No migrations run: the version doesn’t change."
       held={!isGiven}
-      run={() => give((word, mark) => s.redeploy(word, options, mark))}
+      run={() =>
+        give(async (word, mark) => {
+          for (const { asks } of shown.held) await s.confirm(asks)
+          return s.redeploy(word, options, mark)
+        })
+      }
       onClose={onClose}
     >
       <InlineAlert tone="info" title={changed?.length ? 'Changed since it went live' : undefined}>
@@ -38,6 +44,11 @@ export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
           : changed.join(' · ') ||
             'Nothing changed in the production setup since it went live: the redeploy starts the same setup again.'}
       </InlineAlert>
+      {shown.held.map(({ asks, detail }) => (
+        <InlineAlert key={asks} tone="warning">
+          {detail}
+        </InlineAlert>
+      ))}
       <Changes changed={null} testStores={shown.testStores} live={null} />
       <Options state={s.state} value={options} onChange={setOptions} notes={false} />
       <ConfirmField {...field} />
@@ -45,11 +56,17 @@ export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
   )
 }
 
-function howOf({ route, config }: Stage10View): string {
+/** What the checklist asks about the live version. While the next one isn't approved, it is shown nowhere else. */
+const heldFor = ({ preflight }: Stage10View) =>
+  preflight.flatMap(({ key, asks, detail }) =>
+    asks !== null && (key === 'stored_data' || key === 'served_throughout') ? [{ asks, detail }] : [],
+  )
+
+function howOf({ route, stopsFirst }: Stage10View): string {
   if (route === 'vercel') {
     return 'Vercel builds it again with the production variables, and the name moves once it answers.'
   }
-  return route === 'docker' && config?.ports.length
-    ? ON_FIXED_PORTS
+  return stopsFirst
+    ? STOPS_FIRST[stopsFirst]
     : 'A new container starts next to the live one, and the proxy switches once it answers: no downtime.'
 }

@@ -2,7 +2,7 @@
 import { Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { ActionDialog } from '../../common'
-import type { ReleaseDialogProps } from './deploy-dialog'
+import { type ReleaseDialogProps, STOPS_FIRST } from './deploy-dialog'
 
 export function RollbackDialog({ s, onClose }: ReleaseDialogProps) {
   const { live, previous } = s.state.production
@@ -18,6 +18,7 @@ export function RollbackDialog({ s, onClose }: ReleaseDialogProps) {
       run={() => s.rollback(target?.deploymentId ?? '')}
       onClose={onClose}
     >
+      {s.state.stopsFirst && <p>{STOPS_FIRST[s.state.stopsFirst]}</p>}
       <p>The rollback is recorded in the project’s audit with your name and the time.</p>
     </ActionDialog>
   )

@@ -48,10 +48,10 @@ export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
 }
 
 function noteOf(state: Stage10View): string {
-  const { deployment, route, config } = state
+  const { deployment, stopsFirst } = state
   if (isShowingRelease(state) && deployment?.rollbackOf) return `rollback to ${deployment.rollbackOf}`
-  return route === 'docker' && config?.ports.length
-    ? 'same ports · the live version stops while the new one starts'
+  return stopsFirst
+    ? `${stopsFirst === 'ports' ? 'same ports' : 'same data'} · the live version stops while the new one starts`
     : 'zero downtime · the old version keeps serving until the switch'
 }
 

@@ -84,6 +84,7 @@ export function factsOf(state: Stage10View, by: string | null): KVItem[] {
       ...{ key: 'Rollback to', mono: true },
       value: `${previous.version} · until ${formatDate(previous.until)}`,
     },
+    production.noWayBack !== null && { key: 'Rollback', value: production.noWayBack, tone: 'warning' },
     lastRollback && {
       key: 'Last rollback',
       value: `${lastRollback.version} · ${lastRollback.by ?? 'a member'} · ${relativeTime(lastRollback.at)}`,

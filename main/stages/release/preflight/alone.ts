@@ -1,0 +1,28 @@
+// Whether visitors are served throughout a release. They aren't where the live version has a database of its own inside: that must end
+// before the next one begins.
+
+import { within } from '../../../core/time-limit'
+import { holdsData } from '../../../deploy/host/holds-data'
+import type { Live, Stage10Memory } from '../memory'
+import { addressNow, contextFor } from '../record/live'
+import { liveRelease } from '../record/versions'
+import type { LocalCheck } from '../records'
+
+const ON_HOST_MS = 45_000
+
+export async function aloneCheck(r: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
+  // With ports of its own, it stops first anyway.
+  if (!r.host || !live?.container || r.config?.ports.length) return null
+  const holder = await holdsData(await contextFor(r, within(ON_HOST_MS)), live.container)
+  if (!holder) return null
+  const migrations = r.config?.migrationCommand ? ' The migrations run in that time too.' : ''
+  const detail = `${live.version} has the stored data for itself (${holder}), so it stops first: ${addressNow(r)} doesn’t answer until the new version does${lastStart(r)}.${migrations}`
+  return { passed: false, detail, toolId: null, asks: `alone ${live.container}` }
+}
+
+function lastStart(r: Stage10Memory): string {
+  const step = liveRelease(r)?.deployment.steps.find(({ key }) => key === 'start_container')
+  if (!step?.startedAt || !step.finishedAt) return ''
+  const seconds = Math.ceil((Date.parse(step.finishedAt) - Date.parse(step.startedAt)) / 1000)
+  return ` (its own start took ${seconds} s)`
+}

@@ -1,0 +1,40 @@
+// Whether the host still has what "Roll back" would start. It may be another host by now, or have been cleaned.
+
+import { hostLabel } from '../../../../connectors'
+import { shellQuoted } from '../../../../core/process'
+import { within } from '../../../../core/time-limit'
+import { onHost } from '../../../../deploy/host/on-host'
+import { imageToRun, isBuilt } from '../../../../deploy/host/passed'
+import type { Stage10Memory } from '../../memory'
+import { contextFor } from '../live'
+import { rollbackTarget, versionOf } from '../versions'
+
+const ASK_MS = 8000
+
+/** Null: it is there, or nobody can tell. Never throws. */
+export async function readGone(r: Stage10Memory): Promise<Stage10Memory['gone']> {
+  const target = rollbackTarget(r)
+  const entry = target && r.entries[target.id]
+  if (!target || !entry || target.route !== 'docker' || !r.host || !isBuilt(entry.plan)) return null
+  const { plan, applied } = entry
+  const image = shellQuoted(imageToRun({ plan, environment: 'production' }))
+  // Made anew, it needs its variables.
+  const variables = applied?.names.length
+    ? ` && [ -e "$HOME"/.plovin/${shellQuoted(`${plan.container}.env`)} ]`
+    : ''
+  const look = `docker ps -q >/dev/null || exit 1
+docker container inspect ${shellQuoted(plan.container)} >/dev/null 2>&1 || { docker image inspect ${image} >/dev/null 2>&1${variables}; } || echo gone`
+  try {
+    const { code, stdout } = await onHost(await contextFor(r, within(ASK_MS)), look, { echo: false })
+    if (code !== 0 || !/^gone$/m.test(stdout)) return null
+  } catch {
+    return null
+  }
+  const now = hostLabel(r.host)
+  const version = versionOf(r, target)
+  const why =
+    plan.host && plan.host !== now
+      ? `${version} was released on ${plan.host}, and isn’t on ${now}: choose that host again (Integrations → Docker) to go back to it.`
+      : `${version} is gone from ${now}: deploy its commit to test again to release it.`
+  return { deploymentId: target.id, why }
+}
