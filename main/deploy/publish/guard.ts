@@ -15,7 +15,7 @@ import {
   withoutAsked,
 } from '../../connectors'
 import { retry } from '../../core/retry'
-import { asksForPassword } from '../checks/served'
+import { asksForPassword, markAtProxy } from '../checks/served'
 
 /** So long a request may go on when nobody listens any more. The list is gone once more at its end. */
 export const UNHEARD_S = 240
@@ -46,9 +46,11 @@ export async function guard(session: ProxySession, host: ProxyHost, secondMs = 1
   if (!asked || !enabled || looksAfter.has(hostname)) return
   await whileAsking(hostname, async () => {
     const end = asked + UNHEARD_S * secondMs
+    const place = { hostname, tls: certificate_id > 0 }
     while (Date.now() < end) {
-      const isGuarded = await asksForPassword({ hostname, tls: certificate_id > 0 })
-      if (!isGuarded) await rewriteProxyHost(session, id)
+      // As long as the request goes on, the name isn't the product's, and taking it back would have the request fail.
+      const isBack = typeof (await markAtProxy(place)) === 'string'
+      if (isBack && (await asksForPassword(place)) === false) await rewriteProxyHost(session, id)
       await pause(LOOK_S * secondMs)
     }
     // Somebody may have deployed meanwhile.

@@ -104,9 +104,13 @@ test('a password before an address comes back when the application has ended whi
   await expect(asks).rejects.toThrow('may be open to everybody')
   expect(await visit()).toBe('200 two')
 
-  await guardAddresses(1)
+  const isNoted = () => proxy.hosts[0]?.advanced_config?.includes('asked for a certificate')
+  // It may go on for so long.
+  const guarded = guardAddresses(50)
   await expect.poll(visit).toBe('401 Authorization Required')
-  expect(proxy.hosts[0]?.advanced_config).not.toContain('certificate')
+  expect(isNoted()).toBe(true)
+  await guarded
+  expect(isNoted()).toBe(false)
 })
 
 test('a first release runs on until its name leads to the site before it again', async () => {
