@@ -80,12 +80,3 @@ export function noticeOf(conversation: TeamConversation, count: number): Message
 
 export const titleOf = (author: string, projectName: string | null): string =>
   projectName ? `${author} · ${projectName}` : author
-
-/** "@Ana" isn't about Anabel. */
-export function isMentioned(text: string, displayName: string): boolean {
-  const name = displayName.trim().toLowerCase()
-  const words = text.toLowerCase()
-  for (let at = words.indexOf(`@${name}`); name && at >= 0; at = words.indexOf(`@${name}`, at + 1))
-    if (!/^[\p{L}\p{N}]/u.test(words.slice(at + 1 + name.length))) return true
-  return false
-}

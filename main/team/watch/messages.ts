@@ -1,12 +1,13 @@
 // Tells the user that others wrote to them, unless they have the conversation before their eyes.
 
+import { isMentioned } from '../../../common/mentions'
 import { inWorkspace, onSessionChange, ownMemberId, readMe } from '../../session'
 import { prefers, tell } from '../notices'
-import { listConversations, observeConversations, readMessages, viewing } from '../people'
+import { listConversations, observeConversations, readMessages, teamOverview, viewing } from '../people'
 import type { TeamConversation } from '../records'
 import { every, isOnline } from './beat'
 import { eventId } from './event-id'
-import { createMessageDetector, isMentioned, type MessageNotice, titleOf } from './message-detector'
+import { createMessageDetector, type MessageNotice, titleOf } from './message-detector'
 
 const TEAM_FIRST_MS = 5000
 const TEAM_POLL_MS = 15_000
@@ -76,12 +77,17 @@ async function announce(notice: MessageNotice): Promise<void> {
 /** The newest message that names the user. It needn't be the last one, and the list of conversations has only its beginning. */
 async function mentionIn(notice: MessageNotice): Promise<MessageNotice | null> {
   const { conversationId, count, projectName } = notice
-  const [me, read] = await Promise.all([readMe(), readMessages(conversationId, { limit: count })])
+  const [me, read, team] = await Promise.all([
+    readMe(),
+    readMessages(conversationId, { limit: count }),
+    teamOverview(),
+  ])
   if (!me.ok || !read.ok) return null
   const { membership, user } = me.data
   const name = membership?.displayName ?? user.displayName
+  const names = team.ok ? team.data.members.map(({ displayName }) => displayName) : []
   const message = read.data.messages.findLast(
-    ({ authorId, text }) => authorId !== membership?.id && isMentioned(text, name),
+    ({ authorId, text }) => authorId !== membership?.id && isMentioned(text, name, names),
   )
   if (!message) return null
   const { id: messageId, authorName, text } = message

@@ -1,10 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { isMentioned } from '../../../common/mentions'
 import type { StageView } from '../../core/bridge/stage-views'
 import type { ProjectCard, Run, StageStatus } from '../../session/records'
 import { holdWorkspace } from '../../session/workspace/active'
 import type { TeamConversation } from '../records'
 import { every, startBeat } from './beat'
-import { createMessageDetector, isMentioned } from './message-detector'
+import { createMessageDetector } from './message-detector'
 import { watchDelay } from './pace'
 import { standstillOf } from './questions'
 import { whenExpires } from './tokens'
@@ -51,7 +52,8 @@ test.each([
   ['@Anabel and @Ana.', 'Ana', true],
   ['Ana', 'Ana', false],
   ['@', '', false],
-])('%j mentions %j: %s', (text, name, is) => expect(isMentioned(text, name)).toBe(is))
+  ['@Ana Maria Reis, please', 'Ana', false],
+])('%j mentions %j: %s', (text, name, is) => expect(isMentioned(text, name, ['Ana Maria Reis'])).toBe(is))
 
 test.each<[StageStatus[], number]>([
   [['done', 'running', 'needs_review'], 20],

@@ -7,7 +7,6 @@ export {
   type MemberSort,
   mentionQuery,
   PRESENCE,
-  roleLabel,
   sortMembers,
   stageLabel,
 } from './members'

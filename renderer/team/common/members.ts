@@ -1,6 +1,6 @@
 /** The words for members and for what they work on, and the order in which they are listed. */
 import type { PresenceStatus, TeamMember } from '../../../main/team/records'
-import { pad2, ROLE_LABEL } from '../../ui/format'
+import { pad2, roleLabel } from '../../ui/format'
 import type { StatusDotProps } from '../../ui/kit/display/pills'
 
 export const PRESENCE: Readonly<Record<PresenceStatus, { label: string; tone: StatusDotProps['tone'] }>> = {
@@ -8,9 +8,6 @@ export const PRESENCE: Readonly<Record<PresenceStatus, { label: string; tone: St
   idle: { label: 'Idle', tone: 'warning' },
   offline: { label: 'Offline', tone: 'neutral' },
 }
-
-export const roleLabel = ({ isOwner, role }: Pick<TeamMember, 'isOwner' | 'role'>) =>
-  isOwner ? 'Owner' : ROLE_LABEL[role]
 
 /** "03 · Visual identity"; "03" */
 export const stageLabel = (number: number, name?: string | null) =>

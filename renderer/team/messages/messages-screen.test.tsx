@@ -130,6 +130,32 @@ describe('nothing is lost, and nothing comes twice', () => {
     ).toBe(1)
   })
 
+  test('what was written offline is sent when the connection returns, also from another conversation', async () => {
+    await open(pathOf(WITH_JONAS))
+    answer({ 'team:send': () => refused('You’re offline.', 'network_error') })
+    await connection(false)
+    await write('See https://halden.example/quay.')
+    await expect.element(log.getByRole('alert')).toBeVisible()
+    await with_(/^Tidewatch/).click()
+    answer({ 'team:send': team.answers['team:send'] })
+    await connection(true)
+    await expect.poll(() => callsOf('team:send')).toHaveLength(2)
+    await with_(/^Jonas Weber/).click()
+    const link = page.getByRole('link', { name: 'https://halden.example/quay', exact: true })
+    await expect.element(link).toHaveAttribute('href', 'https://halden.example/quay')
+    await expect.element(log.getByRole('alert')).not.toBeInTheDocument()
+  })
+
+  test('a message that is too long stays where it is written, and says so', async () => {
+    await open(pathOf(WITH_JONAS))
+    await field.fill('a'.repeat(4001))
+    await expect
+      .element(page.getByText(/^A message has at most 4,000 characters, and this one 4,001/))
+      .toBeVisible()
+    await expect.element(button('Send')).toBeDisabled()
+    await field.fill('')
+  })
+
   test('what is being written waits in its conversation, with what was attached', async () => {
     await open(pathOf(WITH_JONAS))
     await button('Attach files').click()

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { splitMentions } from '../../../common/mentions'
 import type { TeamMessage } from '../../../main/team/records'
-import { insertMention, splitMentions } from './mentions'
+import { insertMention } from './mentions'
 import { mergeMessages, type ThreadMessage, threadItems } from './thread/messages'
 
 const NOON = new Date(2026, 2, 5, 12).getTime()

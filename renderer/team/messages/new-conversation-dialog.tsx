@@ -1,9 +1,11 @@
 /** Picks a teammate or a project to talk to. */
+
 import { MessageSquarePlus } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { ConversationTarget, TeamMember, TeamProject } from '../../../main/team/records'
+import { roleLabel } from '../../ui/format'
 import { Button, Dialog, InlineAlert, SearchInput } from '../../ui/kit'
-import { PRESENCE, ProjectAvatar, roleLabel, sortMembers, TeamAvatar } from '../common'
+import { PRESENCE, ProjectAvatar, sortMembers, TeamAvatar } from '../common'
 import { InviteButton } from '../people/invite-button'
 import styles from './messages.module.css'
 

@@ -2,9 +2,9 @@
 import { Copy, Layers, RotateCw, Users } from 'lucide-react'
 import type { TeamConversation, TeamMember } from '../../../main/team/records'
 import { useCopied } from '../../ui/data'
-import { counted, pad2 } from '../../ui/format'
+import { counted, pad2, roleLabel } from '../../ui/format'
 import { Button, Icon, MenuItem, RowMenu, StatusDot } from '../../ui/kit'
-import { PRESENCE, ProjectAvatar, roleLabel, TeamAvatar } from '../common'
+import { PRESENCE, ProjectAvatar, TeamAvatar } from '../common'
 import styles from './messages.module.css'
 
 export interface ThreadHeaderProps {

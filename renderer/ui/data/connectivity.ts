@@ -21,6 +21,16 @@ export const checkConnectivity = () => {
   window.plovin?.connectivity.check().catch(() => {})
 }
 
+/** For what isn't on the screen: calls back whenever the connection returns. */
+export function onReconnect(reconnected: () => void): () => void {
+  let before = connectivity.get().online
+  return connectivity.subscribe(() => {
+    const { online } = connectivity.get()
+    if (online && !before) reconnected()
+    before = online
+  })
+}
+
 /** Calls back whenever the connection returns; not for the connection that was there from the start. */
 export function useOnReconnect(reconnected: () => void) {
   const { online } = useConnectivity()

@@ -1,6 +1,12 @@
 /** What screens load, remember and follow. */
 export { useCatalogRoute } from './catalog-route'
-export { checkConnectivity, NEEDS_CONNECTION, useConnectivity, useOnReconnect } from './connectivity'
+export {
+  checkConnectivity,
+  NEEDS_CONNECTION,
+  onReconnect,
+  useConnectivity,
+  useOnReconnect,
+} from './connectivity'
 export { useCopied } from './copying'
 export { useDraft } from './drafts'
 export {

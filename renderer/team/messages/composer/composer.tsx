@@ -1,12 +1,13 @@
 /** Where a message is written. What isn't sent yet stays with its conversation. */
 import { AtSign, Layers, Paperclip, Send, Smile } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
+import { LONGEST } from '../../../../common/limits'
 import type { ProjectCard } from '../../../../main/session/records'
 import type { TeamMember } from '../../../../main/team/records'
 import { useDraft } from '../../../ui/data'
-import { OS } from '../../../ui/format'
+import { OS, roleLabel } from '../../../ui/format'
 import { Button, Popover } from '../../../ui/kit'
-import { mentionQuery, roleLabel, TeamAvatar } from '../../common'
+import { mentionQuery, TeamAvatar } from '../../common'
 import { PendingAttachment } from '../attachments/pending-attachment'
 import { useKeptList } from '../kept-list'
 import { insertMention } from '../mentions'
@@ -64,7 +65,8 @@ export function Composer({
   const uploading = pending.some(({ state }) => state === 'uploading')
   const broken = pending.some(({ state }) => state === 'error')
   const ready = pending.flatMap(({ item }) => item ?? [])
-  const canSend = !disabled && !uploading && !broken && (text.trim() !== '' || ready.length > 0)
+  const tooLong = text.trim().length > LONGEST.message
+  const canSend = !disabled && !uploading && !broken && !tooLong && (text.trim() !== '' || ready.length > 0)
 
   // Whoever opens a conversation writes next, unless they are searching.
   useEffect(() => {
@@ -134,7 +136,12 @@ export function Composer({
     ? ({ tone: 'warning', text: notice } as const)
     : broken
       ? ({ tone: 'danger', text: 'Remove the files that couldn’t be attached to send the message.' } as const)
-      : null
+      : tooLong
+        ? ({
+            tone: 'warning',
+            text: `A message has at most ${LONGEST.message.toLocaleString('en-US')} characters, and this one ${text.trim().length.toLocaleString('en-US')}. Shorten it, or attach it as a file.`,
+          } as const)
+        : null
 
   return (
     <div className={styles.composer}>

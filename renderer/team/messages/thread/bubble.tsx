@@ -1,14 +1,29 @@
 /** One message, and what became of it while it isn't sent. */
 import { CircleAlert } from 'lucide-react'
 import { memo } from 'react'
+import { splitMentions } from '../../../../common/mentions'
 import type { MessageAttachment } from '../../../../main/team/records'
 import { clockTime } from '../../../ui/format'
 import { Button, cx, Icon } from '../../../ui/kit'
 import { TeamAvatar } from '../../common'
 import { AttachmentCard } from '../attachments/attachment-card'
-import { splitMentions } from '../mentions'
 import type { ThreadMessage } from './messages'
 import styles from './thread.module.css'
+
+/** Without the sign that ends a sentence or a bracket around it. */
+const ADDRESS = /(https?:\/\/[^\s<>"]*[^\s<>"'.,:;!?)\]])/i
+
+const withLinks = (text: string) =>
+  text.split(ADDRESS).map((part, index) =>
+    index % 2 ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
+      <a key={index} href={part} target="_blank" rel="noreferrer">
+        {part}
+      </a>
+    ) : (
+      part
+    ),
+  )
 
 export interface BubbleProps {
   message: ThreadMessage
@@ -60,7 +75,7 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
                     {part.text}
                   </strong>
                 ) : (
-                  part.text
+                  withLinks(part.text)
                 ),
               )}
             </p>

@@ -3,7 +3,7 @@
  * on its way whatever the screen shows meanwhile, and under its client id it arrives once, however often it is sent.
  */
 import type { MessageAttachment, NewAttachment, TeamMessage } from '../../../../main/team/records'
-import { ask } from '../../../ui/data'
+import { ask, onReconnect } from '../../../ui/data'
 import { keptLists } from '../kept-list'
 import { mergeMessages, type ThreadMessage } from './messages'
 
@@ -61,6 +61,21 @@ export function send(
   return deliver(conversationId, clientId)
 }
 
+/** What the connection has kept from being sent goes on its way when it returns, whatever is on the screen then. */
+const waiting = new Map<string, () => void>()
+let listens = false
+
+function sendOnReturn(conversationId: string, clientId: string) {
+  waiting.set(clientId, () => void deliver(conversationId, clientId))
+  if (listens) return
+  listens = true
+  onReconnect(() => {
+    const all = [...waiting.values()]
+    waiting.clear()
+    for (const sendNow of all) sendNow()
+  })
+}
+
 export async function deliver(conversationId: string, clientId: string): Promise<boolean> {
   const outbox = outboxOf(conversationId)
   const message = outbox.get().find(each => each.local && each.clientId === clientId)
@@ -76,7 +91,10 @@ export async function deliver(conversationId: string, clientId: string): Promise
     NOT_SENT,
   )
   if (sent.ok) outbox.change(all => mergeMessages(all, [sent.data]))
-  else mark({ ...local, status: 'failed', error: sent.error.message })
+  else {
+    mark({ ...local, status: 'failed', error: sent.error.message })
+    if (sent.error.code === 'network_error') sendOnReturn(conversationId, clientId)
+  }
   return sent.ok
 }
 

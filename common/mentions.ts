@@ -1,0 +1,30 @@
+// Members named in a message, with "@" before them: the same for who reads it and for who is told of it.
+
+interface TextPart {
+  text: string
+  mention: boolean
+}
+
+const byLength = (a: string, b: string) => b.length - a.length
+
+/** Of names that begin alike, the longest that fits is meant. */
+export function splitMentions(text: string, names: readonly string[]): TextPart[] {
+  const whole = [{ text, mention: false }]
+  const known = [...new Set(names.map(name => name.trim()))].filter(Boolean).sort(byLength)
+  if (!known.length || !text.includes('@')) return whole
+  const any = known.map(name => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|')
+  const parts = text
+    .split(new RegExp(`(@(?:${any}))`, 'iu'))
+    .map((part, index) => ({ text: part, mention: index % 2 === 1 }))
+    .filter(part => part.text)
+  return parts.length ? parts : whole
+}
+
+/** Whom it tells: "@Anabel" isn't about Ana, nor "@Ana Maria" where both are members. */
+export const isMentioned = (text: string, name: string, names: readonly string[]): boolean =>
+  splitMentions(text, [name, ...names]).some(
+    (part, index, parts) =>
+      part.mention &&
+      part.text.slice(1).toLowerCase() === name.trim().toLowerCase() &&
+      !/^[\p{L}\p{N}]/u.test(parts[index + 1]?.text ?? ''),
+  )
