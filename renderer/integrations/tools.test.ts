@@ -16,7 +16,7 @@ test.each<[string, Partial<IntegrationRow>, string | null, string | null]>([
     'claude_code',
     {},
     null,
-    'Not connected: Stages 06, 07 and 09 can’t start until Claude Code is connected.',
+    'Not connected: Stages 06, 07 and 09 can’t use it until Claude Code is connected.',
   ],
   [
     'chatgpt',

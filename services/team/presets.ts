@@ -49,7 +49,8 @@ export const PRESETS: readonly TeammatePreset[] = [
       },
     ],
     owns: [1, 2],
-    tools: ['vask'],
+    // Only stage 01 needs the commands of VASK, and that one a person begins.
+    tools: [],
   },
   {
     preset: 'designer',

@@ -21,6 +21,7 @@ export {
   stagesCell,
   stagesProse,
   toolCount,
+  unusedTool,
   urgentText,
   withoutTool,
 } from './wording'

@@ -140,6 +140,12 @@ export const withoutTool = (
   when: string,
 ): string => WITHOUT[toolId] ?? `${capitalized(stagesProse(stagesUsed))} can’t start until ${when}.`
 
+/** Nothing waits for a tool that was never connected, or no longer is. */
+export const unusedTool = (
+  { toolId, stagesUsed }: { toolId: string; stagesUsed: readonly number[] },
+  until: string,
+): string => WITHOUT[toolId] ?? `${capitalized(stagesProse(stagesUsed))} can’t use it until ${until}.`
+
 /** Whether stages wait for the tool. */
 export const isNeeded = (toolId: string): boolean => !(toolId in WITHOUT)
 

@@ -4,9 +4,9 @@ import type { ReactNode } from 'react'
 import type { ConnectorStatus } from '../../../main/integrations/connector'
 import type { ToolStatus } from '../../../main/integrations/tool-adapter'
 import { useAction } from '../../ui/data'
-import { OS } from '../../ui/format'
+import { CODING_AGENTS, OS } from '../../ui/format'
 import { ConfirmDialog } from '../../ui/kit'
-import { type IntegrationRow, MCP_TOOL, withoutTool } from '../catalog'
+import { type IntegrationRow, MCP_TOOL, unusedTool } from '../catalog'
 import { ExternalLink } from '../setup/pieces'
 
 export interface DisconnectDialogProps {
@@ -38,8 +38,10 @@ export function DisconnectDialog({ row, local, service, onClose, onDisconnected 
     >
       <p>
         {stagesUsed.length
-          ? withoutTool(row, 'it’s connected again')
+          ? unusedTool(row, 'it’s connected again')
           : 'Notifications stop until it’s connected again.'}{' '}
+        This is for everybody in the workspace
+        {CODING_AGENTS.includes(toolId) && ', and for Talk with AI teammates'}.{' '}
         {row.setup === 'cli' ? programStays(local) : service && SERVICE_STAYS[service.kind]?.(service)}
       </p>
     </ConfirmDialog>

@@ -23,6 +23,7 @@ import { CliSetup } from '../setup/cli/cli-setup'
 import { isReady } from '../setup/cli/words'
 import { McpSetup } from '../setup/mcp/mcp-setup'
 import { isUsable } from '../setup/mcp/words'
+import { useMayNotConnect } from '../setup/pieces'
 import { expiryOf } from '../setup/sonarqube/expiry'
 import { Checks, Configuration, RecentCalls } from './activity'
 import { DisconnectDialog } from './disconnect-dialog'
@@ -76,6 +77,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   const lastCheck = checks.data?.[0]
   const alert = alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null, mcp.status?.ollama)
   const [disconnecting, setDisconnecting] = useState(false)
+  const mayNotConnect = useMayNotConnect()
   const [rotateSignal, setRotateSignal] = useState(0)
   const panel = { toolId, name, stagesLabel: stages, connected: registered, session }
 
@@ -162,7 +164,8 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
               <Button
                 variant="ghost"
                 icon={Unplug}
-                disabled={active.busy !== null}
+                disabled={active.busy !== null || mayNotConnect !== undefined}
+                title={mayNotConnect}
                 onClick={() => setDisconnecting(true)}
               >
                 Disconnect

@@ -2,7 +2,7 @@
 import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
 import { capitalized, counted, formatDate, OS, pad2 } from '../../ui/format'
 import type { NoticeTone } from '../../ui/kit'
-import { type IntegrationRow, stagesProse, withoutTool } from '../catalog'
+import { type IntegrationRow, stagesProse, unusedTool, withoutTool } from '../catalog'
 
 export interface StatusAlert {
   tone: NoticeTone
@@ -38,7 +38,7 @@ export function alertContent(
     if (row.fallback)
       return `${Stages} run on ${name} with Plovin Platform models whenever Claude Code isn’t connected. Connecting it here checks it from ${OS.thisDevice}.`
     return stagesUsed.length
-      ? withoutTool(row, `${name} is connected`)
+      ? unusedTool(row, `${name} is connected`)
       : `Stages don’t wait on ${name}; it sends notifications once it’s connected.`
   }
 }

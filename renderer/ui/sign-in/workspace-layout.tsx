@@ -23,7 +23,7 @@ const ROLES = [
     key: 'reviewer',
     name: 'Reviewer',
     icon: Eye,
-    description: 'Reviews and approves stage outputs. Cannot start or change pipelines.',
+    description: 'Looks at stage outputs and comments on them. Cannot approve, start or change anything.',
   },
 ]
 

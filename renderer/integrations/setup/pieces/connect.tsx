@@ -1,6 +1,7 @@
 /** The last step of every tool: the pipeline gets to know it, once its test passes. */
 import { Plug } from 'lucide-react'
 import { Button } from '../../../ui/kit'
+import { useWorkspace } from '../../../ui/session'
 import { isNeeded } from '../../catalog'
 import type { StepProps } from './steps'
 
@@ -31,6 +32,12 @@ export const connectStep = ({
     : [`${isNeeded(toolId) ? 'Unlocks' : 'Used in'} ${stagesLabel}.`, proof].filter(Boolean).join(' '),
 })
 
+/** Why the user can neither connect nor disconnect tools: both are the workspace's. */
+export const useMayNotConnect = (): string | undefined =>
+  useWorkspace().me?.permissions.canManageIntegrations === false
+    ? 'Admins and product builders connect tools to the workspace.'
+    : undefined
+
 export interface ConnectButtonProps {
   name: string
   tool: { busy: string | null; test: () => void }
@@ -40,12 +47,14 @@ export interface ConnectButtonProps {
 
 export function ConnectButton({ name, tool, testing = 'Connecting…' }: ConnectButtonProps) {
   const busy = tool.busy === 'test'
+  const refused = useMayNotConnect()
   return (
     <Button
       variant="primary"
       icon={Plug}
       loading={busy}
-      disabled={tool.busy !== null && !busy}
+      disabled={refused !== undefined || (tool.busy !== null && !busy)}
+      title={refused}
       onClick={tool.test}
     >
       {busy ? testing : `Connect ${name}`}

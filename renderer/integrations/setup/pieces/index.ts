@@ -1,7 +1,7 @@
 /** What every setup panel is made of. */
 export { sameAddress, withoutScheme } from './addresses'
 export { ChangeLink } from './change-link'
-export { ConnectButton, connectStep } from './connect'
+export { ConnectButton, connectStep, useMayNotConnect } from './connect'
 export { CheckAgain, DownloadApp, OpenApp } from './local-app'
 export { MachineCard, MachineSection, useFollowUp } from './machine-card'
 export { Note } from './note'
