@@ -13,7 +13,8 @@ import { listActivity } from '../../main/mcp-support/mcp-server/activity'
 import { setPrefs } from '../../main/mcp-support/mcp-server/prefs'
 import { startMcpServer, status, stopMcpServer } from '../../main/mcp-support/mcp-server/server'
 import { setBridgeProgram } from '../../main/mcp-support/mcp-server/stdio'
-import { testServices } from '../../main/session/for-tests'
+import { createProject } from '../../main/session'
+import { must, testServices } from '../../main/session/for-tests'
 import { clientConfigs } from '../../renderer/settings/mcp-server/clients'
 import { readCalls } from '../doubles/log'
 import { makeModel } from '../doubles/model'
@@ -164,6 +165,47 @@ test.each(RESTARTS)(
     expect(calls().slice(0, -before || undefined)).toEqual(Array(goesOn ? 2 : 1).fill('whoami: ok'))
   },
 )
+
+/** What only reads, with what a program would ask first. */
+const READS = [
+  'list_projects',
+  'list_workspaces',
+  'list_runs',
+  'team_overview',
+  'get_project',
+  'get_stages',
+  'get_artifacts',
+]
+
+test.each(AGENTS)('%s understands the answers of the tools, lists among them', async agent => {
+  const { env, home, model, asked } = await connected(agent, 'http')
+  const source = { mode: 'existing', repositoryName: 'acme/shop', repositoryUrl: '' } as const
+  const { id: projectId } = must(await createProject({ name: 'Shop', premise: 'Sell', source }))
+  const { tool, namespace, ask } = ASSISTANTS[agent]
+  const steps = READS.map(name => ({
+    call: {
+      tool: tool.replace('whoami', name),
+      namespace,
+      input: name.startsWith('get_') ? { projectId } : {},
+    },
+  }))
+  model.plan(/./, ...steps, { text: 'All read.' })
+  const { length: before } = calls()
+  const [program = '', ...args] = ask
+  const allowed = args.map(arg => (arg === tool ? 'mcp__plovin-sdlc' : arg))
+  const child = spawn(program, allowed, { cwd: home, env, stdio: ['ignore', 'pipe', 'pipe'] })
+  onTestFinished(() => void child.kill())
+  expect((await Promise.all([text(child.stdout), text(child.stderr)])).join('\n')).toContain('All read.')
+  expect(
+    calls()
+      .slice(0, -before || undefined)
+      .toReversed(),
+  ).toEqual(READS.map(name => `${name}: ok`))
+  const heard = JSON.stringify(asked().map(({ body }) => body))
+  expect(heard).not.toMatch(/structuredContent|invalid_type|Invalid input/i)
+  // Of the list, and of the stages.
+  for (const told of ['items', 'stageStatuses', 'pendingGate']) expect(heard).toContain(told)
+})
 
 const ENGINE = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
 
