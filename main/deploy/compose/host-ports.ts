@@ -3,7 +3,7 @@
 import type { SshHost } from '../../connectors/ssh/host'
 import { ssh } from '../../connectors/ssh/run'
 import type { Env } from '../../core/platform'
-import { shellQuoted } from '../../core/process'
+import { listeningPorts } from './listening-ports'
 import { LAST_PORT, portOf } from './ports'
 
 export class HostPortsError extends Error {}
@@ -36,12 +36,35 @@ export interface PreflightRow {
 
 const CHECK_MS = 30_000
 
-const look = (port: number): string =>
-  [
-    `c=$(docker ps --filter publish=${port} --format '{{.Names}} {{.Label "plovin.project"}}' 2>/dev/null | head -n1)`,
-    `l=$( (ss -ltnH 2>/dev/null || netstat -ltn 2>/dev/null) | awk '{print $4}' | grep -E '[:.]${port}$' | head -n1)`,
-    `echo ${shellQuoted(String(port))}"|$c|$l"`,
-  ].join('; ')
+/** What has a port: a container that publishes it, or whatever else listens there. */
+export interface PortUser {
+  container?: string
+  /** The id of the container's project. */
+  project?: string
+  /** "127.0.0.1:5432" */
+  listener?: string
+}
+
+/** Prints what `portsInUse` reads. The kernel's own list is there whichever tools the host has. */
+export const LIST_PORTS = `docker ps --format '{{.Names}}|{{.Label "plovin.project"}}|{{.Ports}}' 2>/dev/null
+echo '#'
+cat /proc/net/tcp /proc/net/tcp6 2>/dev/null || true`
+
+export function portsInUse(listed: string): Map<number, PortUser> {
+  const [published = '', sockets = ''] = listed.split('#\n')
+  const all = new Map<number, PortUser>(
+    listeningPorts(sockets).map(({ port, loopback }) => [
+      port,
+      { listener: `${loopback ? '127.0.0.1' : '*'}:${port}` },
+    ]),
+  )
+  for (const line of published.split('\n')) {
+    const [container = '', project = '', ports = ''] = line.split('|')
+    for (const [, first, last = first] of ports.matchAll(/:(\d+)(?:-(\d+))?->[\d-]+\/tcp/g))
+      for (let port = Number(first); port <= Number(last); port++) all.set(port, { container, project })
+  }
+  return all
+}
 
 /** `configured`: the ports are the user's own choice. Never throws. */
 export async function hostPortsCheck(
@@ -57,28 +80,20 @@ export async function hostPortsCheck(
     ...{ status, detail },
   })
   const which = `${ports.join(' / ')} (${configured ? 'set in the environment setup' : 'automatic'})`
-  const { code, stdout } = await ssh(host, ports.map(look).join('; '), env, { signal, timeoutMs: CHECK_MS })
+  const { code, stdout } = await ssh(host, LIST_PORTS, env, { signal, timeoutMs: CHECK_MS })
   if (code !== 0) return row('warn', `${which} · couldn’t check them on the host`)
-  const taken = stdout.split('\n').flatMap(line => {
-    const [port, container = '', listener] = line.split('|')
-    const [name, owner] = container.split(' ')
-    if (name) return owner === projectId ? [] : [`${port} (container ${name})`]
+  const used = portsInUse(stdout)
+  const taken = ports.flatMap(port => {
+    const { container, project, listener } = used.get(port) ?? {}
+    if (container) return project === projectId ? [] : [`${port} (container ${container})`]
     return listener ? [`${port} (${listener}, outside Docker)`] : []
   })
   if (!taken.length) return row('ok', which)
   const inUse = `In use on the host: ${taken.join(', ')}.`
-  if (configured) {
-    const [them, those] = taken.length > 1 ? ['them', 'those'] : ['it', 'that one']
-    return row(
-      'fail',
-      `${inUse} The new version can’t publish ${them}. Pick free host ports in the environment setup (Ports), or free ${those}.`,
-    )
-  }
-  const advice = 'Set a free host port for the app in the environment setup (Ports).'
-  return taken.length === ports.length
-    ? row('fail', `${inUse} The new version has nowhere to start. ${advice}`)
-    : row(
-        'warn',
-        `${inUse} Versions alternate between both ports, so one deployment in two would fail. ${advice}`,
-      )
+  if (!configured) return row('ok', `${which}. ${inUse} The new version takes the next free port.`)
+  const [them, those] = taken.length > 1 ? ['them', 'those'] : ['it', 'that one']
+  return row(
+    'fail',
+    `${inUse} The new version can’t publish ${them}. Pick free host ports in the environment setup (Ports), or free ${those}.`,
+  )
 }

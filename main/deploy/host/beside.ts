@@ -1,11 +1,13 @@
 // What a new version finds beside it: the one that visitors see, and the ports that are taken.
 
 import { findProxyHost, listProxyHosts, readProxyLogin, signIn } from '../../connectors'
+import { LIST_PORTS, portsInUse } from '../compose/host-ports'
 import { onProxy } from '../publish/proxy-session'
 import { throwIfCanceled } from '../steps/errors'
 import { portPair } from '../steps/names'
 import type { LiveContainer, StepContext } from '../steps/records'
 import { type HostContainer, isNewer } from './containers'
+import { onHost } from './on-host'
 
 export interface Starting extends StepContext {
   /**
@@ -67,15 +69,25 @@ export const routedPorts = (context: StepContext): Promise<number[]> =>
       .map(({ forward_port }) => forward_port)
   })
 
+/** Those on which anything listens that isn't the environment's own. */
+export async function othersPorts(
+  context: StepContext,
+  containers: readonly HostContainer[],
+): Promise<number[]> {
+  const { stdout } = await onHost(context, LIST_PORTS, { echo: false })
+  const isOwn = (container?: string) => containers.some(({ own, name }) => own && name === container)
+  return [...portsInUse(stdout)].flatMap(([port, { container }]) => (isOwn(container) ? [] : port))
+}
+
 /** The project's two ports take turns. One that visitors may be on, or that somebody else has, is passed over. */
 export function nextPort(
   context: Starting,
   containers: readonly HostContainer[],
-  ...routed: number[]
+  others: readonly number[],
 ): number {
   const { plan, project, environment } = context
   const inUse = containers.filter(one => !one.own || isLive(one, context) || isNewer(one, context))
-  const taken = new Set([plan.previous?.port, ...routed, ...inUse.map(one => one.port)])
+  const taken = new Set([plan.previous?.port, ...others, ...inUse.map(one => one.port)])
   let [port] = portPair(project.id, environment)
   while (taken.has(port)) port++
   return port

@@ -2,7 +2,9 @@
 
 import { spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import { readdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { describeOnHost, freePort, startEngine } from '../../../test/deploy-host'
@@ -12,6 +14,7 @@ import { within } from '../../core/time-limit'
 import { type GitProject, gitProject } from '../../git/for-tests'
 import { Canceled } from '../steps/errors'
 import { type TestStep, testSetup, testStep } from '../steps/for-tests'
+import { portPair } from '../steps/names'
 import { buildImage } from './build-image'
 import { removeContainer } from './containers'
 import { ENDS, killedAt } from './for-tests'
@@ -123,20 +126,36 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
   })
 
   test('what others have on the host is left alone', async () => {
-    const first = version(server(1))
+    const project = {
+      ...testStep({ host: login, checkout: shop.checkout, sha: null }).project,
+      id: randomUUID(),
+    }
+    const [own] = portPair(project.id)
+    // No container has it.
+    const stranger = createServer().listen(own, '127.0.0.1')
+    onTestFinished(() => void stranger.close())
+    await once(stranger, 'listening')
+    const first = version(server(1), { project })
     await deploy(first)
+    expect(first.plan.hostPort).toBe(own + 1)
+    expect(first.lines.join('\n')).not.toContain('already')
     const { sha, version: liveVersion } = first.plan
     const given = { host: login, checkout: shop.checkout, sha, liveVersion }
     const twin = testStep({ ...given, project: { ...first.project, id: `twin-${randomUUID()}` } })
     await deploy(twin)
     expect(twin.plan.container).not.toBe(first.plan.container)
 
-    const older = version(server('older'), { liveVersion })
-    const newer = version(server('newer'), { liveVersion })
+    const older = version(server('older'), { liveVersion, project })
+    const newer = version(server('newer'), { liveVersion, project })
     await deploy(newer)
     await deploy(older)
     const ports = [first, twin, newer, older].map(({ plan }) => plan.hostPort)
     expect(await Promise.all(ports.map(ask))).toEqual(['1', '1', 'newer', 'older'])
+  })
+
+  test('a health check that Docker makes only after minutes keeps nobody waiting for it', async () => {
+    shop.write('Dockerfile', `${DOCKERFILE}HEALTHCHECK --interval=5m CMD ["false"]\n`)
+    expect((await deploy(version(server(1)))).detail).toMatch(/healthy on/)
   })
 
   test('a version that has passed outlives its container, and one that is gone is no stranger’s', async () => {

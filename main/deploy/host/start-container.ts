@@ -6,7 +6,16 @@ import { StepError } from '../steps/errors'
 import { shortHash } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
-import { isLive, isPrevious, liveBeside, nextPort, routedPort, routedPorts, type Starting } from './beside'
+import {
+  isLive,
+  isPrevious,
+  liveBeside,
+  nextPort,
+  othersPorts,
+  routedPort,
+  routedPorts,
+  type Starting,
+} from './beside'
 import { shortHost } from './build-image'
 import {
   allContainers,
@@ -107,11 +116,12 @@ async function startNew(
 ): Promise<number> {
   const { container } = context.plan
   const others = containers.filter(({ own, name }) => own && name !== container)
-  let port = fixed[0] ?? nextPort(context, containers)
+  const taken = fixed.length ? [] : await othersPorts(context, containers)
+  let port = fixed[0] ?? nextPort(context, containers, taken)
   const there = () => others.filter(one => one.port === port && !isPrevious(context, one))
   // Somebody else's deployment may have got as far as the address.
   if (!fixed.length && there().some(({ running }) => running) && (await routedPort(context)) === port)
-    port = nextPort(context, containers, port)
+    port = nextPort(context, containers, [...taken, port])
   for (const other of there()) await remove(context, other)
   try {
     await start(context, port)
