@@ -8,6 +8,8 @@ import { onHost } from './on-host'
 export const PASSED = '-passed'
 
 const KEPT_MS = 30 * 86_400_000
+/** Of one product: a small host would be full of them long before they are old. */
+const KEPT_VERSIONS = 5
 
 /** "acme/shop:1a2b3c4-passed" */
 export const passedName = (image: string): string => `${image}${PASSED}`
@@ -23,7 +25,26 @@ export const imageToRun = ({
 export const isBuilt = ({ image, version }: Pick<StepContext['plan'], 'image' | 'version'>): boolean =>
   image.endsWith(`:${version}`)
 
-/** For the end of a deployment. Those of versions that nobody has come back to are given up after 30 days. */
+const versionIn = (passed: string): string => passed.slice(passed.lastIndexOf(':') + 1, -PASSED.length)
+
+/** Those to be given up: of versions that nobody has come back to for 30 days, or for some later versions. */
+export function outdated(
+  passed: readonly { image: string; since: number }[],
+  inUse: ReadonlySet<string>,
+  now = Date.now(),
+): string[] {
+  const newestFirst = passed.toSorted((one, other) => other.since - one.since)
+  // A version of several services has as many images.
+  const kept = [...new Set(newestFirst.map(({ image }) => versionIn(image)))].slice(0, KEPT_VERSIONS)
+  return newestFirst
+    .filter(({ image, since }) => {
+      const version = versionIn(image)
+      return !inUse.has(version) && (now - since > KEPT_MS || !kept.includes(version))
+    })
+    .map(({ image }) => image)
+}
+
+/** For the end of a deployment. */
 export async function keepPassed(context: StepContext): Promise<void> {
   const { plan, project } = context
   const script = [
@@ -38,13 +59,17 @@ export async function keepPassed(context: StepContext): Promise<void> {
   const { stdout } = await onHost(context, script, { echo: false })
   const [versions = '', images = ''] = stdout.split('#\n')
   const inUse = new Set(versions.split('\n'))
-  const old = images.split('\n').flatMap(line => {
-    const [image = '', since = ''] = line.split('|')
-    const version = image.slice(image.lastIndexOf(':') + 1, -PASSED.length)
-    const age = Date.now() - Date.parse(since.replaceAll('"', ''))
-    return age > KEPT_MS && !inUse.has(version) ? [shellQuoted(image)] : []
-  })
-  if (old.length) await onHost(context, `docker image rm ${old.join(' ')}`, { echo: false })
+  const passed = images
+    .split('\n')
+    .filter(Boolean)
+    .map(line => {
+      const [image = '', since = ''] = line.split('|')
+      const time = Date.parse(since.replaceAll('"', ''))
+      // Some engines don't know it, and say the year 1.
+      return { image, since: time > 0 ? time : Date.now() }
+    })
+  const old = outdated(passed, inUse)
+  if (old.length) await onHost(context, `docker image rm ${old.map(shellQuoted).join(' ')}`, { echo: false })
 }
 
 /** Those that are built from the repository. */
