@@ -49,7 +49,10 @@ function readKey(service: ComposeService, content: string): boolean {
   const [, key, value = ''] = /^([\w-]+):\s*(.*)$/.exec(content) ?? []
   if (key === 'build') service.build = true
   if (key === 'image' && value) service.image = value.replace(/^["']/, '').replace(/["']$/, '')
-  return (key === 'ports' || key === 'expose') && !value
+  if (key !== 'ports' && key !== 'expose') return false
+  // ["80:8080", 9090]
+  for (const port of /^\[(.*)\]/.exec(value)?.[1]?.split(',') ?? []) addPort(service, `- ${port.trim()}`)
+  return !value
 }
 
 function addPort(service: ComposeService, line: string): void {

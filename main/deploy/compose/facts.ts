@@ -18,10 +18,10 @@ export interface ComposeFacts {
   error: string | null
 }
 
-const FILES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml']
+export const COMPOSE_FILES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml']
 
 const findComposeFile = (dir: string): string | null =>
-  FILES.find(name => existsSync(join(dir, name))) ?? null
+  COMPOSE_FILES.find(name => existsSync(join(dir, name))) ?? null
 
 /** By the file's path. One that hasn't changed isn't read again. */
 const known = new Map<string, { stamp: string; facts: ComposeFacts }>()

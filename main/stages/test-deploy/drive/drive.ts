@@ -16,6 +16,7 @@ import { isTakenOver, QUITTING, start } from '../../common/work'
 import { returnedTo, startNextStage } from '../../starters'
 import type { Stage08Memory } from '../memory'
 import { addressProblem } from '../preflight/address'
+import { decideCompose } from '../preflight/decide-compose'
 import { isHosted, putDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
@@ -123,6 +124,7 @@ async function begin(
 
   run.begins(deployment.id)
   run.say(ABOUT[deployment.route])
+  if (sha && deployment.route === 'docker') await decideCompose(r, checkout, sha)
   const plan = await makePlan(r, chosen, run)
   r.retryAt = null
   const journey = journeyOf(r, run, deployment, plan, checkout)

@@ -42,6 +42,18 @@ test('a first setup takes what the repository says, a later one what is stored',
   })
 })
 
+test('what nobody has read nor said is left open', () => {
+  const missing = { ...facts.compose!, services: [], error: 'Docker isn’t there.' }
+  for (const compose of [null, missing]) {
+    const form = dockerForm({ config: null, facts: { ...facts, compose } })
+    expect(form.isCompose).toBe(null)
+    expect(dockerInput(form, facts)).not.toHaveProperty('composeFile')
+    expect(dockerInput({ ...form, isCompose: false }, facts)).toMatchObject({ composeFile: null })
+  }
+  const { composeFile: _, ...config } = SETUP
+  expect(dockerForm({ config, facts }).isCompose).toBe(null)
+})
+
 test('another service or way to run changes the container’s port, and nothing else that was typed', () => {
   const ports = [
     { container: '1', host: '80' },

@@ -12,8 +12,8 @@ import { pathsOf } from '../../common/deploy/text-entry'
 import { type VariablesEdit, variablesEdit, variablesInput } from '../../common/deploy/variables'
 
 export interface DockerForm extends VariablesEdit {
-  /** Several services run, and one of them is public. */
-  isCompose: boolean
+  /** Several services run, and one of them is public. Null: nobody has said so, and the first deployment looks into the repository. */
+  isCompose: boolean | null
   hostname: string
   composeFile: string
   service: string
@@ -34,9 +34,9 @@ const DEFAULT_PORT = 3000
 
 export function dockerForm({ config, facts }: Known): DockerForm {
   const { compose } = facts
-  const isCompose = config
-    ? Boolean(config.composeFile)
-    : (compose?.services.some(({ build }) => build) ?? false)
+  const isRead = !config && compose !== null && !compose.error
+  const suggested = isRead ? compose.services.some(({ build }) => build) : null
+  const isCompose = config?.composeFile === undefined ? suggested : config.composeFile !== null
   const service = config?.composeService ?? compose?.suggested ?? ''
   const container =
     (!config && isCompose && servicePort(facts, service)) ||
@@ -100,7 +100,9 @@ export function dockerInput(form: DockerForm, facts: Facts): SetupInput | null {
     ...{ hostname: form.hostname, containerPort: Number(container), ports: portValues(form.ports) },
     smokePaths: pathsOf(form.smokePaths),
     dockerfile: form.dockerfile.trim() || null,
-    ...{ composeFile: isCompose ? file : null, composeService: isCompose ? service : null },
+    ...(isCompose !== null && {
+      ...{ composeFile: isCompose ? file : null, composeService: isCompose ? service : null },
+    }),
     ...{ forwardHost: form.forwardHost.trim() || null, dnsTarget: form.dnsTarget.trim() || null },
     ...{ proxied: form.proxied, buildOn: form.buildsOnHost ? 'host' : 'local' },
     extraHosts: extraHostValues(form.extraHosts),
