@@ -11,6 +11,7 @@ import { Canceled } from '../steps/errors'
 import { testSetup, testStep } from '../steps/for-tests'
 import { undoChanges } from '../way-back/undo'
 import { askStack as ask, COMPOSE, DATABASE, describeStack, killedAt } from './for-tests'
+import { restartsAhead } from './restarts'
 import { keepStack } from './stack'
 import { HOST_STEPS } from './steps'
 
@@ -74,6 +75,35 @@ await describeStack('services that versions share', kit => {
     expect(readFileSync(notes, 'utf8')).toBe('data')
   })
 
+  test('a database that restarts under the live version is told before, and noted', async () => {
+    const sharing = COMPOSE.replace(
+      '    container_name',
+      '    environment: { TOKEN: $TOKEN }\n    container_name',
+    )
+    kit.shop.write('compose.yaml', sharing)
+    const project = { ...testStep({ ...given(), sha: null }).project, id: randomUUID() }
+    const env = { TOKEN: 'one', GREETING: 'hello' }
+    const first = version(1, { project, setup: testSetup({ env }) })
+    expect(await restartsAhead(first)).toEqual([])
+    await deploy(first)
+    expect(first.plan.restarted).toBeUndefined()
+
+    const liveVersion = first.plan.version
+    const greeting = version(2, {
+      project,
+      liveVersion,
+      setup: testSetup({ env: { ...env, GREETING: 'bye' } }),
+    })
+    expect(await restartsAhead(greeting)).toEqual([])
+    const token = version(3, { project, liveVersion, setup: testSetup({ env: { ...env, TOKEN: 'two' } }) })
+    expect(await restartsAhead(token)).toEqual(['database'])
+    await deploy(token)
+    expect(token.saved.restarted).toEqual(['database'])
+    expect(token.lines).toContain(
+      `warn database restarts: ${liveVersion}, which is live, can’t use it meanwhile.`,
+    )
+  })
+
   test('the live version with other variables starts beside itself, and its ports are known', async () => {
     const setup = testSetup({ buildOn: 'local', env: { GREETING: 'hello' } })
     const first = version(1, { setup })
@@ -98,9 +128,9 @@ await describeStack('services that versions share', kit => {
     const ports = [first.plan.hostPort ?? 0, await freePort()]
     expect(await check(ports, first.project.id)).toMatchObject({ status: 'ok' })
     expect(await check(ports, 'other')).toMatchObject({
-      status: 'warn',
+      status: 'ok',
       detail: expect.stringMatching(
-        /^In use on the host: \d+ \(container plovin-shop-test-.*Versions alternate/,
+        /^\d+ \/ \d+ \(automatic\)\. In use on the host: \d+ \(container plovin-shop-test-.* next free port\.$/,
       ),
     })
     expect(await check([login.port], 'other', true)).toMatchObject({

@@ -17,7 +17,7 @@ import { packFiles } from '../compose/pack-files'
 import { ownVariables } from '../compose/repository-files'
 import { composeEnvText } from '../compose/variables'
 import { StepError } from '../steps/errors'
-import { containerLabels, imageName, shortHash, stackName } from '../steps/names'
+import { containerLabels, imageName, shortHash, stackLabels, stackName } from '../steps/names'
 import type { ComposePlan, StepContext, StepResult } from '../steps/records'
 import { sizeText, tail } from '../steps/text'
 import { builtImages, composeModel } from './compose-model'
@@ -54,12 +54,6 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
     ? { ...result, detail: [detail, ...failed].join(' · '), fact: fact && { ...fact, tone: 'warning' } }
     : result
 }
-
-/** By which a stack and its data are found again. */
-const stackLabels = ({ project, environment }: StepContext): Record<string, string> => ({
-  'plovin.stack': project.id,
-  'plovin.environment': environment,
-})
 
 const asOptions = (option: string, labels: Record<string, string>): string =>
   Object.entries(labels)

@@ -40,7 +40,6 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
     const session = await signIn(login, context.signal)
     const hosts = await listProxyHosts(session, context.signal)
     if (!isStillLive(context, containers, hosts)) return done
-    done.closed.push(...(await closeFormer(context, containers, session, hosts)))
     if (plan.compose) done.removed.push(...(await keepStack(context, plan.compose)))
     const others = containers.filter(one => one.name !== plan.container && !isNewer(one, context))
     for (const other of others) {
@@ -53,6 +52,7 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
         if (code === 0) done.stopped.push(name)
       }
     }
+    done.closed.push(...(await closeFormer(context, containers, session, hosts)))
   } catch {
     // As said above.
   }
@@ -67,7 +67,7 @@ function isStillLive(
 ): boolean {
   const { hostname, forwardHost, hostPort } = context.plan
   if (hostPort === null || isTaken(containers, context, hostPort)) return false
-  const host = hosts.find(({ domain_names }) => domain_names.includes(hostname))
+  const host = hosts.find(({ domain_names }) => domain_names.some(name => name.toLowerCase() === hostname))
   return host !== undefined && leadsTo(host, { forwardHost, forwardPort: hostPort })
 }
 
@@ -87,7 +87,7 @@ async function closeFormer(
   const ports = containers.map(({ port }) => port)
   const closed: string[] = []
   for (const { id, enabled, domain_names, advanced_config, forward_host, forward_port } of hosts) {
-    const [name = '', ...others] = domain_names
+    const [name = '', ...others] = domain_names.map(name => name.toLowerCase())
     const isOurs = name === last || isMarked(advanced_config)
     const leadsHere = [plan.forwardHost, host?.host].includes(forward_host) && ports.includes(forward_port)
     if (!enabled || others.length || name === plan.hostname || !isOurs || !leadsHere) continue

@@ -56,6 +56,15 @@ export function portPair(projectId: string, environment: DeployEnvironment = 'te
 
 // ── Labels ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** By which a stack and its data are found again. */
+export const stackLabels = ({
+  project,
+  environment,
+}: Pick<StepContext, 'project' | 'environment'>): Record<string, string> => ({
+  'plovin.stack': project.id,
+  'plovin.environment': environment,
+})
+
 export const containerLabels = (
   {
     project,

@@ -93,6 +93,8 @@ export interface DeployPlan {
   githubActions?: ActionsPlan
   /** The version before had to stop first: the stored data allows no second one beside it. */
   alone?: boolean
+  /** Services of the live version, too, that were started anew for this one. */
+  restarted?: string[]
   /** What a failure has to put back, the newest last. */
   changes: Change[]
   /** Another site had the address before this first release: that is its way back. */

@@ -87,6 +87,7 @@ const Plan = z.object({
     })
     .optional(),
   alone: z.boolean().optional(),
+  restarted: z.array(Text).optional(),
   changes: z.array(AnyChange),
   tookOver: z.array(AnyChange).optional(),
 } satisfies Forms<DeployPlan>)

@@ -10,6 +10,7 @@ import { checkDns } from './dns'
 import { checkHost } from './host'
 import { checkPort } from './port'
 import { checkProxy } from './proxy'
+import { checkShared } from './shared'
 import { checkTls } from './tls'
 import { type CheckedVariables, checkVariables } from './variables'
 
@@ -33,9 +34,11 @@ export async function preflight(
       exposed: r.facts.exposedPort,
     })),
   ])
+  // Some may have been filled in.
+  const shared = await checkShared({ ...context, setup: r.setup })
   throwIfCanceled(context.signal)
   r.composeModel = variables.model
-  const all = [host, proxy, dns, tls, variables, checkPort(context, variables)]
+  const all = [host, proxy, dns, tls, variables, shared, checkPort(context, variables)]
   const result: PreflightResult = {
     deploymentId: context.deployment.id,
     at: new Date().toISOString(),

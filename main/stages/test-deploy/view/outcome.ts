@@ -9,12 +9,12 @@ import { passed, stageRoute, stepKeysOf } from '../../common/deploying/deploymen
 import { pad2 } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import { isHosted, phaseOfDeployment } from '../record/deployments'
-import { lastEvent, stepEvent, wasCanceled } from '../record/fold'
+import { lastEvent, planOf, stepEvent, wasCanceled } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/standing'
 import { liveDeployment, versionOf } from '../record/versions'
 import type { Stage08View } from '../records'
 import { heldTool, integration, toolContext, toolName } from './tools'
-import { atText, shortError } from './words'
+import { atText, namesText, shortError } from './words'
 
 type Outcome = NonNullable<Stage08View['outcome']>
 
@@ -74,8 +74,12 @@ function stopped(r: Stage08Memory, deployment: Deployment): Outcome {
     return { tone: 'danger', title, body: [what, left && notUndone(left), fix].filter(Boolean).join(' ') }
   }
   if (left && !r.live) return { tone: 'danger', title, body: `${notUndone(left)} ${fix}` }
-  const exposed = old
-    ? `Nothing was exposed. The previous test deployment (${versionOf(r, old)}) is still live.`
+  const shaken = planOf(r)?.restarted ?? []
+  const stillLive = old && `The previous test deployment (${versionOf(r, old)}) is still live`
+  const exposed = stillLive
+    ? shaken.length
+      ? `${stillLive}, but may have answered with errors meanwhile: ${namesText(shaken)} restarted for the new version.`
+      : `Nothing was exposed. ${stillLive}.`
     : `Nothing was exposed: ${addressOf(r)} has no live deployment yet.`
   return { tone: 'warning', title, body: `${exposed} ${fix}` }
 }

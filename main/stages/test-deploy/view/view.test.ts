@@ -44,6 +44,14 @@ test.each<[string, Partial<Stage08Memory>, string | null]>([
     'warning: Deployment stopped at step 6 of 6 / Nothing was exposed. The previous test deployment (v1) is still live. Retry from step 6 to go on.',
   ],
   [
+    'a failure that has disturbed the old version',
+    {
+      deployments: [failed, old],
+      events: logged({ type: 'plan', plan: planFor(failed, { restarted: ['database'] }) }),
+    },
+    'warning: Deployment stopped at step 6 of 6 / The previous test deployment (v1) is still live, but may have answered with errors meanwhile: database restarted for the new version. Retry from step 6 to go on.',
+  ],
+  [
     'the first failure',
     { deployments: [failed] },
     `warning: Deployment stopped at step 6 of 6 / Nothing was exposed: ${HOSTNAME} has no live deployment yet. Retry from step 6 to go on.`,

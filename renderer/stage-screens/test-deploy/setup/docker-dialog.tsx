@@ -21,7 +21,7 @@ import styles from './setup.module.css'
 import { EXAMPLE_ADDRESS, type Service, type SetupDialogProps, SetupFrame } from './setup-frame'
 
 export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
-  const { config, facts, checkout, stage } = s.state
+  const { config, facts, checkout, stage, environment } = s.state
   const [edited, setEdited] = useState<Partial<DockerForm>>({})
   // What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile.
   const form = { ...dockerForm(s.state), ...edited }
@@ -55,13 +55,13 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
             <RadioCard
               name="runs-as"
               title={`Compose stack${compose?.services.length ? ` · ${compose.services.length} services` : ''}`}
-              checked={isCompose}
+              checked={isCompose === true}
               onChange={() => edit(pickService(form, facts, service))}
             />
             <RadioCard
               name="runs-as"
               title="Dockerfile · one container"
-              checked={!isCompose}
+              checked={isCompose === false}
               onChange={() => edit(pickDockerfile(form, s.state))}
             />
           </div>
@@ -85,10 +85,14 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
           label="Dockerfile"
           placeholder={facts.dockerfile ?? 'Dockerfile'}
           note={
-            !facts.dockerfile &&
-            checkout && (
-              <Warning>No Dockerfile found in {checkout}. Testing’s “Build & run” check can add one.</Warning>
-            )
+            checkout
+              ? !facts.dockerfile && (
+                  <Warning>
+                    No Dockerfile found in {checkout}. Testing’s “Build & run” check can add one.
+                  </Warning>
+                )
+              : isCompose === null &&
+                'The repository isn’t on this computer yet. If it has a compose file, the first deployment runs its services.'
           }
           {...text('dockerfile')}
         />
@@ -138,6 +142,8 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
               <>
                 ; the services built from the repository read it, and it fills $&#123;VAR&#125; in the compose
                 file.
+                {environment.live &&
+                  ` A changed value that a database or another service reads restarts it with the next deployment: ${environment.live.version}, which is live, can’t use it meanwhile.`}
               </>
             ) : (
               <>

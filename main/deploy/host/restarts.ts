@@ -1,0 +1,47 @@
+// What a new version does to the live one through the services that they share: a database with other variables is
+// restarted, and until the new version answers, visitors may get errors.
+
+import { shellQuoted } from '../../core/process'
+import { composeEnvText } from '../compose/variables'
+import { stackLabels } from '../steps/names'
+import type { StepContext } from '../steps/records'
+import { onHost } from './on-host'
+
+/** The shared services that run with other variables than the setup's. Empty also where that can't be told. */
+export async function restartsAhead(context: StepContext): Promise<string[]> {
+  const filters = Object.entries(stackLabels(context)).map(
+    ([name, value]) => `--filter ${shellQuoted(`label=${name}=${value}`)}`,
+  )
+  // Both times under the same names: only the variables' values are to make a difference.
+  const script = `stack=$(docker network ls ${filters.join(' ')} --format '{{.Name}}' | head -n 1)
+[ -n "$stack" ] && cd "$HOME/.plovin/$stack/stack" && [ -e stack.json ] || exit 0
+umask 077
+look=$(mktemp -d) && trap 'rm -rf "$look"' EXIT || exit 1
+sed "s,$PWD/variables.env,$look/variables.env,g" stack.json >"$look/stack.json"
+services() {
+  docker compose -p "$stack" --project-directory . --env-file defaults.env --env-file "$look/variables.env" \\
+    -f "$look/stack.json" config --hash '*'
+}
+cp variables.env "$look" && services >"$look/before" && cat >"$look/variables.env" &&
+  services | grep -vxFf "$look/before" | cut -d ' ' -f 1`
+  const input = composeEnvText(context.setup?.env ?? {})
+  const { stdout } = await onHost(context, script, { echo: false, input })
+  return stdout.split('\n').filter(Boolean)
+}
+
+/** Notes the running services that Compose replaces, and says at once what that means for the live version. */
+export function watchingRestarts(context: StepContext, stack: string): StepContext {
+  const { plan, liveVersion, add } = context
+  return {
+    ...context,
+    add(text, level) {
+      add(text, level)
+      const [, name = ''] = /^\s*Container (\S+)\s+Recreate$/.exec(text) ?? []
+      if (!name.startsWith(`${stack}-`)) return
+      const service = name.slice(stack.length + 1).replace(/-\d+$/, '')
+      plan.restarted = [...new Set([...(plan.restarted ?? []), service])]
+      if (liveVersion)
+        add(`${service} restarts: ${liveVersion}, which is live, can’t use it meanwhile.`, 'warn')
+    },
+  }
+}
