@@ -124,7 +124,8 @@ async function begin(
 
   run.begins(deployment.id)
   run.say(ABOUT[deployment.route])
-  if (sha && deployment.route === 'docker') await decideCompose(r, checkout, sha)
+  const isNew = mode === 'start' || mode === 'phase'
+  if (isNew && sha && deployment.route === 'docker') await decideCompose(r, checkout, sha)
   const plan = await makePlan(r, chosen, run)
   r.retryAt = null
   const journey = journeyOf(r, run, deployment, plan, checkout)
