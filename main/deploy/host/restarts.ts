@@ -16,7 +16,9 @@ export async function restartsAhead(context: StepContext): Promise<string[]> {
   const script = `stack=$(docker network ls ${filters.join(' ')} --format '{{.Name}}' | head -n 1)
 [ -n "$stack" ] && cd "$HOME/.plovin/$stack/stack" && [ -e stack.json ] || exit 0
 umask 077
-look=$(mktemp -d) && trap 'rm -rf "$look"' EXIT || exit 1
+look=$(mktemp -d "$HOME/.plovin/look.XXXXXX") || exit 1
+trap 'rm -rf "$look"' EXIT
+trap 'exit 1' HUP INT TERM
 sed "s,$PWD/variables.env,$look/variables.env,g" stack.json >"$look/stack.json"
 services() {
   docker compose -p "$stack" --project-directory . --env-file defaults.env --env-file "$look/variables.env" \\
@@ -36,7 +38,7 @@ export function watchingRestarts(context: StepContext, stack: string): StepConte
     ...context,
     add(text, level) {
       add(text, level)
-      const [, name = ''] = /^\s*Container (\S+)\s+Recreate$/.exec(text) ?? []
+      const [, name = ''] = /^\s*Container (\S+)\s+Recreate\s*$/.exec(text) ?? []
       if (!name.startsWith(`${stack}-`)) return
       const service = name.slice(stack.length + 1).replace(/-\d+$/, '')
       plan.restarted = [...new Set([...(plan.restarted ?? []), service])]
