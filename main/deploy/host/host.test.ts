@@ -138,7 +138,7 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
     const first = version(server(1), { project })
     await deploy(first)
     expect(first.plan.hostPort).toBe(own + 1)
-    expect(first.lines.join('\n')).not.toContain('already')
+    expect(first.lines.filter(line => line.includes('docker run'))).toHaveLength(1)
     const { sha, version: liveVersion } = first.plan
     const given = { host: login, checkout: shop.checkout, sha, liveVersion }
     const twin = testStep({ ...given, project: { ...first.project, id: `twin-${randomUUID()}` } })

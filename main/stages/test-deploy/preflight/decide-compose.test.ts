@@ -7,6 +7,7 @@ import { setShell } from '../../../core/shell'
 import { gitProject } from '../../../git/for-tests'
 import { must } from '../../../session/for-tests'
 import { deployment, memory } from '../for-tests'
+import { remember } from '../record/index-file'
 import type { SetupInput } from '../records'
 import { saveSetup } from '../setup/store'
 import { decideCompose } from './decide-compose'
@@ -49,4 +50,18 @@ test.each<[string, SetupInput, Partial<ReturnType<typeof memory>>, object]>([
   expect(r.setup).toMatchObject(expected)
   expect(r.setup?.compose === undefined).toBe('deployments' in more)
   rmSync(join(folder, 'stage08'), { recursive: true, force: true })
+})
+
+test('what has passed runs on as it did, whatever the repository has by now', async () => {
+  const shop = gitProject()
+  shop.commit('compose.yaml', COMPOSE)
+  const setup = must(
+    await saveSetup('p', { hostname: 'shop.test.example.com', containerPort: 3000 }, 'docker'),
+  )
+  const last = deployment()
+  const r = memory({ setup, deployments: [last] })
+  const compose = { file: 'ops/compose.yaml', service: 'shop' }
+  remember(r, last.id, { compose })
+  await decideCompose(r, shop.checkout, shop.git('rev-parse', 'HEAD'))
+  expect(r.setup).toMatchObject({ compose, containerPort: 3000 })
 })

@@ -4,19 +4,45 @@
 import { composeServices, suggestedService } from '../../../agents'
 import { Failed } from '../../../core/result'
 import { COMPOSE_FILES } from '../../../deploy/compose/facts'
+import type { Deployment } from '../../../deploy/records'
 import type { Checkout } from '../../../git'
+import { passed } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
+import { whatWasDeployed } from '../record/deployed'
 import { saveSetup } from '../setup/store'
 import { readingCommit } from './commit'
 
 /** Of the setup's dialog, while nothing is known of the product. */
 const USUAL_PORT = 3000
 
+interface Runs {
+  file: string
+  service: string
+  port: number | null | undefined
+}
+
 export async function decideCompose(r: Stage08Memory, checkout: Checkout, commit: string): Promise<void> {
-  const { project, setup, deployments } = r
-  // What has passed runs as it should.
-  const hasPassed = deployments.some(({ result }) => result === 'succeeded' || result === 'rolled_back')
-  if (!setup || setup.compose !== undefined || hasPassed) return
+  const { project, setup } = r
+  if (!setup || setup.compose !== undefined) return
+  const [last] = passed(r)
+  const runs = last ? await asItHasPassed(project.id, last) : await asWritten(checkout, commit)
+  if (!runs) return
+  const { file: composeFile, service: composeService, port } = runs
+  const isTyped = setup.containerPort !== USUAL_PORT || setup.ports?.length
+  const input = { composeFile, composeService, ...(port && !isTyped && { containerPort: port }) }
+  const saved = await saveSetup(project.id, input, 'docker')
+  if (!saved.ok) throw new Failed(saved.error)
+  r.setup = saved.data
+}
+
+/** Perhaps from somebody else's computer. */
+async function asItHasPassed(projectId: string, deployment: Deployment): Promise<Runs | null> {
+  const { plan, known } = await whatWasDeployed(projectId, deployment)
+  const compose = plan?.compose ?? known.compose
+  return compose ? { ...compose, port: plan?.containerPort } : null
+}
+
+async function asWritten(checkout: Checkout, commit: string): Promise<Runs | null> {
   const found = await readingCommit(checkout, commit, async read => {
     for (const file of COMPOSE_FILES) {
       const text = await read(file)
@@ -26,15 +52,5 @@ export async function decideCompose(r: Stage08Memory, checkout: Checkout, commit
   })
   // One that builds nothing isn't how the product is run.
   const service = found?.services.some(({ build }) => build) ? suggestedService(found.services) : null
-  if (!found || !service) return
-  const isTyped = setup.containerPort !== USUAL_PORT || setup.ports?.length
-  const [port] = service.ports
-  const input = { composeFile: found.file, composeService: service.name }
-  const saved = await saveSetup(
-    project.id,
-    { ...input, ...(port && !isTyped && { containerPort: port }) },
-    'docker',
-  )
-  if (!saved.ok) throw new Failed(saved.error)
-  r.setup = saved.data
+  return found && service && { file: found.file, service: service.name, port: service.ports[0] }
 }
