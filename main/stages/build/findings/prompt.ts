@@ -40,6 +40,12 @@ const OWN_RULE = 'plovin.'
 const ASSIGNMENTS: Record<string, (featuresDoc: string) => string> = {
   'missing.tests': () =>
     'Add a unit test runner (Vitest, unless the project already uses Jest) as a dev dependency with the project’s package manager, a "test" script, and unit tests for the core logic (domain functions, API handlers, data access). Run them until they pass.',
+  'missing.tests.python': () =>
+    'Add pytest to the project’s development requirements, and unit tests for the core logic (domain functions, API handlers, data access). Run them until they pass.',
+  'missing.tests.go': () =>
+    'Write unit tests for the core logic (domain functions, API handlers, data access) with Go’s own testing package. Run "go test ./..." until they pass.',
+  'missing.linter.python': () =>
+    'Add Ruff to the project’s development requirements, with its settings in pyproject.toml. Fix what "ruff check" reports, or tune the settings where a rule doesn’t fit the codebase.',
   'missing.linter': () =>
     'Add ESLint (flat config, eslint.config.js) as a dev dependency with the project’s package manager, with the recommended rules for the project’s languages and framework, and a "lint" script. Fix what it reports, or tune the config where a rule doesn’t fit the codebase.',
   'missing.dockerfile': () =>

@@ -9,6 +9,7 @@ import type { CheckContext, CheckOutcome, CheckStat, Verdict } from '../records'
 import { repoEnv } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { lacksPackages } from './lacks-packages'
+import type { Language } from './languages'
 
 /** What a check has come to in one place. */
 export interface Look {
@@ -29,6 +30,10 @@ export interface Parts {
   none(context: CheckContext): CheckOutcome | Promise<CheckOutcome>
   /** It does without what a package manager installs. */
   needsNoPackages?: true
+  /** What checks the product's code in other languages, wherever it stands. */
+  languages?: readonly Language[]
+  /** The script that may have called these already. */
+  script?: string
   /** Those that have nothing to run, where others have: "Without tests" */
   lacking: string
 }
@@ -52,15 +57,43 @@ export async function inPackages(context: CheckContext, parts: Parts): Promise<C
       if (outcome) looks.push({ dir, outcome, covers: () => false })
     }
   }
+  for (const language of parts.languages ?? [])
+    looks.push(...(await inLanguage(context, language, parts.script ?? '')))
   const full = looks.filter(({ isEmpty }) => !isEmpty)
   const shown = full.length ? full : looks.slice(0, 1)
   const lacking = looks.filter(look => !shown.includes(look) && look.dir).map(({ dir }) => dir)
-  const [first, ...others] = shown.map(placed)
+  const [first, ...others] = shown
   if (!first) return parts.none(context)
-  const outcome = others.length ? together([first, ...others]) : first
+  const outcome = allOf([first, ...others])
   return lacking.length
     ? withStat(outcome, { label: parts.lacking, value: lacking.join(', '), tone: null })
     : outcome
+}
+
+/** Once in each package that this language has, but for those that it has covered from above. */
+export async function inLanguage(
+  context: CheckContext,
+  { name, has, look }: Language,
+  script: string,
+): Promise<(Look & { dir: string })[]> {
+  const { repo, signal, log } = context
+  const looks: (Look & { dir: string })[] = []
+  for (const part of [repo, ...repo.packages]) {
+    const isCalled = [repo, part].some(({ node }) => node?.scripts[script]?.includes(name))
+    if (signal.aborted || isCalled || looks.some(({ covers }) => covers(part))) continue
+    const own = await within(context, part)
+    if (!(await has(own))) continue
+    if (part.dir) log(`In ${part.dir}:`)
+    looks.push({ dir: part.dir, ...(await look(own)) })
+  }
+  return looks
+}
+
+type Placed = Pick<Look, 'outcome'> & { dir: string }
+
+export function allOf(looks: readonly Placed[]): CheckOutcome {
+  const [first, ...others] = looks.map(placed)
+  return others.length ? together([first!, ...others]) : first!
 }
 
 const withStat = (outcome: CheckOutcome, stat: CheckStat): CheckOutcome => ({
@@ -84,7 +117,7 @@ async function within(context: CheckContext, part: RepoFacts): Promise<CheckCont
 const folderOf = ({ dir }: Pick<RepoFacts, 'dir'>) => dir.replaceAll('/', '-')
 
 /** In the whole repository's terms. */
-function placed({ dir, outcome }: Pick<Look, 'outcome'> & { dir: string }): CheckOutcome {
+function placed({ dir, outcome }: Placed): CheckOutcome {
   if (!dir) return outcome
   const { summary, findings, output, config } = outcome
   const inRepository = (path: string) => posix.join(dir, path)

@@ -11,6 +11,7 @@ import type { RepoFacts } from '../repository/records'
 import { biome } from './biome'
 import { eslint } from './eslint'
 import { commandsIn, inPackages, type Look, type Parts, runsIn } from './in-packages'
+import { goVet, languageOf, ruff } from './languages'
 import { withOxlint } from './oxlint'
 import { type ScriptCheck, scriptOutcome } from './script'
 
@@ -18,12 +19,16 @@ export const lint: CheckDefinition = {
   key: 'lint',
   name: CHECK_NAME.lint,
   toolId: 'lint_typecheck',
-  tool: ({ eslintConfig, biomeConfig }) => (!eslintConfig && biomeConfig ? 'Biome' : 'ESLint'),
+  tool: repo =>
+    languageOf(repo, { python: 'Ruff', go: 'go vet' }) ??
+    (!repo.eslintConfig && repo.biomeConfig ? 'Biome' : 'ESLint'),
   run: context =>
     inPackages(context, {
       has: async repo => (await linterOf(repo)) !== null,
       look: async own => (await linterOf(own.repo))!(own),
       none: noLinter,
+      languages: [ruff, goVet],
+      script: 'lint',
       lacking: 'Not linted',
     }),
 }
@@ -87,14 +92,26 @@ const lintScript = (manager: string): ScriptCheck => ({
 })
 
 function noLinter(context: CheckContext): CheckOutcome {
-  const { elsewhere } = context.repo
-  const title = elsewhere ? 'Nothing at the root of the repository lints its code' : 'No linter is set up'
-  const fixHint = elsewhere
-    ? `Fix adds a "lint" script to package.json that lints all of it (see ${elsewhere}), or dismiss to go on without lint.`
-    : 'Add ESLint with a config (eslint.config.js) so stage 07 can lint the code. Fix sets it up, or dismiss to go on without lint.'
+  const { elsewhere, node, python } = context.repo
+  const isPython = !node && python !== null
+  const title =
+    elsewhere && !isPython ? 'Nothing at the root of the repository lints its code' : 'No linter is set up'
+  const fixHint = isPython
+    ? 'Add Ruff with its settings in pyproject.toml, so that stage 07 can lint the code. Fix sets it up, or dismiss to go on without lint.'
+    : elsewhere
+      ? `Fix adds a "lint" script to package.json that lints all of it (see ${elsewhere}), or dismiss to go on without lint.`
+      : 'Add ESLint with a config (eslint.config.js) so stage 07 can lint the code. Fix sets it up, or dismiss to go on without lint.'
   return {
-    ...{ looked: false, status: 'needs_review', summary: title, sub: '1 finding', tool: 'ESLint' },
-    findings: [finding({ severity: 'low', title, rule: `${MISSING_RULE}.linter`, fixHint })],
+    ...{ looked: false, status: 'needs_review', summary: title, sub: '1 finding' },
+    tool: isPython ? 'Ruff' : 'ESLint',
+    findings: [
+      finding({
+        severity: 'low',
+        title,
+        rule: `${MISSING_RULE}.linter${isPython ? '.python' : ''}`,
+        fixHint,
+      }),
+    ],
     output: emptyOutput(),
     config: configOf(context, 'ESLint', {
       settings: [{ label: 'Looked for', value: 'eslint.config.*, .eslintrc*, biome.json, a "lint" script' }],

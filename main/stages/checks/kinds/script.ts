@@ -37,7 +37,8 @@ export async function scriptOutcome(
   return { outcome: await judge(context, script, check, run), printed: run.output }
 }
 
-async function judge(
+/** By how it has ended, and by what it has printed. */
+export async function judge(
   context: CheckContext,
   script: string,
   { tool, passed, failed, hint, warned, problems }: ScriptCheck,
@@ -97,7 +98,7 @@ export const failedRun = (title: string, rule: string, output: string, fixHint: 
 /** npm goes on for ten lines about a script that has failed, and says nothing of why. */
 const AFTERWORD = /^npm (?:error|ERR!) (?:Lifecycle script|code \d|path|workspace|location|command)\b.*$\n?/gm
 
-interface ScriptRun {
+export interface ScriptRun {
   result: ChildRunResult
   output: string
   config: CheckConfig

@@ -13,6 +13,7 @@ import { localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { typeScriptFiles } from '../repository/sources'
 import { commandsIn, inPackages, type Look, runsIn } from './in-packages'
+import { mypy } from './languages'
 import { endedByItself, failedRun, runScript } from './script'
 import { tscErrors } from './tsc-errors'
 import { type CompilerRun, checkProjects, filesOfProjects } from './tsc-projects'
@@ -31,7 +32,7 @@ export const typecheck: CheckDefinition = {
   key: 'typecheck',
   name: CHECK_NAME.typecheck,
   toolId: 'lint_typecheck',
-  tool: () => TOOL,
+  tool: ({ node, python }) => (!node && python?.mypy ? 'mypy' : TOOL),
   async run(context) {
     const files = filesByPackage(context.repo, await typeScriptFiles(context))
     const filesOf = ({ dir }: RepoFacts) => files.get(dir) ?? []
@@ -40,6 +41,8 @@ export const typecheck: CheckDefinition = {
       look: own => look(own, filesOf),
       without: async own => (filesOf(own.repo).length ? noConfig(own) : null),
       none: notTypeScript,
+      languages: [mypy],
+      script: 'typecheck',
       lacking: 'Not checked',
     })
   },
@@ -47,7 +50,11 @@ export const typecheck: CheckDefinition = {
 
 /** Each belongs to the nearest above it. */
 function filesByPackage({ packages }: RepoFacts, files: readonly string[]): Map<string, string[]> {
-  const owned = new Map(['.', ...packages.map(({ dir }) => dir)].map(dir => [dir, [] as string[]]))
+  // Those of other languages alone have nothing to say of them.
+  const dirs = packages.flatMap(({ dir, node, tsconfigs, dockerfile }) =>
+    node || tsconfigs.length || dockerfile ? dir : [],
+  )
+  const owned = new Map(['.', ...dirs].map(dir => [dir, [] as string[]]))
   for (const file of files) {
     let dir = posix.dirname(file)
     while (!owned.has(dir)) dir = posix.dirname(dir)

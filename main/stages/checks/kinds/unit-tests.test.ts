@@ -248,7 +248,7 @@ test('the product’s own command says which tests there are, and with what', as
 
 test.each([
   [{}, 'No unit tests in the repository', /^The repository has no test runner/],
-  [{ 'pyproject.toml': '' }, /^Nothing at the root/, /see pyproject\.toml/],
+  [{ 'Cargo.toml': '' }, /^Nothing at the root/, /see Cargo\.toml/],
   [{ 'package.json': { workspaces: ['mail'] } }, /^Nothing at the root/, /see package\.json/],
 ])('tests that may be elsewhere aren’t called missing: %j', async (files, summary, fixHint) => {
   expect(await outcomeOf(testProduct(files))).toMatchObject({

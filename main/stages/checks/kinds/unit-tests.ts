@@ -13,6 +13,7 @@ import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { type Figures, figuresIn } from './figures'
 import { inPackages, type Look, runsIn } from './in-packages'
+import { goTest, languageOf, pytest } from './languages'
 import { failedRun, outputOf, runScript, scriptOutcome } from './script'
 import { readTestReport, type TestReport, testFindings } from './test-report'
 
@@ -51,11 +52,20 @@ export const unitTests: CheckDefinition = {
   key: 'unit',
   name: CHECK_NAME.unit,
   toolId: 'lint_typecheck',
-  tool: ({ node }) => (node?.deps.has('jest') && !node.deps.has('vitest') ? 'jest' : 'vitest'),
+  tool: repo =>
+    languageOf(repo, { python: 'pytest', go: 'go test' }) ??
+    (repo.node?.deps.has('jest') && !repo.node.deps.has('vitest') ? 'jest' : 'vitest'),
   run: given =>
     inPackages(
       { ...given, exec: endingWhoStays(given.exec) },
-      { has: async repo => (await waysFor(repo)).length > 0, look, none: noRunner, lacking: 'Without tests' },
+      {
+        has: async repo => (await waysFor(repo)).length > 0,
+        look,
+        none: noRunner,
+        languages: [pytest, goTest],
+        script: 'test',
+        lacking: 'Without tests',
+      },
     ),
 }
 
@@ -305,6 +315,13 @@ const noneRan = (tool: string, config: CheckConfig, total: number) =>
 
 function noRunner(context: CheckContext): CheckOutcome {
   const { elsewhere } = context.repo
+  const runner = languageOf(context.repo, { python: 'pytest', go: 'go test' })
+  if (runner)
+    return noTests(runner, configOf(context, runner), {
+      fixHint:
+        'The repository has no tests. Fix writes some for the core logic, or dismiss to go on without them.',
+      rule: `${MISSING_RULE}.tests.${languageOf(context.repo, { python: 'python', go: 'go' })}`,
+    })
   const config = configOf(context, 'vitest', {
     settings: [{ label: 'Looked for', value: 'vitest, jest, a "test" script' }],
   })
@@ -323,14 +340,23 @@ function noRunner(context: CheckContext): CheckOutcome {
   )
 }
 
-const noTests = (tool: string, config: CheckConfig, { title, fixHint }: Partial<Found>): CheckOutcome => ({
+const noTests = (
+  tool: string,
+  config: CheckConfig,
+  { title, fixHint, rule }: Partial<Found>,
+): CheckOutcome => ({
   looked: false,
   status: 'needs_review',
   summary: title ?? 'No unit tests in the repository',
   sub: '1 finding',
   tool,
   findings: [
-    finding({ severity: 'medium', title: title ?? 'No unit tests', rule: `${MISSING_RULE}.tests`, fixHint }),
+    finding({
+      severity: 'medium',
+      title: title ?? 'No unit tests',
+      rule: rule ?? `${MISSING_RULE}.tests`,
+      fixHint,
+    }),
   ],
   output: emptyOutput(),
   config,

@@ -31,6 +31,9 @@ const NAMES = {
     ...['pom.xml', 'build.gradle', 'build.gradle.kts', 'Gemfile', 'composer.json', 'mix.exs'],
     ...['Package.swift', 'pubspec.yaml'],
   ],
+  python: ['pyproject.toml', 'setup.cfg', 'setup.py', 'requirements.txt'],
+  ruff: ['ruff.toml', '.ruff.toml'],
+  mypy: ['mypy.ini', '.mypy.ini'],
   docker: ['Dockerfile', 'dockerfile', 'Containerfile'],
   compose: ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml'],
 } as const
@@ -59,11 +62,13 @@ function asMember(part: RepoFacts, others: readonly RepoFacts[]): RepoFacts {
 const GIT_MS = 30_000
 /** What is made, copied or shown off there is no part of the product, and may be broken on purpose. */
 const NO_PACKAGE =
-  /(?:^|\/)(?:\.[^/]+|node_modules|vendor|testdata|(?:__)?fixtures?(?:__)?|templates?|examples?)\//
+  /(?:^|\/)(?:\.[^/]+|node_modules|venv|site-packages|vendor|testdata|(?:__)?fixtures?(?:__)?|templates?|examples?)\//
 
 /** The folders below the root that are packages, those above others first. Git knows what is the product's. */
 async function packagesIn(root: string): Promise<string[]> {
-  const files = ['package.json', 'tsconfig.json', ...NAMES.docker].map(name => `*/${name}`)
+  const files = ['package.json', 'tsconfig.json', 'go.mod', ...NAMES.python, ...NAMES.docker].map(
+    name => `*/${name}`,
+  )
   const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--', ...files]
   const options = { cwd: root, timeoutMs: GIT_MS }
   const { code, stdout } = await run('git', ['-c', 'core.fsmonitor=false', ...list], options)
@@ -76,8 +81,11 @@ async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
   const names = new Set(await readdir(root).catch(() => []))
   const first = (of: keyof typeof NAMES) => NAMES[of].find(name => names.has(name)) ?? null
   const text = (path: string) => readInside(top, posix.join(dir, path)).catch(() => null)
-  const [packageText, properties, workspaces] = await Promise.all([
+  const isPython = first('python') !== null
+  const [packageText, goModule, pythonSettings, properties, workspaces] = await Promise.all([
     text('package.json'),
+    names.has('go.mod') ? text('go.mod') : null,
+    isPython ? Promise.all([text('pyproject.toml'), text('setup.cfg')]).then(all => all.join('\n')) : '',
     text('sonar-project.properties'),
     text('pnpm-workspace.yaml'),
   ])
@@ -97,6 +105,14 @@ async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
       // Its packages may have dependencies where the root has none.
       installs: hasPackages(pack) || workspaces !== null || (!dir && hasInstallScript(pack)),
     },
+    python: isPython
+      ? {
+          ruff: first('ruff') !== null || /^\[tool\.ruff\b/m.test(pythonSettings),
+          mypy: mypyIn(first('mypy') && (await text(first('mypy')!)), pythonSettings),
+          manager: names.has('uv.lock') ? 'uv' : names.has('poetry.lock') ? 'poetry' : null,
+        }
+      : null,
+    go: /^module[ \t]+"?([^\s"]+)/m.exec(goModule ?? '')?.[1] ?? null,
     tsconfigs: names.has('tsconfig.json') ? await projectsOf('tsconfig.json', text) : [],
     eslintConfig: first('eslint') ?? (pack?.eslintConfig ? 'package.json' : null),
     biomeConfig: first('biome'),
@@ -112,6 +128,13 @@ async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
       basename(root) ||
       'project',
   }
+}
+
+/** Of its own file, which counts first, or of those that it shares with others. */
+function mypyIn(own: string | null, shared: string): string[] | null {
+  const [, after] = shared.split(/^\[(?:tool\.)?mypy\]$/m)
+  const settings = own ?? after?.split(/^\[/m)[0] ?? null
+  return settings === null ? null : /^(?:files|packages|modules)\s*=/m.test(settings) ? [] : ['.']
 }
 
 const managerOf = (lockfile: string | null): PackageManager =>

@@ -10,7 +10,7 @@ export interface RepoFacts {
   root: string
   /** The same in the checkout: "", "apps/web" */
   dir: string
-  /** All folders below with scripts, a TypeScript project or an image of their own. These have no such list. */
+  /** All folders below with scripts, a TypeScript project, a package in another language or an image of their own. These have no such list. */
   packages: RepoFacts[]
   /** Null without a readable package.json. */
   node: {
@@ -26,6 +26,17 @@ export interface RepoFacts {
     /** Whether an install brings or does anything. Without packages there is no node_modules afterwards either. */
     installs: boolean
   } | null
+  /** Null without one of the files that packages of Python have. */
+  python: {
+    /** It has settings for this linter. */
+    ruff: boolean
+    /** What its settings leave to be said to this type checker. Null: it has none. */
+    mypy: readonly string[] | null
+    /** What its tools are run with, where it has a lockfile of one. */
+    manager: 'uv' | 'poetry' | null
+  } | null
+  /** The name of its Go module. */
+  go: string | null
   /** Why its packages couldn't be installed. */
   lacks?: Found | null
   /** The TypeScript projects to check. */
@@ -49,6 +60,8 @@ export const NO_REPO: RepoFacts = {
   dir: '',
   packages: [],
   node: null,
+  python: null,
+  go: null,
   tsconfigs: [],
   eslintConfig: null,
   biomeConfig: null,

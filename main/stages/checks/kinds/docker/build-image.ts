@@ -34,7 +34,7 @@ const COPIED = /^[ \t]*(?:COPY|ADD)[ \t]+(?!.*--from=)(?:--\S+[ \t]+)*([\w./@ \t
 /** Where packages share a lockfile, their images are built from the whole repository: what they copy isn't in their own folder. */
 async function takesWhole(folder: string, dir: string, file: string): Promise<boolean> {
   if (!dir) return false
-  const text = (await readInside(folder, file)) ?? ''
+  const text = ((await readInside(folder, file)) ?? '').replace(/\\\r?\n/g, ' ')
   const copied = [...text.matchAll(COPIED)].flatMap(([, paths]) => paths!.trim().split(/\s+/).slice(0, -1))
   return copied.some(path => !existsSync(join(folder, dir, path)) && existsSync(join(folder, path)))
 }

@@ -7,11 +7,13 @@ import { configOf, emptyOutput } from '../../outcome'
 import type { CheckContext, CheckDefinition, CheckOutcome, CheckStat } from '../../records'
 import { commandLine } from '../../repository/commands'
 import type { RepoFacts } from '../../repository/records'
-import { inPackages } from '../in-packages'
+import { allOf, inLanguage, inPackages } from '../in-packages'
 import { lacksPackages } from '../lacks-packages'
+import { goBuild } from '../languages'
 import { scriptOutcome } from '../script'
 import { buildArgs, buildImage, imageTag } from './build-image'
 import { type Docker, dockerIn, dockerReady, removeLeftBehind, withContainer } from './engine'
+import { tryCompose } from './try-compose'
 import { tryContainer } from './try-container'
 
 export const build: CheckDefinition = {
@@ -38,14 +40,23 @@ export const build: CheckDefinition = {
 }
 
 /** What the images of several folders can't say of the whole. */
-function together(context: CheckContext, images: readonly RepoFacts[]): CheckOutcome {
+async function together(context: CheckContext, images: readonly RepoFacts[]): Promise<CheckOutcome> {
   const { composeFile } = context.repo
+  const { bin, error } = await dockerReady(context)
+  const tried =
+    composeFile && error === null
+      ? await tryCompose(context, dockerIn(context, bin), bin, composeFile)
+      : (error ?? '')
+  if (typeof tried !== 'string') {
+    const config = configOf(context, 'Docker', { files: [composeFile!] })
+    return { tool: 'Docker', config, ...tried, output: { ...emptyOutput(), stats: tried.stats ?? [] } }
+  }
   const folders = images.map(({ dir }) => dir).join(', ')
   const found = composeFile
     ? setupFinding(
         'compose',
         `The images are built here, and started together only by stage 08 (${composeFile})`,
-        'Dismiss this to go on: that counts for later runs, too.',
+        `${tried && `Here it isn’t: ${tried}. `}Dismiss this to go on: that counts for later runs, too.`,
         'low',
       )
     : finding({
@@ -133,15 +144,11 @@ const noDockerfile = (): Found =>
 
 async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
   const { node } = context.repo
-  const lacking = {
-    status: 'needs_review' as const,
-    sub: '1 finding',
-    findings: [noDockerfile()],
-  }
   if (!node?.scripts.build) {
+    const own = await inLanguage(context, goBuild, 'build')
+    if (own.length) return lackingImage(allOf(own))
     return {
-      ...lacking,
-      looked: true,
+      ...{ looked: true, status: 'needs_review', sub: '1 finding', findings: [noDockerfile()] },
       summary: 'Nothing to build: no Dockerfile and no build script',
       tool: 'Docker',
       output: emptyOutput(),
@@ -157,7 +164,18 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
     failed: 'The build failed',
     hint: 'The log has the build’s output.',
   })
-  return outcome.status === 'passed'
-    ? { ...outcome, ...lacking, summary: 'Built with the build script; no Dockerfile' }
-    : { ...outcome, findings: [...outcome.findings, noDockerfile()] }
+  return lackingImage({
+    ...outcome,
+    summary: outcome.status === 'passed' ? 'Built with the build script' : outcome.summary,
+  })
 }
+
+/** It is built, and stage 08 has nothing to deploy. */
+const lackingImage = (built: CheckOutcome): CheckOutcome =>
+  built.status === 'passed'
+    ? {
+        ...built,
+        ...{ status: 'needs_review', sub: '1 finding', findings: [noDockerfile()] },
+        summary: `${built.summary}; no Dockerfile`,
+      }
+    : { ...built, findings: [...built.findings, noDockerfile()] }

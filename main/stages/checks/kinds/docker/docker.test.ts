@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { findCompose } from '../../../../../scripts/compose.mjs'
 import { describeOnHost } from '../../../../../test/deploy-host'
 import { testContext, testProduct } from '../../for-tests'
 import type { CheckContext } from '../../records'
@@ -67,6 +68,42 @@ await describeOnHost('with a real engine', ({ engine }) => {
     expect(engine.docker('volume', 'ls', '-q')).toBe('')
     engine.docker('rm', young, foreign)
   })
+
+  test.runIf(findCompose())(
+    'what a compose file builds is started together, as a deployment does it',
+    async () => {
+      const web = `require('http').get('http://api:3000', () => { ${server(200)} })`
+      const started = async (api: string, example: object) => {
+        const compose = {
+          // biome-ignore lint/suspicious/noTemplateCurlyInString: that is how it stands in the file
+          api: { build: './api', container_name: 'api', environment: { KEY: '${API_KEY:?}' } },
+          web: { build: './web', ports: ['80:3000'], restart: 'always', depends_on: ['api'] },
+        }
+        const files = { 'api/Dockerfile': dockerfile(api), 'web/Dockerfile': dockerfile(web), ...example }
+        const root = testProduct({ ...files, 'compose.yaml': { services: compose } })
+        const { context } = await testContext(root, { shellEnv: engine.env })
+        const { status, summary, findings } = await build.run(context)
+        return [status, summary.split(' · ')[0], findings.map(({ rule, title }) => `${rule}: ${title}`)]
+      }
+      const example = { '.env.example': 'API_KEY=x\n' }
+      const together = 'api, web run together; web: Image built; the container answers HTTP 200 on port 3000'
+      expect(await started(server(200), example)).toEqual(['passed', together, []])
+      const fallen = 'api exited with code 1'
+      expect(await started(`throw new Error('No')`, example)).toEqual([
+        'failed',
+        fallen,
+        [`docker.run: ${fallen}`],
+      ])
+      // Nobody can know its variables.
+      expect(await started(server(200), {})).toMatchObject([
+        'needs_review',
+        expect.stringContaining('only by stage 08'),
+        [expect.stringMatching(/^plovin\.setup\.compose/)],
+      ])
+      expect(containers()).toEqual([])
+      expect(engine.docker('network', 'ls', '--quiet', '--filter', 'name=plovin')).toBe('')
+    },
+  )
 
   let products = 0
   /** At the same time: each of them takes a while to be believed. */
@@ -245,7 +282,7 @@ test('images are built from what a deployment has, each in its own folder', asyn
 })
 
 test('an image that copies the workspace’s lockfile is built from the whole repository', async () => {
-  const Dockerfile = 'FROM node\nCOPY --chown=node package.json yarn.lock ./\nCOPY apps/web apps/web\n'
+  const Dockerfile = 'FROM node\nCOPY --chown=node package.json \\\n  yarn.lock ./\nCOPY apps/web apps/web\n'
   const root = testProduct({ 'package.json': {}, 'yarn.lock': '', 'apps/web/Dockerfile': Dockerfile })
   const shellEnv = { PATH: `${dockerScript(ENGINE)}:${process.env.PATH}` }
   const { context, lines } = await testContext(root, { shellEnv })

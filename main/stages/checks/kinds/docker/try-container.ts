@@ -21,13 +21,13 @@ export type Tried = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findin
   stats?: CheckStat[]
 }
 
-interface Trial extends Pick<CheckContext, 'signal' | 'log' | 'progress'> {
+export interface Trial extends Pick<CheckContext, 'signal' | 'log' | 'progress'> {
   docker: Docker
   name: string
 }
 
 export async function tryContainer(trial: Trial, runArgs: readonly string[]): Promise<Tried> {
-  const { docker, log, progress } = trial
+  const { docker, progress } = trial
   progress('starting')
   const { code, stdout, stderr } = await docker(runArgs, { echo: true, timeoutMs: START_MS })
   if (code !== 0) {
@@ -39,17 +39,22 @@ export async function tryContainer(trial: Trial, runArgs: readonly string[]): Pr
   }
   const state = await watch(trial)
   if (state?.status === 'exited') return exited(trial, state)
-  const ports = state?.status === 'running' ? await portsOf(trial) : null
+  return state?.status === 'running' ? tryRunning(trial) : noAnswer()
+}
+
+/** What has come up answers, if it publishes a port. */
+export async function tryRunning(trial: Trial): Promise<Tried> {
+  const ports = await portsOf(trial)
   if (!ports) return noAnswer()
   if (ports[0]) return probe(trial, [ports[0], ...ports.slice(1)])
-  log('The container is running (it publishes no port).', 'ok')
+  trial.log('The container is running (it publishes no port).', 'ok')
   return passed('Image built; the container keeps running')
 }
 
 const passed = (summary: string): Tried => ({ looked: true, status: 'passed', summary, findings: [] })
 
 /** Docker has told what the product does wrong. */
-const wrong = (
+export const wrong = (
   status: 'failed' | 'needs_review',
   summary: string,
   found: Partial<Found>,
@@ -120,7 +125,7 @@ async function portsOf({ docker, name }: Trial): Promise<Port[] | null> {
   return [...mappings].map(([, container, host]) => ({ container: container!, host: host! }))
 }
 
-async function lastLines({ docker, name }: Trial, lines: number): Promise<string | null> {
+export async function lastLines({ docker, name }: Trial, lines: number): Promise<string | null> {
   const { stdout, stderr } = await docker(['logs', '--tail', '40', name])
   return tail(`${stdout}\n${stderr}`, lines)
 }

@@ -1,0 +1,170 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { testContext, testProduct } from '../for-tests'
+import type { CheckDefinition } from '../records'
+import { build } from './docker/check'
+import { lint } from './lint'
+import { typecheck } from './typecheck'
+import { unitTests } from './unit-tests'
+
+/** What the real programs have printed. */
+const PYTEST = `============================= test session starts ==============================
+collected 2 items
+
+tests/test_pay.py F.                                                     [100%]
+
+=================================== FAILURES ===================================
+    def test_pay():
+>       assert pay(1) == 1
+E       AssertionError: assert 'x' == 1
+
+tests/test_pay.py:4: AssertionError
+=========================== short test summary info ============================
+FAILED tests/test_pay.py::test_pay - AssertionError: assert 'x' == 1
+========================= 1 failed, 1 passed in 1.20s ==========================`
+const LACKS_FLASK = `E   ModuleNotFoundError: No module named 'flask'
+ERROR tests/test_pay.py
+=============================== 1 error in 0.12s ===============================`
+const GO_TEST = `--- FAIL: TestPay (0.00s)
+    --- FAIL: TestPay/sub (0.00s)
+        pay_test.go:6: got 2
+FAIL
+FAIL\texample.com/shop/pay\t0.026s
+# example.com/shop/util [example.com/shop/util.test]
+util/a.go:3:23: cannot use "x" (untyped string constant) as int value in return statement
+FAIL\texample.com/shop/util [build failed]
+FAIL`
+const MYPY = `shop.py:2: error: Incompatible return value type (got "str", expected "int")  [return-value]
+shop.py:3: note: Use "-> None" if function does not return a value
+Found 1 error in 1 file (checked 3 source files)`
+const GO_VET = `# example.com/shop
+./main.go:5:15: fmt.Printf format %d has arg "x" of wrong type string`
+
+const PYTHON = {
+  'pyproject.toml': '[tool.mypy]\nstrict = true\n[tool.ruff]\n',
+  'shop.py': '',
+  'tests/test_pay.py': '',
+}
+const GO = { 'go.mod': 'module example.com/shop\n', 'main.go': '', 'pay/pay_test.go': '', 'util/a.go': '' }
+const below = (dir: string, files: Record<string, string>) =>
+  Object.fromEntries(Object.entries(files).map(([path, text]) => [`${dir}/${path}`, text]))
+
+/** The program stands in the product's own environment, or on this computer. */
+async function checked(check: CheckDefinition, files: object, tools: Record<string, [string, number]>) {
+  const root = testProduct({ ...files })
+  for (const [path, [output, code]] of Object.entries(tools)) {
+    const file = join(root, path)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, `#!/bin/sh\ncat <<'END'\n${output}\nEND\nexit ${code}\n`, { mode: 0o755 })
+  }
+  const shellEnv = { PATH: `${join(root, '.tools')}:/usr/bin:/bin`, HOME: root }
+  const { status, looked, summary, findings } = await check.run(
+    (await testContext(root, { shellEnv })).context,
+  )
+  return {
+    status,
+    looked,
+    summary,
+    found: findings.map(each => [each.rule, each.file, each.line, each.title]),
+  }
+}
+
+test.each<[string, CheckDefinition, object, Record<string, [string, number]>, object]>([
+  [
+    'pytest',
+    unitTests,
+    PYTHON,
+    { '.venv/bin/pytest': [PYTEST, 1] },
+    { status: 'failed', looked: true, found: [['test.failed', 'tests/test_pay.py', 4, 'test_pay failed']] },
+  ],
+  [
+    'pytest in a package beside one of Node.js',
+    unitTests,
+    { 'web/package.json': '{ "scripts": { "test": "echo 1 passing" } }', ...below('api', PYTHON) },
+    { 'api/.venv/bin/pytest': ['== 3 passed in 0.1s ==', 0] },
+    {
+      status: 'passed',
+      looked: true,
+      found: [],
+      summary: expect.stringMatching(/web: .* · api: pytest passed/),
+    },
+  ],
+  [
+    'pytest without the product’s packages',
+    unitTests,
+    PYTHON,
+    { '.tools/pytest': [LACKS_FLASK, 2] },
+    {
+      status: 'failed',
+      looked: false,
+      found: [['plovin.setup.pytest', null, null, expect.stringMatching(/: flask$/)]],
+    },
+  ],
+  [
+    'nothing that could test Python',
+    unitTests,
+    PYTHON,
+    {},
+    {
+      looked: false,
+      found: [['plovin.setup.pytest', null, null, expect.stringContaining('isn’t installed')]],
+    },
+  ],
+  [
+    'no tests',
+    unitTests,
+    { 'requirements.txt': '' },
+    {},
+    { found: [['plovin.missing.tests.python', null, null, 'No unit tests']] },
+  ],
+  [
+    'go test',
+    unitTests,
+    GO,
+    { '.tools/go': [GO_TEST, 1] },
+    {
+      summary: '2 tests failed',
+      found: [
+        ['test.failed', 'pay/pay_test.go', 6, 'TestPay failed'],
+        ['test.suite', 'util/a.go', 3, expect.stringMatching(/^cannot use "x"/)],
+      ],
+    },
+  ],
+  [
+    'mypy',
+    typecheck,
+    PYTHON,
+    { '.tools/mypy': [MYPY, 1] },
+    {
+      status: 'failed',
+      found: [['return-value', 'shop.py', 2, expect.stringMatching(/^Incompatible return/)]],
+    },
+  ],
+  [
+    'ruff',
+    lint,
+    PYTHON,
+    { '.tools/ruff': ['shop.py:1:8: F401 [*] `os` imported but unused\nFound 1 error.', 1] },
+    { status: 'failed', found: [['F401', 'shop.py', 1, expect.stringContaining('imported but unused')]] },
+  ],
+  [
+    'go vet',
+    lint,
+    GO,
+    { '.tools/go': [GO_VET, 1] },
+    { found: [['script.go-vet', 'main.go', 5, expect.stringMatching(/^fmt\.Printf/)]] },
+  ],
+  [
+    'go build',
+    build,
+    GO,
+    { '.tools/go': ['', 0] },
+    { summary: 'go build passed; no Dockerfile', status: 'needs_review' },
+  ],
+])(
+  'products in other languages are checked by their own tools: %s',
+  async (_, check, files, tools, outcome) => {
+    expect(await checked(check, files, tools)).toMatchObject(outcome)
+  },
+)
