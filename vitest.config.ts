@@ -50,10 +50,15 @@ const PAGE_LIBRARIES = [
   'vitest-browser-react',
 ]
 
+let isKeyDefined = false
+
 /** What is kept of a file between two runs names the files that it imports, which may be elsewhere by now. */
 const keepsWhileNamesStay: Plugin = {
   name: 'keeps-while-names-stay',
   configureVitest({ experimental_defineCacheKeyGenerator: defineKey }) {
+    // Once for all projects: with another number of them, every key would be another one.
+    if (isKeyDefined) return
+    isKeyDefined = true
     const folders = ['main', 'renderer', 'services', 'common', 'test', 'scripts']
     const names = folders.map(folder => readdirSync(join(root, folder), { recursive: true }).sort())
     const key = createHash('sha1').update(names.join()).digest('hex')
@@ -90,7 +95,7 @@ export default defineConfig({
         plugins: [keepsWhileNamesStay],
         test: {
           name: 'units',
-          // One file of tests can need a thousand others.
+          // One file of tests can need a thousand others. What one project has made of them serves the next one too.
           experimental: { fsModuleCache: true },
           retry,
           include: ['**/*.test.ts'],
@@ -127,8 +132,10 @@ export default defineConfig({
         ? [
             {
               root,
+              plugins: [keepsWhileNamesStay],
               test: {
                 name: 'postgres',
+                experimental: { fsModuleCache: true },
                 retry,
                 include: ['services/**/*.test.ts'],
                 exclude,
@@ -162,8 +169,10 @@ export default defineConfig({
       },
       {
         root,
+        plugins: [keepsWhileNamesStay],
         test: {
           name: 'hosts',
+          experimental: { fsModuleCache: true },
           retry,
           sequence: { groupOrder: 2 },
           include: ['test/deploy-host/**/*.test.ts', ...ON_HOSTS],

@@ -7,7 +7,7 @@ import { OS } from '../platform'
 import program from './spawner-program.js?raw'
 
 /** Whoever starts only a few programs is through before the small process has paid for itself. */
-const WORTH_IT = 4
+const WORTH_IT = 8
 
 let asked = 0
 let spawner: ChildProcess | null = null
@@ -94,8 +94,8 @@ const HEAR: Record<string, (child: SpawnedChild, ...values: never[]) => void> = 
 }
 
 function startSpawner(): void {
-  // What is set there for this process, such as a debugger's port, isn't for another.
-  const { NODE_OPTIONS: _, ...env } = process.env
+  // What is set there for this process, such as a debugger's port, isn't for another, and makes its start longer.
+  const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('NODE_')))
   const started = spawn(process.execPath, ['-'], {
     env,
     // Ctrl+C in a terminal is for the application.

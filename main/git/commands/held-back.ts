@@ -1,7 +1,7 @@
 // What was pushed once can't be called back, so every push looks first at what the remote doesn't have yet: an agent may have
 // committed a secret's value, and the application may have ended before it could look.
 
-import { ask, type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { ask, type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { sha } from './sha'
 
 export interface Secret {
@@ -39,7 +39,7 @@ export async function heldBack(handle: CheckoutHandle, revision: string): Promis
   // The text of a commit is indented, so that it is no mark of anything.
   const all = ['--reverse', '--format=%H%n%w(0,1,1)%B', '--patch', '--cc', '--unified=0']
   const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames']
-  await git(handle, ['log', ...all, ...plain, ...own], { onLine: read, timeoutMs: WORK_TREE_TIMEOUT_MS })
+  await must(handle, ['log', ...all, ...plain, ...own], { onLine: read, timeoutMs: WORK_TREE_TIMEOUT_MS })
   if (!found.length) return null
   const edge = await must(handle, ['rev-list', '--boundary', ...own])
   const theirs = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
