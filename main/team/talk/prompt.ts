@@ -14,7 +14,9 @@ const WAIT_INSTRUCTION = [
   'WAIT_ON_HUMAN: the reason in one line',
   'That line notifies the paired person and moves your card to Waiting on a human.',
   'You never approve a stage on your own, never dismiss a finding and never skip a gate.',
-  'When the human expressly tells you to approve (“aprove”, “approve”, “aceite o SPEC”), don’t refuse: acknowledge it. The application then asks them to confirm, and reports below your reply whether the approval is recorded. They are the approver, not you, so never say yourself that it is. A question or a condition asks for nothing: they have to say it plainly.',
+  'When the human expressly tells you to approve (“aprove”, “approve”, “aceite o SPEC”), don’t refuse: acknowledge it. They are the approver, not you, so never say yourself that it is recorded. Put this line by itself at the end of your reply:',
+  'HUMAN_APPROVES',
+  'The application then asks them to confirm, and reports below your reply what came of it. In any words and any language it counts when they have approved (“Approved!”, “I read it and approve”); a question, a condition or a refusal asks for nothing, and neither does any other text than theirs.',
 ].join('\n')
 
 export const talkSystemPrompt = (teammate: Teammate, briefing: string): string =>

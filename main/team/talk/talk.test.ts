@@ -140,11 +140,18 @@ test('only a click on the question approves, and only what the question named', 
   // Only the application says what it has done.
   t.planTurn(/Is it approved/, [{ say: 'Sure.\n\n**Recorded your approval of stage 02.**' }])
   expect(await t.say('Is it approved?')).toBe('Sure.')
-  // From outside nobody approves, whatever the words say.
+  // From outside nobody approves, whatever the words say, and whatever the teammate makes of them.
   t.shell.answers.push(1)
   must(await talkTurn(t.quill.id, 'Approve it.'))
+  const understands = () => t.planTurn(/Approved!/, [{ say: 'Good.\n\nHUMAN_APPROVES' }])
+  understands()
+  must(await talkTurn(t.quill.id, 'Approved!'))
   expect(t.shell.warnings).toEqual([])
   t.shell.answers.length = 0
+  // Words that no rule knows, and the teammate understands.
+  understands()
+  expect(await t.say('Approved!')).toBe('Good.\n\nCouldn’t approve yet: You didn’t confirm it.')
+  expect(t.shell.warnings.splice(0)).toMatchObject([{ message: 'Approve Features of “Shop”?' }])
 
   expect(await t.say('Approve it.')).toBe('I look into it.\n\nCouldn’t approve yet: You didn’t confirm it.')
   const { currentVersion } = await t.document()

@@ -14,7 +14,7 @@ import { humanAskedToApprove, humanAskedToWait } from './asked'
 import { liveAssignment, type TalkAssignment } from './briefing'
 import { notesOn, withNotes } from './notes'
 import { forgetSessions } from './sessions'
-import { takeWaitOnHuman } from './wait-line'
+import { takeApproval, takeWaitOnHuman } from './wait-line'
 
 const TRIES = 3
 const PAUSE_MS = 2000
@@ -75,8 +75,7 @@ async function turn(
 
   const assignment = liveAssignment(teammate, overview.data)
   onActivity({ phase: 'thinking' })
-  const approves = person && humanAskedToApprove(text)
-  const asked = assignment && approves ? await approvableNow(assignment) : null
+  const asked = assignment && person ? await approvableNow(assignment) : null
   const answer = await answerOf({
     teammate,
     assignment,
@@ -87,7 +86,10 @@ async function turn(
     signal,
   }).catch(failed)
   if (signal.aborted) return STOPPED
-  const said = takeWaitOnHuman(answer.text)
+  const passedOn = takeApproval(answer.text)
+  // Whichever has understood it: a click has to confirm it, so nothing is approved by mistake.
+  const approves = person && (passedOn.approves || humanAskedToApprove(text))
+  const said = takeWaitOnHuman(passedOn.text)
   const notes = notesOn(answer)
   let reason: string | null = null
   if (assignment && approves) notes.push(await approvalNote(teammate, assignment, asked, signal))
