@@ -3,6 +3,18 @@
 export const RUN_STATUSES = ['queued', 'running', 'needs_review', 'done', 'failed', 'canceled'] as const
 export type RunStatus = (typeof RUN_STATUSES)[number]
 
+/** Whose turn it is: a run, or its stage, also waits for a person while it is "running". */
+export const standsAt = <Status extends string>({
+  status,
+  waitsFor,
+}: {
+  status: Status
+  waitsFor?: string
+}): Status | 'needs_review' => (status === 'running' && waitsFor ? 'needs_review' : status)
+
+/** So long after its last sign, the computer that works on a run is taken for gone. It gives four a minute. */
+export const GONE_MS = 5 * 60_000
+
 const CLOSED: readonly (RunStatus | undefined)[] = ['done', 'failed', 'canceled']
 /** It has ended for good: what is asked for now takes a new one. */
 export const isClosedRun = (run: { status: RunStatus } | null | undefined): boolean =>

@@ -48,6 +48,8 @@ export interface ProjectActivity {
   openComments: number | null
   version: string | null
   url: string | null
+  /** As the run's. */
+  waitsFor?: string
 }
 
 export interface Project {
@@ -156,6 +158,8 @@ export interface Stage {
   stale: boolean
   iteration: number | null
   loopReturn: LoopReturn | null
+  /** As its run's. Only the whole project tells. */
+  waitsFor?: string
 }
 
 export interface StageGate {
@@ -234,6 +238,8 @@ export interface Run {
   toolInvocations: ToolInvocation[]
   /** Who works on it. Null: nobody does, or the service is older and can't say. */
   drive: RunDrive | null
+  /** Of one that is running while it waits for a person: "Your answers" */
+  waitsFor?: string
 }
 
 export interface RunError {

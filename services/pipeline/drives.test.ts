@@ -55,6 +55,39 @@ test('one computer works on a run, until another takes it over', async () => {
   expect((await claim('one')).data.drive.number).toBe(4)
 })
 
+test('a run that waits for a person says so to everybody, until somebody works on it', async () => {
+  const { builder, path, run, claim, as, driven, project } = await queuedRun()
+  await claim('one')
+  await builder('PATCH', `/runs/${run.id}`, { status: 'running' }, as(1))
+  const seen = async () => {
+    const [card] = (await builder('GET', '/projects')).data
+    const listed = async (status: string) => (await builder('GET', `/runs?status=${status}`)).data.length
+    const { stages, state } = await project()
+    return [
+      ...[(await driven()).waitsFor, stages[1].waitsFor, state, card.state, card.activity.waitsFor],
+      ...[
+        await listed('running'),
+        (await builder('GET', `${path}/stages/2/runs?status=needs_review`)).data.length,
+      ],
+    ]
+  }
+  const atWork = [undefined, undefined, 'running', 'running', undefined, 1, 0]
+  expect(await seen()).toEqual(atWork)
+  await builder('DELETE', `/runs/${run.id}/drive?waitsFor=Your%20answers`, undefined, as(1))
+  const waiting = [
+    'Your answers',
+    'Your answers',
+    'waiting_approval',
+    'waiting_approval',
+    'Your answers',
+    0,
+    1,
+  ]
+  expect(await seen()).toEqual(waiting)
+  await claim('one')
+  expect(await seen()).toEqual(atWork)
+})
+
 test('who is removed, or may only look from now on, works on nothing any more', async () => {
   const { run, claim, driven, member, here, project } = await queuedRun()
   const ben = await member(here, 'product_builder', 'Ben')

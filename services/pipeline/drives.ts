@@ -15,14 +15,16 @@ import type { RunState } from './rules/project-state'
 import { inProject, mustStillDrive, runFor, saveProject } from './store'
 
 export const Device = z.string().min(1).max(100)
+const LONGEST_WAIT = 300
 const Claim = z.object({ device: Device, takeOver: z.boolean().default(false) })
 
-export const NOBODY_DRIVES = { drive: 0, drive_device: null, drive_member: null } as const
+export const NOBODY_DRIVES = { drive: 0, drive_device: null, drive_member: null, waits_for: null } as const
 
 export const drivenBy = (before: number, device: string, memberId: string) => ({
   drive: before + 1,
   drive_device: device,
   drive_member: memberId,
+  waits_for: null,
 })
 
 /** Whoever works on the run has lost it, and learns so with their next request. */
@@ -42,7 +44,7 @@ export async function endDrivesOf(house: House, caller: Caller, memberId: string
   for (const { id, project_id } of driven)
     await inProject(house, caller, project_id, async (tx, project) => {
       const mine = tx.updateTable('runs').where('id', '=', id).where('drive_member', '=', memberId)
-      await mine.set(takenAway).execute()
+      await mine.set(run => ({ ...takenAway(run), waits_for: 'Somebody to go on with it' })).execute()
       await saveProject(tx, house, project, project)
     })
 }
@@ -85,9 +87,10 @@ export function driveRoutes(app: App, house: House): void {
 
   app.delete('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
     const run = await drivenRun(c)
+    const waits_for = c.req.query('waitsFor')?.slice(0, LONGEST_WAIT) || null
     // Closed, it had no drive any more: nobody needs to look at the project again.
     if (run.drive_device === null) return answer(c, runRecord(run))
-    return changeDrive(c, async () => ({ drive_device: null, drive_member: null }))
+    return changeDrive(c, async () => ({ drive_device: null, drive_member: null, waits_for }))
   })
 
   async function drivenRun(c: Request): Promise<RunState> {
@@ -105,7 +108,9 @@ export function driveRoutes(app: App, house: House): void {
     change: (
       tx: Tx,
       run: RunState,
-    ) => Promise<Partial<Pick<RunState, 'drive' | 'drive_device' | 'drive_member' | 'triggered_by'>>>,
+    ) => Promise<
+      Partial<Pick<RunState, 'drive' | 'drive_device' | 'drive_member' | 'triggered_by' | 'waits_for'>>
+    >,
   ) {
     const caller: Caller = c.get('caller')
     const known = await runFor(house.db, caller, c.req.param('id') ?? '')

@@ -1,7 +1,7 @@
 // How projects are shown. A project's line in the list is kept with the project; what happens outside of its stages is
 // added here.
 
-import type { ProjectActivity, ProjectCard } from '../../main/session/records'
+import type { Project, ProjectActivity, ProjectCard } from '../../main/session/records'
 import type { Db } from '../storage/database'
 import { projectRecord } from './rows'
 import type { ProjectState } from './rules/project-state'
@@ -64,8 +64,30 @@ async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Parti
   return new Map(rows.map(({ project_id, ...release }) => [project_id, release]))
 }
 
-export const fullRecord = async (db: Db, project: ProjectState) =>
-  projectRecord(project, await buildPlanPhase(db, project))
+export async function fullRecord(db: Db, project: ProjectState): Promise<Project> {
+  const record = projectRecord(project, await buildPlanPhase(db, project))
+  const waits = await waitsOf(db, project)
+  if (!waits.size) return record
+  const state = record.state === 'running' ? 'waiting_approval' : record.state
+  return {
+    ...record,
+    state,
+    stages: record.stages.map(stage => ({ ...stage, waitsFor: waits.get(stage.number) })),
+  }
+}
+
+/** By the stage's number. */
+async function waitsOf(db: Db, { stages }: ProjectState): Promise<Map<number, string>> {
+  const ids = stages.flatMap(({ status, last_run_id }) => (status === 'running' && last_run_id) || [])
+  if (!ids.length) return new Map()
+  const runs = await db
+    .selectFrom('runs')
+    .select(['stage_number', 'waits_for'])
+    .where('id', 'in', ids)
+    .where('status', '=', 'running')
+    .execute()
+  return new Map(runs.flatMap(run => (run.waits_for ? [[run.stage_number, run.waits_for] as const] : [])))
+}
 
 async function buildPlanPhase(db: Db, { id, iteration }: ProjectState): Promise<string | null> {
   const phases = await db

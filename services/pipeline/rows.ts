@@ -146,6 +146,7 @@ export const runRecord = (run: RunState): Run => ({
   holdReasons: run.hold_reasons,
   toolInvocations: [],
   drive: driveOf(run),
+  ...(run.status === 'running' && run.waits_for && { waitsFor: run.waits_for }),
 })
 
 export const driveOf = (run: RunState): Run['drive'] =>

@@ -243,7 +243,14 @@ async function newestFirst(
     .$if(!!project, rows => rows.where('project_id', '=', project ?? ''))
     .$if(stage > 0, rows => rows.where('stage_number', '=', stage))
     .$if(iteration > 0, rows => rows.where('iteration', '=', iteration))
-    .$if(statuses.length > 0, rows => rows.where('status', 'in', statuses))
+    .$if(statuses.length > 0, rows =>
+      // Whoever looks for what needs a review means those that wait for a person as well.
+      rows.where(run => {
+        const waits = run.and([run('status', '=', 'running'), run('waits_for', 'is not', null)])
+        const known = run('status', 'in', statuses)
+        return statuses.includes('needs_review') ? run.or([known, waits]) : run.and([known, run.not(waits)])
+      }),
+    )
     .orderBy('serial', 'desc')
     .limit(limit + 1)
     .execute()

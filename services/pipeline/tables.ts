@@ -123,6 +123,8 @@ export interface PipelineTables {
     /** The computer and the member that work on it, if any do. */
     drive_device: string | null
     drive_member: string | null
+    /** What a person has to do before it goes on: nobody works on it meanwhile. */
+    waits_for: string | null
   }
   /** When the computer that works on a run was last heard of, in ms by the database's own clock. */
   drive_signs: { run_id: string; at: number }

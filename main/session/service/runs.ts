@@ -49,7 +49,9 @@ export async function keepDrive(runId: string): Promise<Result<null>> {
   return kept
 }
 
-export const endDrive = (runId: string) => call<Run>('DELETE', path`/runs/${runId}/drive`)
+/** `waitsFor`: what a person has to do before the run goes on. */
+export const endDrive = (runId: string, waitsFor: string | null = null) =>
+  call<Run>('DELETE', path`/runs/${runId}/drive` + (waitsFor ? path`?waitsFor=${waitsFor}` : ''))
 
 export const getChecks = (runId: string) => call<RunCheck[]>('GET', path`/runs/${runId}/checks`)
 

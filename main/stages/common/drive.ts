@@ -81,10 +81,10 @@ export async function claim(
     if (isInUse(r)) void keepDrive(run.id)
     else clearInterval(sign)
   }, SIGN_MS).unref()
-  job.atEnd(async () => {
+  job.atEnd(async waitsFor => {
     clearInterval(sign)
     r.driving = null
-    await endDrive(run.id)
+    await endDrive(run.id, waitsFor)
   })
   return {
     ...job,

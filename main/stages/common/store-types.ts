@@ -79,6 +79,8 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   rest(r: R): void
   /** What is up for approval now. */
   approves(r: R): StageView['approves']
+  /** What the stage needs of a person once its work has ended. */
+  waits(r: R): string | null
   approvedFiles(r: R): Promise<StageFile[]>
   checkedCode(r: R): string | null
 

@@ -299,6 +299,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       }
       emit(r)
     },
+    waits: r => spec.waits?.({ ...r, working: null, controller: null, held: false }) ?? null,
     approves,
     approvedFiles: async r => (await spec.approvedFiles?.(r)) ?? [],
     checkedCode: r => spec.checkedCode?.(r) ?? null,

@@ -13,8 +13,11 @@ export interface Job {
   signal: AbortSignal
   /** Shows what is being done now. */
   say(activity: string): void
-  /** Done when the work is over, whichever way it ended, but not at the end of the application. */
-  atEnd(last: () => Promise<unknown>): void
+  /**
+   * Done when the work is over, whichever way it ended, but not at the end of the application. It is told what the stage needs of a
+   * person now.
+   */
+  atEnd(last: (waitsFor: string | null) => Promise<unknown>): void
   /** Ends the work because another computer has the run now, or somebody has canceled it. */
   lose(): void
 }
@@ -84,7 +87,7 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   beside?: string,
 ): Promise<void> {
   const { signal } = controller
-  const lasts: (() => Promise<unknown>)[] = []
+  const lasts: Parameters<Job['atEnd']>[0][] = []
   const change = (part: Partial<Work>) => {
     const other = beside ? r.beside.get(beside) : undefined
     if (other) other.work = { ...other.work, ...part }
@@ -114,7 +117,7 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   }
   // What the work itself has changed must not look like a change that somebody else has made.
   if (signal.reason !== QUITTING) {
-    for (const last of lasts) await last()
+    for (const last of lasts) await last(store.waits(r))
     // All is done and told, and the rest is only read: nobody who quits now is asked about it.
     change({ harmless: true })
     await store.refresh(r)

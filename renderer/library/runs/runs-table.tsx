@@ -1,5 +1,6 @@
 /** One row a run. Its name leads to the stage. */
 import { memo } from 'react'
+import { standsAt } from '../../../common/runs'
 import type { Project, Run } from '../../../main/session/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useProjects } from '../../ui/data'
@@ -76,7 +77,7 @@ const RunRow = memo(function RunRow({ run, projectName, stageName, inLoop, onOpe
   const member = useMemberName(triggeredBy)
   const startedBy = trigger === 'auto' ? 'Automatically' : (member ?? '—')
   const stage = stageOfRun(run, stageName)
-  const { label, tone } = RUN_STATUS[status]
+  const { label, tone } = RUN_STATUS[standsAt(run)]
   const words = (
     <>
       <span title={projectName} className={styles.project}>
@@ -113,7 +114,7 @@ const RunRow = memo(function RunRow({ run, projectName, stageName, inLoop, onOpe
       <TD>
         <StatusDot
           tone={tone}
-          title={status === 'failed' || status === 'canceled' ? error?.message : undefined}
+          title={status === 'failed' || status === 'canceled' ? error?.message : run.waitsFor}
           className={styles.dot}
         >
           {label}

@@ -60,14 +60,17 @@ export function cardView(
       return {
         stageLabel,
         status: 'needs_review',
-        line: `${activity?.artifactName || 'The output'} waiting for ${canApprove ? 'your' : 'a builder’s'} approval · ${when}`,
+        line: `${waitsWords(activity, canApprove)} · ${when}`,
         lineTone: 'normal',
         detail: activity?.openComments ? counted(activity.openComments, 'open comment') : 'No open comments',
-        action: {
-          label: `Review ${activity?.artifactName || `stage ${pad2(number)}`}`,
-          variant: 'primary',
-          to: stage,
-        },
+        // Answers are no review, and their stage's work isn't up for approval yet.
+        action: activity?.waitsFor
+          ? open
+          : {
+              label: `Review ${activity?.artifactName || `stage ${pad2(number)}`}`,
+              variant: 'primary',
+              to: stage,
+            },
       }
     default:
       return {
@@ -79,6 +82,15 @@ export function cardView(
         action: open,
       }
   }
+}
+
+function waitsWords(activity: ProjectActivity | null, canApprove: boolean): string {
+  const { artifactName, waitsFor } = activity ?? {}
+  if (!waitsFor)
+    return `${artifactName || 'The output'} waiting for ${canApprove ? 'your' : 'a builder’s'} approval`
+  return canApprove
+    ? `Waits for ${waitsFor.charAt(0).toLowerCase()}${waitsFor.slice(1)}`
+    : 'Waits for a builder'
 }
 
 const failure = (activity: ProjectActivity | null) =>

@@ -3,7 +3,7 @@ import { CircleAlert, FolderPlus, GitBranch, Plus } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ProjectCard } from '../../../main/session/records'
-import { NEEDS_CONNECTION, useConnectivity, useOnReturn, usePolling, useProjects } from '../../ui/data'
+import { NEEDS_CONNECTION, useConnectivity, useProjects } from '../../ui/data'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, Loading } from '../../ui/kit'
 import { StageActionsGuard, useSelectedProject, useStageAccess } from '../../ui/session'
@@ -16,9 +16,6 @@ import { ProjectList } from './project-list'
 import { ProjectMenu } from './project-menu'
 import type { Point } from './project-row'
 import styles from './projects-screen.module.css'
-
-/** Colleagues add projects, too, and get on with them. */
-const LIST_MS = 15_000
 
 /** What lies over the list. */
 type Layer =
@@ -35,8 +32,6 @@ export function ProjectsScreen() {
   const open = useOpenProject()
 
   useEffect(look, [look])
-  usePolling(look, true, LIST_MS)
-  useOnReturn(look)
   useNewProjectIntent(() => add('new'))
 
   return (

@@ -97,6 +97,7 @@ export const runOf = (stage: number, change: Partial<RunState> = {}): RunState =
   drive: 0,
   drive_device: null,
   drive_member: null,
+  waits_for: null,
   quiet_ms: null,
   ...change,
 })

@@ -44,10 +44,13 @@ export function stageInFocus(project: ProjectState): StageState {
 
 /** `run` is the newest one of the stage in focus. */
 export function cardOf(project: ProjectState, run: RunState | null): ProjectCard {
-  const state = standing(project)
   const current = currentStage(project)
   const focus = stageInFocus(project)
-  const waiting = project.stages.find(({ status }) => status === 'needs_review' || status === 'failed')
+  const waits = run?.status === 'running' && focus.status === 'running' ? run.waits_for : null
+  const state = waits ? 'waiting_approval' : standing(project)
+  const waiting = waits
+    ? focus
+    : project.stages.find(({ status }) => status === 'needs_review' || status === 'failed')
   const ended = run?.status === 'failed' || run?.status === 'canceled'
   const activity: ProjectActivity = {
     stageNumber: focus.number,
@@ -61,6 +64,7 @@ export function cardOf(project: ProjectState, run: RunState | null): ProjectCard
     openComments: null,
     version: null,
     url: null,
+    ...(waits && { waitsFor: waits }),
   }
   return {
     id: project.id,

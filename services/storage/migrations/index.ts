@@ -19,6 +19,7 @@ import { passwords } from './017-passwords'
 import { toldInWords } from './018-told-in-words'
 import { givenUpFeatures } from './019-given-up-features'
 import { hoursByIteration } from './020-hours-by-iteration'
+import { whoseTurn } from './021-whose-turn'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -42,4 +43,5 @@ export const MIGRATIONS: readonly Migration[] = [
   toldInWords,
   givenUpFeatures,
   hoursByIteration,
+  whoseTurn,
 ]

@@ -12,11 +12,11 @@ test('before it changes anything, a release waits for the service that tells who
   const t = await testStages({ upTo: 'deploy_production' })
   const r = must(await store.recordOf(t.id))
   const said: string[] = []
-  const ends: (() => Promise<unknown>)[] = []
+  const ends: ((waitsFor: null) => Promise<unknown>)[] = []
   const job = {
     signal: new AbortController().signal,
     say: (activity: string) => void said.push(activity),
-    atEnd: (last: () => Promise<unknown>) => void ends.push(last),
+    atEnd: (last: (waitsFor: null) => Promise<unknown>) => void ends.push(last),
     lose: () => {},
   }
   await inDrive(null, async () => {
@@ -31,6 +31,6 @@ test('before it changes anything, a release waits for the service that tells who
     expect(isOurs).toBe(false)
     await t.start()
     await asked
-    for (const end of ends) await end()
+    for (const end of ends) await end(null)
   })
 })

@@ -11,6 +11,7 @@ import {
   createArtifactVersion,
   getArtifactContent,
   getArtifacts,
+  listProjects,
   listStageRuns,
 } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -76,6 +77,9 @@ test('a premise becomes an approved SPEC on the base branch', async () => {
   const reviewed = await done(t, stage01.answer(t.id, ANSWERS))
   expect(reviewed).toMatchObject({ phase: 'brainstorm_review', run: { status: 'running' }, costUsd: 0.0246 })
   expect(reviewed.conversation.at(-1)).toMatchObject({ kind: 'artifact', words: 3, sections: 1, version: 1 })
+  expect(must(await listProjects())).toMatchObject([
+    { state: 'waiting_approval', activity: { waitsFor: 'Your review of brainstorm.md' } },
+  ])
   expect(await refusal(approve(t))).toBe('invalid_state')
   const spec = await done(t, stage01.approveBrainstorm(t.id))
   expect(spec).toMatchObject({

@@ -1,5 +1,6 @@
 /** One iteration of a loop as a picture: its stages on a ring, how far it has come, and where it goes on. */
 import { Calendar, Check, LoaderCircle, Undo2 } from 'lucide-react'
+import { standsAt } from '../../../../common/runs'
 import type { Project, ProjectLoop, Stage } from '../../../../main/session/records'
 import { formatDate, pad2 } from '../../../ui/format'
 import { cx, Icon, Pill, STAGE_STATUS_LABEL, StatusDot } from '../../../ui/kit'
@@ -135,7 +136,8 @@ interface StageNodeProps {
 
 function StageNode({ stage, phase, x, y, selected, onSelect }: StageNodeProps) {
   const side = sideOf(x, y)
-  const tone = nodeTone(stage.status)
+  const status = standsAt(stage)
+  const tone = nodeTone(status)
   const label = `${pad2(stage.number)} · ${stage.name}`
   const at = { left: pctX(x), top: pctY(y) }
   const place = labelStyle(side, x, y)
@@ -145,9 +147,9 @@ function StageNode({ stage, phase, x, y, selected, onSelect }: StageNodeProps) {
       {tone === 'running' && <span style={at} className={styles.halo} />}
       <button
         type="button"
-        aria-label={`${label} · ${STAGE_STATUS_LABEL[stage.status]}`}
+        aria-label={`${label} · ${STAGE_STATUS_LABEL[status]}`}
         aria-pressed={selected}
-        data-status={stage.status}
+        data-status={status}
         style={at}
         className={cx(styles.node, nodeStyles.node, nodeStyles[tone])}
         onClick={onSelect}

@@ -1,6 +1,7 @@
 /** Everything about the stage that is chosen on the loop, and the ways to it. */
 import { ArrowRight, Repeat } from 'lucide-react'
 import { useNavigate } from 'react-router'
+import { standsAt } from '../../../../common/runs'
 import { kindOf } from '../../../../common/stage-kinds'
 import type { Project, RunCheck, Stage } from '../../../../main/session/records'
 import { useApi } from '../../../ui/data'
@@ -35,10 +36,10 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
           {phaseOfStage(project.loop, stage.number)?.name ?? 'Stage'} · {stage.number} of{' '}
           {project.stages.length}
         </p>
-        <Badge status={stage.status} />
+        <Badge status={standsAt(stage)} />
       </header>
       <div className={styles.head}>
-        <span className={cx(nodeStyles.node, nodeStyles[nodeTone(stage.status)], styles.badge)}>
+        <span className={cx(nodeStyles.node, nodeStyles[nodeTone(standsAt(stage))], styles.badge)}>
           {pad2(stage.number)}
         </span>
         <h2 title={stage.name} className={styles.name}>

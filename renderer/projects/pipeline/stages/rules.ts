@@ -1,4 +1,5 @@
 /** What is said of a stage, and why it can't be started or approved right now: the same on every screen. */
+import { standsAt } from '../../../../common/runs'
 import { kindOf, makes } from '../../../../common/stage-kinds'
 import type { IntegrationStatus } from '../../../../main/integrations/records'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
@@ -56,7 +57,7 @@ export function progressLabel(
     return `${iteration}Stage ${stages.length} of ${stages.length} · In production`
   }
   const stage = stages.find(({ number }) => number === currentStage)
-  const doing = stage ? ` · ${stage.name} ${STATUS_PHRASE[stage.status]}` : ''
+  const doing = stage ? ` · ${stage.name} ${STATUS_PHRASE[standsAt(stage)]}` : ''
   return `${iteration}Stage ${currentStage} of ${stages.length}${doing}${paused ? ' · paused' : ''}`
 }
 

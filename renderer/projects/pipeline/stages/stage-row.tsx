@@ -1,6 +1,7 @@
 /** A stage as one line of a list: what it is, what it works with, what it hands over, and where it stands. */
 import { ChevronDown, ChevronRight, FileText, GitBranch, Globe } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { standsAt } from '../../../../common/runs'
 import type { Stage } from '../../../../main/session/records'
 import { type chipStatus, pad2, stageWhen } from '../../../ui/format'
 import { Badge, cx, Icon, type KitIcon, StalePill, ToolChip } from '../../../ui/kit'
@@ -29,7 +30,7 @@ export function visibleChips(chips: readonly Pick<Chip, 'label'>[]): number {
 const OUTPUT_ICON: Record<StageOutput['kind'], KitIcon> = { file: FileText, repo: GitBranch, url: Globe }
 
 export interface StageRowProps {
-  stage: Pick<Stage, 'number' | 'name' | 'status' | 'stale' | 'lastRunAt'>
+  stage: Pick<Stage, 'number' | 'name' | 'status' | 'stale' | 'lastRunAt' | 'waitsFor'>
   output: StageOutput
   chips: readonly Chip[]
   expanded: boolean
@@ -48,7 +49,7 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
     <fieldset
       id={`stage-${stage.number}`}
       aria-label={`${number} · ${stage.name}`}
-      data-status={stage.status}
+      data-status={standsAt(stage)}
       className={styles.stage}
     >
       <div className={styles.row}>
@@ -80,7 +81,7 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
           <Icon icon={OUTPUT_ICON[output.kind]} className={styles.quiet} />
           <span className={styles.outputName}>{output.label}</span>
         </span>
-        <Badge status={stage.status} />
+        <Badge status={standsAt(stage)} />
         <span className={styles.when}>{stage.status !== 'not_started' && stageWhen(stage)}</span>
         <button
           type="button"
