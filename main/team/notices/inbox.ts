@@ -5,6 +5,7 @@ import { z } from 'zod'
 import { push } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
 import { activeUser, activeWorkspaceId, signedInUser } from '../../session'
+import type { ProjectCard } from '../../session/records'
 import { ID } from '../ids'
 import type { InboxItem, NotificationPref } from '../records'
 import { kept } from './kept'
@@ -86,6 +87,17 @@ export function markConversationRead(conversationId: string): void {
     !read && open.type === 'conversation' && open.conversationId === conversationId
   const items = listInbox()
   if (items.some(isOfIt)) save(items.map(item => (isOfIt(item) ? { ...item, read: true } : item)))
+}
+
+/** Whoever has done it, what a stage that is done had waited for is no longer on the user. */
+export function settleWaits(cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses'>[]): void {
+  const isOver = ({ kind, open }: InboxItem) =>
+    kind === 'waiting_on_you' &&
+    open.type === 'stage' &&
+    cards.find(({ id }) => id === open.projectId)?.stageStatuses[open.stageNumber - 1] === 'done'
+  const items = listInbox()
+  if (items.some(isOver))
+    save(items.map(item => (isOver(item) ? { ...item, kind: 'pipeline', read: true } : item)))
 }
 
 export function markInboxAllRead(): InboxItem[] {

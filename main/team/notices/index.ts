@@ -9,7 +9,7 @@ import { clearInbox, listInbox, markInboxAllRead, markInboxRead, recordInbox } f
 import { getPrefs, setPrefs } from './preferences'
 import { forgetTold } from './tell'
 
-export { markConversationRead } from './inbox'
+export { markConversationRead, settleWaits } from './inbox'
 export { prefers } from './preferences'
 export { DEFAULT_WAIT, notifyHandoff, notifyTeammateReply, notifyWaitingHuman } from './teammates'
 export { type News, tell } from './tell'

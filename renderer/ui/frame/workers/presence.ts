@@ -23,7 +23,8 @@ export function presenceFor(
   cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses' | 'activity'>[],
   previous: PresenceReport | null,
 ): PresenceReport {
-  if (!project) return previous ?? NOWHERE
+  const away = previous && isOver(previous, cards) ? { ...NOWHERE, projectId: previous.projectId } : previous
+  if (!project) return away ?? NOWHERE
   const stageNumber = Number(STAGE_ROUTE.exec(path)?.[1])
   if (stageNumber) {
     const card = cards.find(({ id }) => id === project.id)
@@ -32,10 +33,17 @@ export function presenceFor(
     return { projectId: project.id, stageNumber, activity: stageActivity(status, artifact) }
   }
   const activity = SCREEN_ACTIVITY.find(([route]) => route.test(path))?.[1]
-  if (!activity) return previous ?? NOWHERE
+  if (!activity) return away ?? NOWHERE
   const lastStage = previous?.projectId === project.id ? previous.stageNumber : null
   return { projectId: project.id, stageNumber: lastStage, activity }
 }
+
+/** Nobody does anything on a stage that was approved since they left its screen. */
+const isOver = (
+  { projectId, stageNumber }: PresenceReport,
+  cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses'>[],
+) =>
+  stageNumber !== null && cards.find(({ id }) => id === projectId)?.stageStatuses[stageNumber - 1] === 'done'
 
 function stageActivity(status: StageStatus | undefined, artifactName: string | null): string {
   switch (status) {
