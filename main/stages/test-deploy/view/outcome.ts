@@ -74,14 +74,24 @@ function stopped(r: Stage08Memory, deployment: Deployment): Outcome {
     return { tone: 'danger', title, body: [what, left && notUndone(left), fix].filter(Boolean).join(' ') }
   }
   if (left && !r.live) return { tone: 'danger', title, body: `${notUndone(left)} ${fix}` }
-  const shaken = planOf(r)?.restarted ?? []
+  const noticed = noticedBy(r)
   const stillLive = old && `The previous test deployment (${versionOf(r, old)}) is still live`
   const exposed = stillLive
-    ? shaken.length
-      ? `${stillLive}, but may have answered with errors meanwhile: ${namesText(shaken)} restarted for the new version.`
+    ? noticed
+      ? `${stillLive}, but ${noticed}.`
       : `Nothing was exposed. ${stillLive}.`
     : `Nothing was exposed: ${addressOf(r)} has no live deployment yet.`
   return { tone: 'warning', title, body: `${exposed} ${fix}` }
+}
+
+/** What a deployment that has failed did to the visitors of the version before. */
+function noticedBy(r: Stage08Memory): string | null {
+  const wasStopped = lastEvent(r, 'undone')?.undone.some(({ kind }) => kind === 'container')
+  if (wasStopped) return 'didn’t answer while the new version had its place'
+  const restarted = planOf(r)?.restarted ?? []
+  return restarted.length
+    ? `may have answered with errors meanwhile: ${namesText(restarted)} restarted for the new version`
+    : null
 }
 
 function notUndone({ kind, name, error }: Undone): string {

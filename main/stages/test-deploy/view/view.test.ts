@@ -52,6 +52,11 @@ test.each<[string, Partial<Stage08Memory>, string | null]>([
     'warning: Deployment stopped at step 6 of 6 / The previous test deployment (v1) is still live, but may have answered with errors meanwhile: database restarted for the new version. Retry from step 6 to go on.',
   ],
   [
+    'a failure that had the old version’s place',
+    { deployments: [failed, old], live: { version: 'v1' }, events: logged(undone(null, 'container')) },
+    'warning: Deployment stopped at step 6 of 6 / The previous test deployment (v1) is still live, but didn’t answer while the new version had its place. Retry from step 3 to go on.',
+  ],
+  [
     'the first failure',
     { deployments: [failed] },
     `warning: Deployment stopped at step 6 of 6 / Nothing was exposed: ${HOSTNAME} has no live deployment yet. Retry from step 6 to go on.`,
