@@ -23,7 +23,7 @@ export const backlogItem = (row: Row<'backlog'>): BacklogItem => ({
 interface ChosenFeature extends ShippedFeature {
   /** Ids of backlog items. */
   answers?: string[]
-  /** Chosen after the release, so it isn't part of it. */
+  /** Chosen after the code was built, or released: it isn't part of that. */
   isLate?: boolean
 }
 
@@ -84,11 +84,12 @@ export const FeatureChoices = z.array(
 /** Choosing again replaces the earlier choice, also in the backlog. */
 export async function chooseFeatures(tx: Tx, project: ProjectState, choices: FeatureChoice[]): Promise<void> {
   const before = await runningIteration(tx, project)
-  const live = chosenIn(before).filter(feature => isShipped(before, feature))
+  const isBuilt = before.shipped_at !== null || implementationOf(project)?.status === 'done'
+  const built = chosenIn(before).filter(({ isLate }) => !isLate)
   const features = choices
     .filter(choice => choice.included)
     .map(({ featureId: id, name, description, answers }): ChosenFeature => {
-      const isLate = before.shipped_at !== null && !live.some(feature => feature.id === id)
+      const isLate = isBuilt && !built.some(feature => feature.id === id)
       return { id, name, description, ...(answers && { answers }), ...(isLate && { isLate }) }
     })
   await keepFeatures(tx, project, features)
@@ -130,13 +131,17 @@ const leaveForLater = (tx: Tx, project: ProjectState, { id, name, description }:
     })
     .execute()
 
-const runningIteration = (tx: Tx, project: ProjectState): Promise<KeptFeatures> =>
-  tx
+const implementationOf = ({ stages }: ProjectState) => stages.find(({ kind }) => kind === 'implementation')
+
+async function runningIteration(tx: Tx, project: ProjectState): Promise<KeptFeatures> {
+  const row = await tx
     .selectFrom('iterations')
     .select(['features', 'shipped_at'])
     .where('project_id', '=', project.id)
     .where('number', '=', project.iteration)
-    .executeTakeFirstOrThrow()
+    .executeTakeFirst()
+  return row ?? { features: '[]', shipped_at: null }
+}
 
 const keepFeatures = (tx: Tx, project: ProjectState, features: ChosenFeature[]) =>
   tx
@@ -169,12 +174,16 @@ export async function shipIteration(tx: Tx, project: ProjectState, at: string): 
     .where('number', '=', project.iteration)
     .where('shipped_at', 'is', null)
     .execute()
-  const features = chosenIn(await runningIteration(tx, project))
-  await keepFeatures(
-    tx,
-    project,
-    features.map(({ isLate: _, ...feature }) => feature),
-  )
+  const chosen = chosenIn(await runningIteration(tx, project))
+  // Without another build, what was chosen after it isn't in the product.
+  const isOld = implementationOf(project)?.stale === 1
+  const features = isOld ? chosen.filter(({ isLate }) => !isLate) : chosen
+  if (!isOld)
+    await keepFeatures(
+      tx,
+      project,
+      chosen.map(({ isLate: _, ...feature }) => feature),
+    )
   const taken = await tx
     .selectFrom('backlog')
     .select(['id', 'source_type', 'source_id'])

@@ -194,6 +194,10 @@ test('an iteration ships what was chosen and hands the rest to the next one', as
     featureSelection: [choice('search', true), choice('late', true), choice('gifts', false)],
   })
 
+  // Nor does the same product bring it, when it is released once more.
+  await review(10)
+  expect(await approve(10)).toMatchObject({ status: 200 })
+
   // What an iteration without a release was to bring goes on to the one after it.
   await next()
   await review(2)
