@@ -72,9 +72,11 @@ test('a release whose approval is missing is finished, unless another version ha
     ReturnType<typeof newestRun>
   >
   const r = memory({ deployments: [unsaid], live: running('v2'), runs: [run] })
-  expect(view(r).phase).toBe('ready')
+  r.postValidation = { status: 'passed', passed: 1, total: 1, note: null }
+  // What was seen of the last release says nothing of the next one.
+  expect(view(r)).toMatchObject({ phase: 'ready', postValidation: null })
   r.upstream = { ...r.upstream!, stale: true }
-  expect(view(r).phase).toBe('interrupted')
+  expect(view(r)).toMatchObject({ phase: 'interrupted', postValidation: { passed: 1 } })
   const same = { ...r.image!, version: 'v2' }
   expect(view(memory({ ...r, image: same, status: 'not_started', validation: 'done' })).phase).toBe(
     'interrupted',

@@ -52,7 +52,9 @@ function completionOf(turn: Turn): StageCompletion {
 }
 
 function nextOf({ stages, stageCount }: KnownProject, number: number): StageCompletion['next'] {
-  const [next] = [...stages].filter(([other]) => other > number).sort(([one], [other]) => one - other)
+  const later = [...stages].filter(([other]) => other > number).sort(([one], [other]) => one - other)
+  // What a loop has carried over is done already.
+  const next = later.find(([, { status }]) => status !== 'done') ?? later[0]
   if (next) return { number: next[0], name: next[1].name }
   return stageCount !== null && stageCount > number ? { number: number + 1, name: null } : null
 }

@@ -1,5 +1,7 @@
 /** What is known of a file: where it is, who made it, and its versions. */
+
 import { useState } from 'react'
+import { stageAfter } from '../../../../common/iterations'
 import type { StageGitState } from '../../../../main/git'
 import type { ArtifactVersion, Stage } from '../../../../main/session/records'
 import { branchOf, stageLabel } from '../../../projects/pipeline/artifacts/files'
@@ -115,12 +117,12 @@ const noteOf = ({ note, producedByRunId, approval }: ArtifactVersion) =>
 
 function WhatWaits({ number, stages }: { number: number; stages: readonly Stage[] }) {
   const { canApprove } = useStageAccess()
-  const named = (wanted: number) => stages.find(stage => stage.number === wanted)
-  if (named(number + 1)) {
+  const next = stageAfter(stages, number)
+  if (next) {
     return (
-      <ReviewAlert>{`Stage ${pad2(number + 1)} can’t start until this artifact is approved.`}</ReviewAlert>
+      <ReviewAlert>{`Stage ${pad2(next.number)} can’t start until this artifact is approved.`}</ReviewAlert>
     )
   }
-  const name = named(number)?.name || `Stage ${pad2(number)}`
+  const name = stages.find(stage => stage.number === number)?.name || `Stage ${pad2(number)}`
   return <ReviewAlert>{`${name} waits for ${canApprove ? 'your' : 'a builder’s'} approval.`}</ReviewAlert>
 }

@@ -79,12 +79,22 @@ test('files stand by stage, the known ones first, and pull requests after them',
   expect(last.kind === 'pull' && last.nextPhase?.id).toBe('phs_3')
 })
 
-test('an approval doesn’t count while its stage works again, and the producer waits for its run', () => {
-  const stages = [stage(1, 'premise', { status: 'running' }), stage(7, 'testing')]
-  const artifacts = [artifact('SPEC.md'), artifact('Build-result.md', { stageNumber: 7 })]
+test('an approval doesn’t count while its stage is back in review, and the producer waits for its run', () => {
+  const stages = [
+    stage(1, 'premise', { status: 'needs_review' }),
+    // The next iteration has nothing to review yet.
+    stage(2, 'features', { status: 'not_started' }),
+    stage(7, 'testing'),
+  ]
+  const artifacts = [
+    artifact('SPEC.md'),
+    artifact('PRODUCT.md', { stageNumber: 2 }),
+    artifact('Build-result.md', { stageNumber: 7 }),
+  ]
   const rows = buildGroups(stages, artifacts, null, null, null).flatMap(group => group.rows)
   expect(rows.map(row => [row.status, row.producedBy])).toEqual([
     ['needs_review', '…'],
+    ['approved', '…'],
     ['approved', 'Plovin'],
   ])
 })
