@@ -34,7 +34,6 @@ test('a teammate does what they are given, waits, and has the next one begin whe
   await add(page, 'Atlas', async () => {})
   await add(page, 'Quill', async dialog => {
     await dialog.getByRole('radio', { name: 'Product lead' }).click()
-    await dialog.getByRole('button', { name: 'Remove VASK' }).click()
     await dialog.getByLabel('Pair with').selectOption('Ines')
   })
   await add(page, 'Compass', async dialog => {
