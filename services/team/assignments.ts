@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
 import { waitsForInWords } from '../../common/older-words'
+import { GONE_MS } from '../../common/runs'
 import { WAITS_FOR } from '../../common/waits-for'
 import type { Assignment } from '../../main/team/records'
 import { type House, newId } from '../house'
@@ -10,7 +11,9 @@ import { answer } from '../http/answers'
 import { readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { projectFor } from '../pipeline/store'
+import { takenAway } from '../pipeline/drives'
+import type { ProjectState } from '../pipeline/rules/project-state'
+import { projectFor, quiet, saveProject } from '../pipeline/store'
 import { type Db, hold, type Tx } from '../storage/database'
 import { assignmentRecord, assignmentsOf } from './agentic-team'
 import { teammateFor } from './teammates'
@@ -42,6 +45,7 @@ export function assignmentRoutes(app: App, house: House): void {
     const id = await db.transaction().execute(async tx => {
       // Applications that look after the pipeline at the same time ask for the same work: it is given once.
       await hold(tx, 'teammates', teammate.id)
+      await hold(tx, 'projects', sent.projectId)
       const project = await projectFor(tx, caller, sent.projectId)
       const stage = project.stages.find(each => each.number === sent.stageNumber)
       if (!stage) throw notFound('stage')
@@ -54,7 +58,11 @@ export function assignmentRoutes(app: App, house: House): void {
         .where('status', '<>', 'done')
         .executeTakeFirst()
       const isAsked = sent.trigger === 'user'
-      if (open && (!isAsked || open.status === 'working')) return open.id
+      if (isAsked && stage.status === 'done')
+        throw new Refusal('conflict', `${stage.name} is done: there is nothing to begin.`)
+      // Given again, work goes on with whoever gives it, unless its computer is still there.
+      const isLeft = isAsked && open?.status === 'working' && (await leaveToOthers(tx, house, project, stage))
+      if (open && (!isAsked || (open.status === 'working' && !isLeft))) return open.id
       // A computer that has slept meanwhile knows the stage as it was.
       if (!isAsked && (stage.status === 'done' || stage.last_run_id !== (sent.afterRunId ?? null)))
         throw new Refusal('conflict', `${stage.name} has gone on meanwhile.`)
@@ -131,6 +139,26 @@ export function assignmentRoutes(app: App, house: House): void {
       .execute()
     return answer(c, await assignmentFor(db, caller, id))
   })
+}
+
+/** False: somebody is at it. Whoever was learns with their next request that they have lost the run. */
+async function leaveToOthers(
+  tx: Tx,
+  house: House,
+  project: ProjectState,
+  { last_run_id }: Pick<ProjectState['stages'][number], 'last_run_id'>,
+): Promise<boolean> {
+  const run = last_run_id
+    ? await tx
+        .selectFrom('runs')
+        .select(['id', 'drive_device', quiet(tx)])
+        .where('id', '=', last_run_id)
+        .executeTakeFirst()
+    : null
+  if (!run?.drive_device || (run.quiet_ms ?? 0) <= GONE_MS) return false
+  await tx.updateTable('runs').set(takenAway).where('id', '=', run.id).execute()
+  await saveProject(tx, house, project, project)
+  return true
 }
 
 /** What the pipeline itself has queued behind an approval is the work of whoever is on the stage. What a person began is theirs. */

@@ -134,6 +134,43 @@ test('work that stands still is given again to who asks, and nobody gives it by 
   expect((await builder('GET', `/runs/${queued}`)).data.teammateId).toBe(forge.id)
 })
 
+test('work whose computer is gone, or has failed, goes on where it is given again; what is done does not', async () => {
+  const { admin, builder, add, id: projectId, path, start, house } = await agenticTeam()
+  const argus = await add('tester')
+  const work = { teammateId: argus.id, projectId, stageNumber: 1 }
+  const given = (await builder('POST', '/agentic-team/assignments', work)).data
+  const begin = { trigger: 'auto', teammateId: argus.id }
+  const run = (await start(1, { ...begin, afterRunId: null, device: 'laptop' })).data
+  await builder('PATCH', `/runs/${run.id}`, { status: 'running' })
+  await builder('PATCH', `/agentic-team/assignments/${given.id}`, { status: 'working', runId: run.id })
+  const again = async () => {
+    const { status, memberId } = (await admin('POST', '/agentic-team/assignments', work)).data
+    const { drive } = (await builder('GET', `/runs/${run.id}`)).data
+    return [status, memberId === given.memberId, drive?.device ?? null]
+  }
+  await builder('PUT', `/runs/${run.id}/drive`, {}, { 'x-drive': `${run.id}:1` })
+  expect(await again()).toEqual(['working', true, 'laptop'])
+  await house.db
+    .updateTable('drive_signs')
+    .set(sign => ({ at: sign('at', '-', 600_000) }))
+    .execute()
+  expect(await again()).toEqual(['queued', false, null])
+  expect(await builder('PUT', `/runs/${run.id}/drive`, {}, { 'x-drive': `${run.id}:1` })).toMatchObject({
+    error: { code: 'taken_over' },
+  })
+
+  await builder('PATCH', `/runs/${run.id}`, { status: 'failed', error: { message: 'It broke.' } })
+  expect(await start(1, { ...begin, afterRunId: null })).toMatchObject({ error: { code: 'conflict' } })
+  const next = await start(1, { ...begin, afterRunId: run.id })
+  expect(next.data).toMatchObject({ number: 2 })
+  for (const status of ['running', 'needs_review'])
+    await builder('PATCH', `/runs/${next.data.id}`, { status })
+  await builder('POST', `${path}/stages/1/approve`, {})
+  expect(await admin('POST', '/agentic-team/assignments', work)).toMatchObject({
+    error: { code: 'conflict', message: expect.stringMatching(/ is done: there is nothing to begin\.$/) },
+  })
+})
+
 test('what waits for a member who has left waits for those who are there', async () => {
   const { admin, builder, add, id: projectId } = await agenticTeam()
   const { id } = await add('tester')

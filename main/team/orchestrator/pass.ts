@@ -145,7 +145,8 @@ async function carryOut(
   assignment: Assignment,
 ): Promise<boolean> {
   const step = follow(await situationOf(look, project, stage, run, assignment))
-  if (!step) return true
+  // Nothing tells of a computer that falls silent but another look.
+  if (!step) return !run?.drive || run.drive.memberId === look.memberId
   if (step.do === 'note') {
     const said = JSON.stringify(step.change)
     if (step.later && doubtful.get(assignment.id) !== said) {

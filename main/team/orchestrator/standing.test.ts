@@ -54,6 +54,24 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   ['done', 'is over', { assignment: WORKING }, 'done'],
 
   ['running', 'is worked on', { run: DRIVEN }, 'working in run_1'],
+  [
+    'running',
+    'was worked on by a computer that is gone',
+    { run: { ...DRIVEN, drive: { ...DRIVEN.drive, quietMs: 600_000 } }, assignment: WORKING },
+    'waits: The computer that works on it isn’t heard of any more. Assign it again to go on with it here.',
+  ],
+  [
+    'running',
+    'asks on another computer, which has told the service',
+    { run: { ...RUN, waitsFor: 'Your answers' }, assignment: WORKING },
+    'waits: Waiting for your answers.',
+  ],
+  [
+    'running',
+    'was paused on another computer',
+    { run: { ...RUN, waitsFor: 'Your help' }, assignment: WORKING, isPaused: true },
+    'nothing',
+  ],
   ['running', 'is worked on, as is known', { run: DRIVEN, assignment: WORKING }, 'nothing'],
   [
     'running',
@@ -107,6 +125,7 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   ['needs_review', 'was said otherwise', { assignment: worded('person', 'run_1') }, 'nothing'],
   ['needs_review', 'had a tool in its way', { assignment: worded('repair', 'run_1') }, `waits: ${REVIEW}`],
   ['failed', 'failed', { assignment: WORKING }, `waits: ${FAILED}`],
+  ['failed', 'was given again since', { assignment: { ...QUEUED, afterRunId: RUN.id } }, 'start'],
   [
     'failed',
     'failed after a question',

@@ -2,6 +2,7 @@
 // what has failed or was stopped waits for a person.
 
 import { waitsForInWords } from '../../../common/older-words'
+import { GONE_MS } from '../../../common/runs'
 import type { WaitsFor } from '../../../common/waits-for'
 import type { Project, Run, Stage } from '../../session/records'
 import { clip, uncapitalized } from '../notices'
@@ -53,6 +54,11 @@ const REVIEW = atStage('Waiting on a human to review and approve.')
 const FAILED = atStage('The stage failed — a human needs to look.')
 const STILL = atStage('The work stands still — a human needs to look.')
 const OPEN = atStage('Open the stage to start it.')
+const GONE: Wait = {
+  waitsFor: 'assignment',
+  waitingReason:
+    'The computer that works on it isn’t heard of any more. Assign it again to go on with it here.',
+}
 const STOPPED: Wait = {
   waitsFor: 'assignment',
   waitingReason: 'Somebody stopped this stage. Assign it again to go on.',
@@ -67,7 +73,11 @@ const waitsForOf = ({ status, waitsFor, waitingReason }: Assignment): WaitsFor |
 export function follow(s: Situation): Step | null {
   const { assignment, stage, run, here } = s
   const isWaiting = assignment.status === 'waiting_on_human'
+  const isGone = (run?.drive?.quietMs ?? 0) > GONE_MS && !here?.isWorking
   const isAtWork = Boolean(run?.drive) || here?.isWorking === true
+  // What was paused waits for its teammate, whatever its run may say.
+  const waits = here ? here.waits : s.isPaused ? null : run?.waitsFor
+  const isGivenAgain = assignment.status === 'queued' && assignment.afterRunId === stage.lastRunId
   const mayBegin = s.isOurs && !s.isPaused
   const note = (change: AssignmentPatch, later?: true): Step | null => {
     const none = { waitingReason: null, waitsFor: null }
@@ -87,12 +97,17 @@ export function follow(s: Situation): Step | null {
 
     case 'needs_review':
     case 'failed':
+      if (stage.status === 'failed' && isGivenAgain && s.isNext) {
+        if (!mayBegin) return null
+        if (s.hasStarter && !s.isTried) return { do: 'start' }
+      }
       if (isWaiting && waitsForOf(assignment) === 'person') return null
       return wait(stage.status === 'failed' ? FAILED : REVIEW)
 
     case 'running':
+      if (isGone) return wait(GONE)
       if (isAtWork) return note({ status: 'working' })
-      if (here?.waits) return wait(atStage(`Waiting for ${uncapitalized(here.waits)}.`))
+      if (waits) return wait(atStage(`Waiting for ${uncapitalized(waits)}.`))
       // Paused with its teammate, or given again since.
       if (assignment.status === 'queued') {
         if (!mayBegin) return null

@@ -40,7 +40,10 @@ export function refusedStart(
   }
   // Somebody may have begun, or stopped, the stage since the application has looked: it may have slept.
   const { afterRunId = stage.last_run_id } = asked.teammate ?? {}
-  if (asked.teammate && (stage.status !== 'not_started' || afterRunId !== stage.last_run_id)) {
+  // What has failed is tried again when somebody who knows of it has given it to the teammate anew.
+  const mayBegin =
+    stage.status === 'not_started' || (stage.status === 'failed' && Boolean(asked.teammate?.afterRunId))
+  if (asked.teammate && (!mayBegin || afterRunId !== stage.last_run_id)) {
     return { code: 'conflict', message: `Stage ${pad2(stage.number)} has gone on meanwhile.` }
   }
   const before = project.stages.find(
