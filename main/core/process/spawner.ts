@@ -96,7 +96,7 @@ const HEAR: Record<string, (child: SpawnedChild, ...values: never[]) => void> = 
 function startSpawner(): void {
   // What is set there for this process, such as a debugger's port, isn't for another, and makes its start longer.
   const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('NODE_')))
-  const started = spawn(process.execPath, ['-'], {
+  const started = spawn(process.execPath, ['--single-threaded', '-'], {
     env,
     // Ctrl+C in a terminal is for the application.
     detached: true,
