@@ -1,5 +1,6 @@
 // The pipeline file as it is on a project's base branch, and new versions of it there, whatever is checked out. A new
-// version is pushed before any local branch moves, so that one that the remote refuses leaves no trace.
+// version is pushed before any local branch moves, so that one that the remote refuses leaves no trace. Where it takes pull requests
+// alone, the version waits in one.
 
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -15,6 +16,8 @@ import {
   plumbing,
 } from '../../git'
 import type { Project } from '../../session/records'
+import { blobAt } from './blob-at'
+import { findProposal, type Proposal, propose } from './proposal'
 
 const { aheadBehind, git, localRef, must, remoteRef, tipsOf } = plumbing
 
@@ -42,7 +45,10 @@ export interface NewVersion {
   expected: string | null
 }
 
-export type Written = { status: 'written'; blob: string; commit: string } | { status: 'same' | 'changed' }
+export type Written =
+  | { status: 'written'; blob: string; commit: string }
+  | { status: 'same' | 'changed' }
+  | { status: 'proposed'; proposal: Proposal }
 
 /** Fails with `no_remote` or `no_base` where there is nothing to compare yet, else with `git_failed`. */
 export async function readBaseFile(project: FileProject, checkout: Checkout): Promise<Result<BaseFile>> {
@@ -80,9 +86,10 @@ export const writeBaseFile = (
 ): Promise<Written> =>
   lockedGit(checkout, async handle => {
     const base = await plumbing.resolveBase(handle, project.facts.branch)
-    const hash = ['hash-object', '-w', '--stdin', `--path=${PIPELINE_FILE_PATH}`]
-    const blob = (await must(handle, hash, { input: content })).trim()
+    const blob = await blobOf(handle, content)
     const text = commitMessage(project, digest, expected === null)
+    const known = await findProposal(handle, base, blob)
+    if (known) return { status: 'proposed', proposal: known }
     for (let pushes = 0; ; pushes++) {
       const parent = await placeToCommit(handle, base)
       const present = await blobAt(handle, parent)
@@ -92,8 +99,30 @@ export const writeBaseFile = (
         throw new GitError(`Couldn’t push ${base}: it keeps changing on the remote. Retry in a moment.`)
       }
       const commit = await commitOn(handle, parent, blob, text)
-      if (await publish(handle, base, commit)) return { status: 'written', blob, commit }
+      const published = await publish(handle, base, commit)
+      if (published === 'done') return { status: 'written', blob, commit }
+      if (published === 'protected' && handle.github) {
+        const title = text.split('\n', 1)[0] ?? ''
+        const version = { blob, title, commitOn: (parent: string) => commitOn(handle, parent, blob, text) }
+        return { status: 'proposed', proposal: await propose(handle, handle.github, base, version) }
+      }
     }
+  })
+
+const blobOf = async (handle: CheckoutHandle, content: string): Promise<string> => {
+  const hash = ['hash-object', '-w', '--stdin', `--path=${PIPELINE_FILE_PATH}`]
+  return (await must(handle, hash, { input: content })).trim()
+}
+
+/** Where this content waits for somebody to merge it, as far as that is known here. */
+export const waitingFor = (
+  project: FileProject,
+  checkout: Checkout,
+  content: string,
+): Promise<Proposal | null> =>
+  lockedGit(checkout, async handle => {
+    const base = await plumbing.resolveBase(handle, project.facts.branch)
+    return findProposal(handle, base, await blobOf(handle, content))
   })
 
 /** Where the base branch is furthest: here when the remote has nothing that this side lacks, else there. */
@@ -148,26 +177,26 @@ async function commitOn(handle: CheckoutHandle, parent: string, blob: string, te
   }
 }
 
-/** False when the remote has moved meanwhile. Refusals for any other reason are final. */
-async function publish(handle: CheckoutHandle, base: string, commit: string): Promise<boolean> {
+/** "late" when the remote has moved meanwhile. Refusals for any other reason are final. */
+async function publish(
+  handle: CheckoutHandle,
+  base: string,
+  commit: string,
+): Promise<'done' | 'late' | 'protected'> {
   const { remote } = await tipsOf(handle, base)
   const args = ['push', '--quiet', 'origin', `${commit}:${localRef(base)}`]
   const pushed = await git(handle, args, { timeoutMs: plumbing.PUSH_TIMEOUT_MS })
   if (pushed.code === 0) {
     await git(handle, ['update-ref', remoteRef(base), commit])
     await plumbing.catchUp(handle, base)
-    return true
+    return 'done'
   }
+  if (handle.github && plumbing.isProtected(pushed.stderr)) return 'protected'
   const offline = await plumbing.fetch(handle)
   if (offline || (await tipsOf(handle, base)).remote === remote) {
     throw new GitError(`Couldn’t push ${base}: ${plumbing.why(pushed)}`)
   }
-  return false
-}
-
-async function blobAt(handle: CheckoutHandle, commit: string): Promise<string | null> {
-  const entry = await must(handle, ['ls-tree', commit, '--', PIPELINE_FILE_PATH])
-  return /^\d+ blob (\w+)/.exec(entry)?.[1] ?? null
+  return 'late'
 }
 
 async function contentOf(handle: CheckoutHandle, blob: string): Promise<string> {

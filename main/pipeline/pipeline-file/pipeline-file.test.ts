@@ -1,7 +1,13 @@
 import { chmodSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
-import { gitProject } from '../../git/for-tests'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { mergePullRequest as mergeOnPage } from '../../../test/doubles/github/pull-requests'
+import { config, setConfig } from '../../core/config'
+import { ensureCheckout } from '../../git'
+import { gitProject, workTree } from '../../git/for-tests'
+import { testGitHub } from '../../git/github/for-tests'
+import { registerReposHandlers } from '../../git/repositories/handlers'
+import { setCloneRoot } from '../../git/repositories/settings'
 import { approveStage, patchRun, registerWorkspaceHandlers, startRun } from '../../session'
 import { must, strangeService } from '../../session/for-tests'
 import type { ProjectSource, TemplateInput } from '../../session/records'
@@ -213,4 +219,51 @@ test('a service that keeps no pipelines in repositories is left alone for a whil
   const requests = asked.length
   expect(await compare()).toMatchObject({ unsupported: true })
   expect(asked).toHaveLength(requests)
+})
+
+test('where the base branch takes pull requests alone, the file waits in one', async () => {
+  const { ask } = await testScreens(
+    registerWorkspaceHandlers,
+    registerPipelineHandlers,
+    registerPipelineFileHandlers,
+  )
+  must(await ask('workspace:resolve'))
+  const { pipelineApiUrl } = config()
+  const github = await testGitHub()
+  setConfig({ ...config(), pipelineApiUrl })
+  for (const [name, value] of Object.entries(github.env)) vi.stubEnv(name, value)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const doNothing = async () => {}
+  registerReposHandlers({ catchUp: doNothing, mirrorConnected: doNothing, mirrorDisconnected: doNothing })
+  const repository = await github.addRepository('acme/shop')
+  const { id } = await shop(ask)
+  const computer = async (name: string) => {
+    await setCloneRoot(join(github.folder, name))
+    const cloned = await ensureCheckout(id, 'acme/shop', { ...process.env })
+    if (!cloned.ok) throw new Error(cloned.message)
+    return workTree(cloned.checkout.path)
+  }
+  const compare = async () => must(await ask('pipeline:pipeline-file-state', id, true))
+
+  const ana = await computer('ana')
+  expect(await compare()).toMatchObject({ status: 'in_sync' })
+  repository.protectedBranches.add('main')
+  await repository.commit({ [FILE]: renamed(await repository.git('show', `main:${FILE}`)) })
+  const edited = await compare()
+  expect(edited).toMatchObject({ status: 'file_changed', error: null })
+  const before = ana.git('rev-parse', 'main')
+  const kept = must(await ask('pipeline:keep-plovin-pipeline', id, edited.file!.blob))
+  const waiting = { waitsAt: 'https://github.com/acme/shop/pull/1', busy: null, error: null }
+  expect(kept).toMatchObject(waiting)
+  expect(ana.git('rev-parse', 'main')).toBe(before)
+  const [pull] = repository.pullRequests
+  expect(pull).toMatchObject({ base: 'main', title: `chore(pipeline): update ${FILE}` })
+  expect(await repository.git('diff', '--name-only', 'main', pull!.head)).toBe(FILE)
+  expect(await compare()).toMatchObject({ status: 'file_changed', ...waiting })
+
+  await mergeOnPage(repository, pull!, { method: 'squash' })
+  const merged = await compare()
+  expect(merged).toMatchObject({ status: 'in_sync' })
+  expect(merged).not.toHaveProperty('waitsAt')
+  expect(repository.pullRequests).toHaveLength(1)
 })

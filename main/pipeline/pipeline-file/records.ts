@@ -21,6 +21,8 @@ export interface PipelineFileState {
   plan: ChangePlan | null
   synced: PipelineFileSync | null
   canWrite: boolean
+  /** The page of the pull request in which the project's pipeline waits to get into the file. */
+  waitsAt?: string
   /** What is being done right now. */
   busy: string | null
   error: string | null

@@ -6,8 +6,9 @@ import { type Checkout, findCheckout, isReadOnly } from '../../git'
 import { activeWorkspaceId, checkPipelineFile, getProject, pipelineFileWritten } from '../../session'
 import type { FileCheck, Project } from '../../session/records'
 import { issuesOf } from '../templates/issues'
-import { type BaseFile, readBaseFile, writeBaseFile } from './base-file'
+import { type BaseFile, readBaseFile, waitingFor, writeBaseFile } from './base-file'
 import { mayWrite } from './may-write'
+import type { Proposal } from './proposal'
 import type { PipelineFileState } from './records'
 import { blankState, publish, publishChange } from './states'
 
@@ -55,7 +56,8 @@ export async function runSync(projectId: string, keep?: SeenFile): Promise<Pipel
     }
     if (!check.ok) return end(check.error.message)
     const state = stateOf(project.data, checkout, file, check.data, await mayWrite())
-    if (!isToBeWritten(state, file, seen) || (!seen && isReadOnly(project.data))) return publish(state)
+    if (!isToBeWritten(state, file, seen) || (!seen && isReadOnly(project.data)))
+      return publish(await withProposal(state, project.data, checkout, check.data))
     const written = await write(state, project.data, checkout, file, check.data)
     if (written) return written
     seen = undefined
@@ -101,6 +103,26 @@ function isToBeWritten(
   return seen ? seen.blob === blob : status === 'missing' || status === 'project_changed'
 }
 
+/** What was decided about the file may be on its way there. */
+async function withProposal(
+  state: PipelineFileState,
+  project: Project,
+  checkout: Checkout,
+  { export: { content } }: FileCheck,
+): Promise<PipelineFileState> {
+  if (state.status === 'in_sync') return state
+  const proposal = await waitingFor(project, checkout, content)
+  return proposal?.isOpen ? proposed(state, proposal) : state
+}
+
+const proposed = (state: PipelineFileState, { isOpen, number, url }: Proposal): PipelineFileState =>
+  isOpen
+    ? { ...state, waitsAt: url }
+    : {
+        ...state,
+        error: `${state.base} changes by pull requests alone, and #${number}, which brings this project’s pipeline, was closed. Reopen it on GitHub and merge it.`,
+      }
+
 /** Null: the file or the project has changed meanwhile, and they have to be compared again. */
 async function write(
   state: PipelineFileState,
@@ -111,6 +133,8 @@ async function write(
 ): Promise<PipelineFileState | null> {
   publish({ ...state, busy: `Writing ${PIPELINE_FILE_PATH} on ${file.base}…` })
   const written = await writeBaseFile(project, checkout, { content, digest, expected: file.blob })
+  // The pipeline service isn't told: to everybody else the file that is still there would look like an edit.
+  if (written.status === 'proposed') return publish(proposed(state, written.proposal))
   if (written.status !== 'written') return null
   const noted = await pipelineFileWritten(project.id, digest, written.commit)
   if (!noted.ok) return null

@@ -25,6 +25,7 @@ export function PipelineFileCard({ state, refresh, ...rest }: PipelineFileCardPr
   const { online } = useConnectivity()
   const notice = fileNotice(state)
   if (!state || state.unsupported) return null
+  if (state.waitsAt && !state.busy) return <WaitingNote state={state} />
   if (notice) return <FileNoticeCard {...rest} state={state} notice={notice} refresh={refresh} />
   if (state.error && online) {
     return (
@@ -43,6 +44,16 @@ export function PipelineFileCard({ state, refresh, ...rest }: PipelineFileCardPr
   }
   return state.busy && <BusyLine text={state.busy} />
 }
+
+const WaitingNote = ({ state: { base, path, waitsAt } }: { state: PipelineFileState }) => (
+  <InlineAlert tone="info" title={`${path} waits in a pull request`}>
+    {base} is protected on GitHub: it gets this project’s pipeline once somebody merges{' '}
+    <a href={waitsAt} target="_blank" rel="noreferrer">
+      the pull request
+    </a>
+    .
+  </InlineAlert>
+)
 
 export const BusyLine = ({ text }: { text: string }) => (
   <StatusDot role="status" tone="accent" pulse title={text}>

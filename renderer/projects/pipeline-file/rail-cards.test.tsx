@@ -170,6 +170,18 @@ describe('the pipeline file', () => {
       />,
     )
     await expect.element(button('Retry')).toBeVisible()
+    const waitsAt = 'https://github.com/acme/shop/pull/1'
+    await screen.rerender(
+      <PipelineFileCard
+        project={project}
+        state={file({ waitsAt })}
+        onChanged={() => {}}
+        refresh={() => {}}
+      />,
+    )
+    await expect
+      .element(page.getByRole('link', { name: 'the pull request' }))
+      .toHaveAttribute('href', waitsAt)
   })
 
   test('is followed as it is compared, and compared again when the project’s pipeline changes', async () => {
