@@ -1,5 +1,7 @@
 // Builds the product's image, and sees whether its container answers: the way in which it will be deployed.
 
+import { composeServices } from '../../../../agents'
+import { readInside } from '../../../../git'
 import { CHECK_NAME } from '../../../build'
 import { type Found, finding, setupFinding } from '../../findings/finding'
 import { MISSING_RULE } from '../../findings/rules'
@@ -23,7 +25,13 @@ export const build: CheckDefinition = {
   tool: ({ dockerfile, node }) => (dockerfile || !node?.scripts.build ? 'Docker' : `${node.pm} run build`),
   async run(context) {
     const { dockerfile, packages, composeFile } = context.repo
-    if (dockerfile) return dockerBuild(context)
+    if (dockerfile) {
+      // Alone, it would miss its database.
+      const whole = await startTogether(context)
+      if (typeof whole === 'string') return dockerBuild(context)
+      const image = await dockerBuild(context, false)
+      return allOf([whole, image].map(outcome => ({ dir: '', outcome })))
+    }
     const images = packages.filter(part => part.dockerfile)
     if (!images.length) return withoutDockerfile(context)
     // They may need each other: only the compose file knows how they are started.
@@ -39,24 +47,30 @@ export const build: CheckDefinition = {
   },
 }
 
+/** As its deployment would, where a compose file builds something. A text: why it can't be told here. */
+async function startTogether(context: CheckContext): Promise<CheckOutcome | string> {
+  const { composeFile: file, root } = context.repo
+  const text = file && (await readInside(root, file).catch(() => null))
+  if (!file || !text || !composeServices(text).some(service => service.build)) return ''
+  const { bin, error } = await dockerReady(context)
+  if (error !== null) return error
+  const tried = await tryCompose(context, dockerIn(context, bin), bin, file)
+  if (typeof tried === 'string') return tried
+  const config = configOf(context, 'Docker', { files: [file] })
+  return { tool: 'Docker', config, ...tried, output: { ...emptyOutput(), stats: tried.stats ?? [] } }
+}
+
 /** What the images of several folders can't say of the whole. */
 async function together(context: CheckContext, images: readonly RepoFacts[]): Promise<CheckOutcome> {
   const { composeFile } = context.repo
-  const { bin, error } = await dockerReady(context)
-  const tried =
-    composeFile && error === null
-      ? await tryCompose(context, dockerIn(context, bin), bin, composeFile)
-      : (error ?? '')
-  if (typeof tried !== 'string') {
-    const config = configOf(context, 'Docker', { files: [composeFile!] })
-    return { tool: 'Docker', config, ...tried, output: { ...emptyOutput(), stats: tried.stats ?? [] } }
-  }
+  const tried = await startTogether(context)
+  if (typeof tried !== 'string') return tried
   const folders = images.map(({ dir }) => dir).join(', ')
   const found = composeFile
     ? setupFinding(
         'compose',
         `The images are built here, and started together only by stage 08 (${composeFile})`,
-        `${tried && `Here it isn’t: ${tried}. `}Dismiss this to go on: that counts for later runs, too.`,
+        `${tried && `Here it isn’t: ${tried.replace(/\.$/, '')}. `}Dismiss this to go on: that counts for later runs, too.`,
         'low',
       )
     : finding({

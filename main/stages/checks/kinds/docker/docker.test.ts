@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { stringify } from 'yaml'
 import { findCompose } from '../../../../../scripts/compose.mjs'
 import { describeOnHost } from '../../../../../test/deploy-host'
 import { testContext, testProduct } from '../../for-tests'
@@ -80,7 +81,7 @@ await describeOnHost('with a real engine', ({ engine }) => {
           web: { build: './web', ports: ['80:3000'], restart: 'always', depends_on: ['api'] },
         }
         const files = { 'api/Dockerfile': dockerfile(api), 'web/Dockerfile': dockerfile(web), ...example }
-        const root = testProduct({ ...files, 'compose.yaml': { services: compose } })
+        const root = testProduct({ ...files, 'compose.yaml': stringify({ services: compose }) })
         const { context } = await testContext(root, { shellEnv: engine.env })
         const { status, summary, findings } = await build.run(context)
         return [status, summary.split(' · ')[0], findings.map(({ rule, title }) => `${rule}: ${title}`)]
@@ -100,6 +101,18 @@ await describeOnHost('with a real engine', ({ engine }) => {
         expect.stringContaining('only by stage 08'),
         [expect.stringMatching(/^plovin\.setup\.compose/)],
       ])
+      // A product with one image may need others, too.
+      const needy = `require('http').get('http://store:3000', () => { ${server(200)} }).on('error', () => process.exit(1))`
+      const services = {
+        web: { build: '.', ports: ['80:3000'], depends_on: ['store'], restart: 'always' },
+        store: { image: 'node:22-slim', command: ['node', '-e', server(200)], expose: [3000] },
+      }
+      const files = { Dockerfile: dockerfile(needy, 'EXPOSE 3000'), 'compose.yaml': stringify({ services }) }
+      const { context } = await testContext(testProduct(files), { shellEnv: engine.env })
+      expect(await build.run(context)).toMatchObject({
+        ...{ status: 'passed', findings: [] },
+        summary: expect.stringMatching(/^store, web run together; .* · Image built$/),
+      })
       expect(containers()).toEqual([])
       expect(engine.docker('network', 'ls', '--quiet', '--filter', 'name=plovin')).toBe('')
     },
