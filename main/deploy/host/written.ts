@@ -43,6 +43,19 @@ export async function writtenOutside(
   return [...found.stdout.split('\n').filter(Boolean), ...files.slice(MOST_LOOKED_AT)]
 }
 
+/** Those that no other container has. Without this one, nobody would find them again. Throws where that can't be told. */
+export async function ownVolumes(
+  context: Parameters<typeof onHost>[0],
+  container: string,
+): Promise<string[]> {
+  const volumes = `{{range .Mounts}}{{if eq .Type "volume"}}{{println .Name}}{{end}}{{end}}`
+  const look = `all=$(docker container inspect --format '${volumes}' ${shellQuoted(container)}) || exit 1
+for volume in $all; do [ "$(docker ps -aq --filter volume="$volume" | wc -l)" -gt 1 ] || echo "$volume"; done`
+  const { code, stdout, stderr } = await onHost(context, look, { echo: false })
+  if (code !== 0) throw new Error(`docker inspect ${container}: ${tail(stderr, 1)}`)
+  return stdout.split('\n').filter(Boolean)
+}
+
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/')) || '/'
 
 /** Where it is stored, whichever orders or days have folders of their own there by now. */

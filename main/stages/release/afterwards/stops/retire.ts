@@ -5,7 +5,7 @@ import { ROLLBACK_DAYS } from '../../../../core/bridge/release'
 import { getShellEnv, shellQuoted } from '../../../../core/process'
 import { type HostContainer, type HostContext, listContainers } from '../../../../deploy/host/containers'
 import { onHost } from '../../../../deploy/host/on-host'
-import { writtenOutside } from '../../../../deploy/host/written'
+import { ownVolumes, writtenOutside } from '../../../../deploy/host/written'
 import { listDeployments } from '../../../../deploy/service'
 import { readIndex } from '../../record/index-file'
 import type { ContainerStop } from './stops'
@@ -67,8 +67,10 @@ async function removeForgotten(
   })
   for (const name of old) {
     // Nobody has that anywhere else.
-    const written = await writtenOutside(context, name).catch(() => null)
-    if (!written || written.length) continue
+    const own = await Promise.all([writtenOutside(context, name), ownVolumes(context, name)]).catch(
+      () => null,
+    )
+    if (!own || own.flat().length) continue
     const files = ['.env', '.env.sh'].map(end => `"$HOME"/.plovin/${shellQuoted(name + end)}`)
     await onHost(context, `docker rm ${shellQuoted(name)} && rm -f ${files.join(' ')}`, { echo: false })
   }

@@ -84,10 +84,12 @@ await describeOnHost('earlier versions', host => {
     await stopped
     expect(running()).toEqual(['three'])
 
-    // Nobody can go back so far any more.
+    // Nobody can go back so far any more. An earlier application has given this one a volume that is nobody else's.
+    const labels = ['--label', `plovin.project=${t.id}`, '--label', 'plovin.environment=production']
+    docker('create', '--name', 'orders', ...labels, '-v', '/data', 'node:22-slim', 'node')
     t.proxy.hosts[0]!.enabled = false
     scheduleStop(r, 'three', false)
     await runStops(later + 8 * 24 * HOUR_MS)
-    expect(docker('ps', '--all', '--format', '{{.Names}} {{.State}}')).toBe('three exited')
+    expect(docker('ps', '--all', '--format', '{{.Names}} {{.State}}')).toBe('orders created\nthree exited')
   })
 })
