@@ -31,7 +31,7 @@ export const entryFor = (deployment: Deployment, more: Partial<ReleaseEntry['pla
   const names = { version, image: `acme/shop:${version}`, container: `plovin-shop-production-${version}` }
   return {
     plan: planFor(deployment, { ...names, hostname: ADDRESS, ...more }),
-    ...{ config: CONFIG, applied: null, redeploy: false },
+    ...{ config: CONFIG, applied: null, redeploy: false, called: null },
   }
 }
 

@@ -103,6 +103,8 @@ export interface ReleaseEntry {
   applied: Applied | null
   /** The live version once more, with another setup. */
   redeploy: boolean
+  /** What its notes call it: “v1.5.0”. */
+  called: string | null
 }
 
 export type ReleaseMode = 'deploy' | 'redeploy' | 'retry' | 'rollback'
@@ -221,6 +223,8 @@ export type ReleaseStepView = Omit<DeployStepView, 'startedAt' | 'lines'>
 export interface ReleaseView {
   deploymentId: string
   version: string
+  /** “v1.5.0”, where its notes have given it a number. */
+  called: string | null
   image: string | null
   result: 'in_progress' | 'succeeded' | 'failed' | 'rolled_back'
   /** The version that a rollback went back to. */
@@ -260,7 +264,7 @@ export interface Stage10View extends StageView {
     hostname: string | null
     url: string | null
     /** What the address leads to, asked at the proxy; what the records say, while that can't be asked. */
-    live: { version: string; at: string | null; by: string | null } | null
+    live: { version: string; called: string | null; at: string | null; by: string | null } | null
     /** What "Roll back" brings back, whatever the stage's phase. Its deployment's id goes back with the click. */
     previous: {
       version: string

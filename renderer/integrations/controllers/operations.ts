@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { ConnectionTestResult } from '../../../main/integrations/answers'
-import { apiCacheKey, ask, useApi, writeApiCache } from '../../ui/data'
+import { apiCacheKey, ask, NO_ANSWER, useApi, writeApiCache } from '../../ui/data'
 
 interface ToolState<Operation extends string> {
   busy: Operation | null
@@ -78,7 +78,7 @@ export function useToolOperations<Status, Operation extends string>({
       canceled.current = false
       found.clearError()
       change({ busy, error: null, blocked: false, notice: null })
-      const result = await ask(request, 'Something went wrong talking to the executor.')
+      const result = await ask(request, NO_ANSWER)
       if (result.ok) await done(result.data)
       else if (!canceled.current)
         change({ error: result.error.message, blocked: result.error.code === 'busy' })

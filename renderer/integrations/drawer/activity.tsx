@@ -63,8 +63,15 @@ const Titled = ({ title, children }: { title: string; children: ReactNode }) => 
   </section>
 )
 
-export function Configuration({ row: { config, tokenExpiry, status } }: { row: IntegrationRow }) {
-  const items = Object.entries(config).map(([key, value]) => ({
+export interface ConfigurationProps {
+  row: IntegrationRow
+  /** The program on this computer isn’t signed in any more, whatever was noted when it was connected. */
+  signedOut: boolean
+}
+
+export function Configuration({ row: { config, tokenExpiry, status }, signedOut }: ConfigurationProps) {
+  const known = Object.entries(config).filter(([key]) => !(signedOut && key === 'auth'))
+  const items = known.map(([key, value]) => ({
     key: CONFIG_LABEL[key] ?? key,
     value,
     mono: true,

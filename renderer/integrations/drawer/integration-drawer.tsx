@@ -143,7 +143,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
           {active.notice.text}
         </InlineAlert>
       )}
-      <Configuration row={row} />
+      <Configuration row={row} signedOut={local.status?.auth.state === 'signed_out'} />
       <RecentCalls calls={row.recentCalls} />
       {(registered || Boolean(checks.data?.length)) && <Checks checks={checks} />}
       {(registered || (setup === 'cli' && ready)) && (

@@ -78,7 +78,7 @@ export function cardView(
         status: stageStatuses[number - 1] ?? 'not_started',
         line: `${progress(activity)} · ${when}`,
         lineTone: 'normal',
-        detail: tools ? `${tools.connected}/${tools.total} tools healthy` : counted(total, 'stage'),
+        detail: tools ? `${counted(tools.connected, 'tool')} connected` : counted(total, 'stage'),
         action: open,
       }
   }

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { DEFAULT_MCP_PREFS } from '../../../main/core/bridge/mcp-server'
 import type { McpActivity } from '../../../main/mcp-support/records'
 import { useCopied } from '../../ui/data'
-import { when } from '../../ui/format'
+import { formatWhen } from '../../ui/format'
 import { Button, Field, Input, List, ListRow, SettingsSection, Toast } from '../../ui/kit'
 import { SettingsPage } from '../page'
 import { SwitchRow, SwitchRows } from '../switch-row'
@@ -116,7 +116,7 @@ export function McpServerSettingsScreen() {
         </SettingsSection>
         <SettingsSection
           title="Recent activity"
-          description="The last tools/call on this computer. Arguments are not stored."
+          description="What assistants have asked for last on this computer, without the details."
         >
           {activity.length ? <Activity calls={activity} /> : <p className={styles.none}>Nothing yet.</p>}
         </SettingsSection>
@@ -205,7 +205,7 @@ const Activity = ({ calls }: { calls: McpActivity[] }) => (
         name={`${tool} · ${client}`}
         detail={OUTCOME[outcome]}
         detailTone={OUTCOME_TONE[outcome]}
-        time={when(at)}
+        time={formatWhen(at)}
       />
     ))}
   </List>

@@ -56,8 +56,8 @@ test('a new secret keeps every line of its value; a refusal keeps what was typed
   await value.fill('-----BEGIN-----\nabc\n-----END-----')
   expect(getComputedStyle(value.element()).getPropertyValue('-webkit-text-security')).toBe('disc')
   await expect.element(button('Encrypt and save')).toBeDisabled()
-  await page.getByRole('checkbox', { name: 'Stage 08' }).click()
-  await page.getByRole('checkbox', { name: 'Stage 06' }).click()
+  await page.getByRole('checkbox', { name: '08 ·' }).click()
+  await page.getByRole('checkbox', { name: '06 ·' }).click()
   await expectAccessible()
   await value.click()
   await userEvent.keyboard('{Enter}')
@@ -88,7 +88,7 @@ test('a value is rotated with its stages only when they changed, and deleted aft
   for (const more of [false, true]) {
     await button('Rotate STRIPE_SECRET_KEY').click()
     await userEvent.keyboard('sk_live_12345')
-    if (more) await page.getByRole('checkbox', { name: 'Stage 01' }).click()
+    if (more) await page.getByRole('checkbox', { name: '01 ·' }).click()
     await button('Rotate').click()
     await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   }

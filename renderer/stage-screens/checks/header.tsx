@@ -6,7 +6,7 @@ import { useMemberName } from '../../projects/pipeline/stages/members'
 import { gateText } from '../../projects/pipeline/stages/rules'
 import { duration, formatCost } from '../../ui/format'
 import { Badge, type HeaderItem, StatusPill } from '../../ui/kit'
-import { approvalNote, Elapsed, StageHead, shortSha } from '../common'
+import { approvalNote, approvalPhrase, Elapsed, StageHead, shortSha, unlockedPhrase } from '../common'
 import { GateSummary } from './panel/gate-summary'
 import styles from './stage07-screen.module.css'
 
@@ -50,6 +50,16 @@ function useStarter(run: Run | null): HeaderItem {
   return { icon: User, label: `Triggered by ${name ?? 'a member'}` }
 }
 
+/** What the approval waits for, or leads to. */
+export function gateNote(
+  { phase, gateReasons }: Pick<Stage07View, 'phase' | 'gateReasons'>,
+  next: Stage | null,
+  canApprove: boolean,
+): string {
+  if (phase === 'approved') return unlockedPhrase(next)
+  return phase === 'ready' ? approvalPhrase(next, canApprove) : gateReasons.join(' ')
+}
+
 export function Header07({ state, next }: { state: Stage07View; next: Stage | null }) {
   const { stage, phase, run, checks, counts, commit, costUsd } = state
   const begun = run !== null && (phase !== 'not_started' || checks.length > 0)
@@ -88,9 +98,13 @@ export function Header07({ state, next }: { state: Stage07View; next: Stage | nu
             ]
           : []
       }
-      gate={() =>
+      gate={({ canApprove }) =>
         checks.length > 0
-          ? { role: 'group', 'aria-label': 'Gate summary', children: <GateSummary counts={counts} /> }
+          ? {
+              role: 'group',
+              'aria-label': 'Gate summary',
+              children: <GateSummary counts={counts} note={gateNote(state, next, canApprove)} />,
+            }
           : null
       }
     />

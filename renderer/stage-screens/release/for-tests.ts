@@ -169,7 +169,8 @@ export const releaseOf = (
   createdAt: string,
   more: Partial<ReleaseView> = {},
 ): ReleaseView => ({
-  ...{ deploymentId: `dep_${number}`, version, image: `halden/tidewatch:${version}`, createdAt },
+  ...{ deploymentId: `dep_${number}`, version, called: null, createdAt },
+  image: `halden/tidewatch:${version}`,
   ...{ result: 'succeeded', rollbackOf: null, by: 'mbr_ines1234', finishedAt: createdAt },
   ...more,
 })
@@ -184,7 +185,7 @@ const stage = (more: Parameters<typeof stageOf>[1] = {}) =>
     ...more,
   })
 
-const live = ({ version, createdAt, by }: ReleaseView) => ({ version, at: createdAt, by })
+const live = ({ version, called, createdAt, by }: ReleaseView) => ({ version, called, at: createdAt, by })
 
 /** The first release has gone out, and the next one could. */
 export function view10(more: Partial<Stage10View> = {}): Stage10View {

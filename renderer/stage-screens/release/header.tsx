@@ -19,7 +19,7 @@ import {
 } from 'lucide-react'
 import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage10View } from '../../../main/stages/release/records'
-import { OS, pad2, when } from '../../ui/format'
+import { formatWhen, OS, pad2 } from '../../ui/format'
 import {
   Badge,
   Button,
@@ -110,7 +110,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
         ? {
             icon: Hand,
             title: preflightPassed ? 'Pre-flight passed · waiting for you' : 'Pre-flight is under way',
-            description: `Production deploys never start automatically. Confirm below${back}.`,
+            description: `Production deploys never start automatically: “Deploy to production” asks you to confirm${back}.`,
           }
         : {
             icon: Hand,
@@ -143,7 +143,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
           }
         : {
             icon: CalendarClock,
-            title: `Scheduled for ${when(schedule?.at)}`,
+            title: `Scheduled for ${formatWhen(schedule?.at)}`,
             description: `It deploys at that time with Plovin open on ${OS.thisDevice}.`,
           }
     case 'running':
@@ -164,7 +164,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
       const { live, previous, url, hostname } = production
       return {
         ...{ icon: BadgeCheck, tone: 'success' },
-        title: `${live?.version ?? 'The release'} is in production`,
+        title: `${live?.called ?? live?.version ?? 'The release'} is in production`,
         description: (
           <>
             <p>

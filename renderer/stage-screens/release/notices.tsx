@@ -2,7 +2,7 @@
 import { CalendarClock, RefreshCw, Rocket, X } from 'lucide-react'
 import { CONFIRM_WORD } from '../../../common/deployments'
 import type { PostValidation, Stage10View } from '../../../main/stages/release/records'
-import { OS, when } from '../../ui/format'
+import { formatWhen, OS } from '../../ui/format'
 import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { SetupProblem, WayOn } from '../common'
@@ -114,8 +114,8 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
       icon={CalendarClock}
       title={
         overdue
-          ? `The release scheduled for ${when(at)} didn’t run`
-          : `${version} deploys to production at ${when(at)}`
+          ? `The release scheduled for ${formatWhen(at)} didn’t run`
+          : `${version} deploys to production at ${formatWhen(at)}`
       }
       actions={
         <StageActionsGuard allow="canDeploy">

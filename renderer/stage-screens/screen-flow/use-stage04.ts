@@ -2,7 +2,7 @@
 import { useState } from 'react'
 import type { Failure, Result } from '../../../main/core/result'
 import type { ImportInput, ScreenScope, Stage04View } from '../../../main/stages/design/screen-flow/records'
-import { ask } from '../../ui/data'
+import { ask, NO_ANSWER } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'
 
 export interface PickedPen {
@@ -28,8 +28,6 @@ export interface Stage04Handle extends StageHandle<Stage04View> {
   pickPen: () => Promise<Result<PickedPen | null>>
   cancel: () => void
 }
-
-const NO_ANSWER = 'Something went wrong talking to the executor.'
 
 export function useStage04(projectId: string): Stage04Handle {
   const bridge = () => window.plovin!.stage04

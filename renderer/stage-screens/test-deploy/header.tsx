@@ -38,6 +38,8 @@ export function Header08({ state }: { state: Stage08View }) {
             <Badge variant="running" label="Being fixed" />
           ) : phase === 'interrupted' && !early ? (
             <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+          ) : early && phase === 'live' ? (
+            <Badge variant="done" label="Preview is live" />
           ) : (
             <Badge variant={badgeOf(state)} />
           )}
@@ -114,7 +116,7 @@ function timeOf({ phase, working, run, deployment }: Stage08View): ReactNode {
   if (phase !== 'waiting') return null
   return (
     <>
-      Waiting since <Ago at={createdAt} />
+      Queued <Ago at={createdAt} />
     </>
   )
 }

@@ -1,7 +1,7 @@
 /** Which merged phases can be looked at in the test environment, for the screen of the stage that builds them. */
 import { useState } from 'react'
 import type { PhaseDeploy } from '../../../main/stages/test-deploy/records'
-import { ask, useApi } from '../../ui/data'
+import { ask, NO_ANSWER, useApi } from '../../ui/data'
 
 export interface PhaseDeploys {
   /** By the phase’s number. */
@@ -33,10 +33,7 @@ export function usePhaseDeploys(projectId: string, enabled: boolean): PhaseDeplo
     starting,
     async deploy(phase) {
       setStarting(phase)
-      const answer = await ask(
-        () => stage08.deployPhase(projectId, phase),
-        'Something went wrong talking to the executor.',
-      )
+      const answer = await ask(() => stage08.deployPhase(projectId, phase), NO_ANSWER)
       setStarting(null)
       if (answer.ok) {
         set(answer.data)

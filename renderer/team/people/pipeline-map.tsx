@@ -72,7 +72,7 @@ export const PipelineMap = memo(function PipelineMap({ projects, members, onOpen
           <table
             aria-label="Projects by stage"
             className={styles.grid}
-            style={{ minWidth: 220 + columns.length * 80 }}
+            style={{ minWidth: 200 + columns.length * 60 }}
           >
             <thead>
               <tr>

@@ -40,6 +40,7 @@ export {
   ask,
   type Loaded,
   type LoadOptions,
+  NO_ANSWER,
   plain,
   type Settled,
   settle,

@@ -18,6 +18,8 @@ import { reuse } from './reuse'
 import { useStable } from './stable'
 import { usePolling } from './timers'
 
+/** The main process didn’t take what was asked of it. */
+export const NO_ANSWER = 'Plovin didn’t answer. Try again.'
 const NO_DATA = 'Couldn’t load the data.'
 
 /** The answer to a request; one that never comes is a failure with this message. */

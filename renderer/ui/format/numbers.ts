@@ -19,13 +19,7 @@ export const counted = (count: number, one: string, many = `${one}s`) =>
 /** One decimal, or none where it would be zero. */
 const short = (number: number) => String(Math.round(number * 10) / 10)
 
-/** 12k; 1.25M: beside a run. */
-export function tokenCount(tokens: number) {
-  if (tokens >= 1e6) return `${Number((tokens / 1e6).toFixed(2))}M`
-  return tokens >= 1000 ? `${Math.round(tokens / 1000)}k` : String(tokens)
-}
-
-/** 12K; 1.3M; 1.0B: in metrics. */
+/** 12K; 1.3M; 1.0B */
 export function formatTokens(tokens: Amount) {
   if (tokens == null) return '—'
   if (tokens >= 1e9) return `${(tokens / 1e9).toFixed(1)}B`
@@ -33,10 +27,7 @@ export function formatTokens(tokens: Amount) {
   return tokens >= 1000 ? `${Math.round(tokens / 1000)}K` : String(Math.round(tokens))
 }
 
-/** US$1.50: what a run cost. Nothing is said of what cost nothing. */
-export const formatCost = (usd: Amount) => (usd && usd > 0 ? `US$${usd.toFixed(2)}` : null)
-
-/** $1,234.50; $1,235 when whole; <$0.01: in metrics. */
+/** $1,234.50; $1,235 when whole; <$0.01 */
 export function formatUsd(usd: Amount, whole = false) {
   if (usd == null) return '—'
   if (!whole && usd > 0 && usd < 0.005) return '<$0.01'
@@ -44,30 +35,19 @@ export function formatUsd(usd: Amount, whole = false) {
   return `$${usd.toLocaleString('en-US', { minimumFractionDigits: digits, maximumFractionDigits: digits })}`
 }
 
-const KB = 1024
-const MB = KB * KB
+/** What a run cost. Nothing is said of what cost nothing. */
+export const formatCost = (usd: Amount) => (usd && usd > 0 ? formatUsd(usd) : null)
 
-/** Of artifacts: 1023 B; 1.0 KB; 1.0 MB. */
+const SIZES = ['B', 'KB', 'MB', 'GB']
+
+/** 1023 B; 1.5 KB; 12 MB: a decimal only where it tells something. */
 export function formatBytes(bytes: Amount) {
   if (bytes == null || !(bytes >= 0)) return '—'
-  if (bytes < KB) return `${bytes} B`
-  return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
-}
-
-/** Of deliverables: 1.5 KB; 2 KB. */
-export const kb = (bytes: number) => (bytes < KB ? `${bytes} B` : `${short(bytes / KB)} KB`)
-
-/** Of attachments: 2 KB; 1.0 MB. */
-export function sizeLabel(bytes: number) {
-  if (bytes < KB) return `${bytes} B`
-  return bytes < MB ? `${Math.round(bytes / KB)} KB` : `${(bytes / MB).toFixed(1)} MB`
-}
-
-/** Of an update's installer: 1.5 MB; 10 MB. */
-export function updateSize(bytes: Amount) {
-  if (!bytes || !(bytes > 0)) return null
-  if (bytes < MB) return bytes < KB ? `${bytes} B` : `${Math.round(bytes / KB)} KB`
-  return `${bytes < 10 * MB ? short(bytes / MB) : Math.round(bytes / MB)} MB`
+  let size = bytes
+  let unit = 0
+  // 1023.6 KB would be written as 1024.
+  for (; Math.round(size) >= 1024 && unit < SIZES.length - 1; unit++) size /= 1024
+  return `${size < 10 && unit > 0 ? short(size) : Math.round(size)} ${SIZES[unit]}`
 }
 
 /** Of a disk, in its makers' units: 9.5 GB free; 120 GB free; 1.2 TB free. */

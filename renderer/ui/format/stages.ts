@@ -1,5 +1,5 @@
 /** How stages, runs and projects are worded, and which screen a stage has. */
-import { type KindsThatMake, kindOf, traitsOf } from '../../../common/stage-kinds'
+import { type KindsThatMake, kindOf, STAGE_KINDS, traitsOf } from '../../../common/stage-kinds'
 import type {
   Project,
   ProjectCard,
@@ -9,11 +9,16 @@ import type {
   StageKind,
   StageStatus,
 } from '../../../main/session/records'
+import { pad2 } from './numbers'
 import { formatDate } from './time'
 
 type StageRef = Parameters<typeof kindOf>[0]
 
 export const hasStageScreen = (stage: StageRef) => traitsOf(kindOf(stage)) !== undefined
+
+/** “06 · Implementation”, where no project says how it calls its stages. */
+export const usualStage = (number: number) =>
+  [pad2(number), traitsOf(STAGE_KINDS[number - 1])?.usual.name].filter(Boolean).join(' · ')
 
 /** Where a stage is worked on; the pipeline, for one without a screen of its own. */
 export const stagePath = (stage: StageRef | null | undefined) =>

@@ -43,9 +43,6 @@ export function formatDateTime(time: Time, withYear = true) {
 /** Mar 5, 14:07; Mar 5, 2026, 14:07 */
 export const formatWhen = (time: Time, withYear = false) => (withYear ? dayYearAndClock : dayAndClock)(time)
 
-/** Jan 5, 03:04:05 PM */
-export const when = pattern({ ...DAY, ...CLOCK, second: '2-digit', hourCycle: 'h12' })
-
 /** 09:05:03 */
 export const clockWithSeconds = pattern({ ...CLOCK, second: '2-digit' })
 

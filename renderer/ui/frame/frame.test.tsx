@@ -141,15 +141,15 @@ test('the tools are summed up by what is most urgent', () => {
   } as const
   expect(healthTexts(summary, true)).toEqual({
     title: 'Connected tools',
-    count: '3/48',
-    note: { tone: 'neutral', text: '45 not connected' },
+    count: '3',
+    note: null,
   })
   expect(healthTexts({ ...summary, mostUrgent: urgent }, true).note).toEqual({
     tone: 'danger',
     text: 'Cloudflare is unreachable',
   })
   expect(healthTexts(null, true).note).toBeNull()
-  expect(healthTexts(summary, false)).toMatchObject({ title: 'Offline', count: '—/48' })
+  expect(healthTexts(summary, false)).toMatchObject({ title: 'Offline', count: '—' })
 })
 
 test('presence follows the stage, and stays when the user looks elsewhere', () => {

@@ -59,11 +59,15 @@ export function newEntry(
   }
   // The repository's workflow has variables of its own.
   const applied = route === 'github_actions' ? null : appliedBy(setupForSteps(r), null)
-  return { plan: plans[route](), config, applied, redeploy }
+  const called = redeploy ? liveRelease(r)?.entry?.called : r.notes?.version
+  return { plan: plans[route](), config, applied, redeploy, called: called ?? null }
 }
 
 /** Goes on with what was begun, where and how the setup says now. */
-export function entryAgain(r: Stage10Memory, { plan, applied, redeploy }: ReleaseEntry): ReleaseEntry {
+export function entryAgain(
+  r: Stage10Memory,
+  { plan, applied, redeploy, called }: ReleaseEntry,
+): ReleaseEntry {
   const { config, testSetup, host } = r
   if (!config) throw new Error('Set up the production address first.')
   const isDocker = plan.route === 'docker'
@@ -72,7 +76,7 @@ export function entryAgain(r: Stage10Memory, { plan, applied, redeploy }: Releas
     forwardHost: testSetup?.forwardHost || host?.host || '',
     host: host ? hostLabel(host) : '',
   }
-  return { plan: { ...plan, ...place, hostname: config.hostname }, config, applied, redeploy }
+  return { plan: { ...plan, ...place, hostname: config.hostname }, config, applied, redeploy, called }
 }
 
 type Place = Pick<ReleaseEntry['config'], (typeof PLACE)[number]>
@@ -87,7 +91,7 @@ export function placeNow(r: Stage10Memory): Place | null {
 
 /** The version of an earlier release, just as it was, where production is now. */
 export function entryBack(
-  { plan, config, applied }: ReleaseEntry,
+  { plan, config, applied, called }: ReleaseEntry,
   deploymentId: string,
   place: Place | null,
 ): ReleaseEntry {
@@ -95,7 +99,7 @@ export function entryBack(
   const { hostname } = moved
   return {
     plan: { ...structuredClone(plan), hostname, deploymentId, previous: null, changes: [], alone: undefined },
-    ...{ config: { ...config, ...moved }, applied, redeploy: false },
+    ...{ config: { ...config, ...moved }, applied, redeploy: false, called },
   }
 }
 

@@ -109,6 +109,7 @@ const Entry = z.object({
     })
     .nullable(),
   redeploy: z.boolean(),
+  called: Text.nullable().default(null),
 } satisfies Forms<ReleaseEntry>)
 
 /** Null: it isn't one, or not of this deployment. */

@@ -17,7 +17,7 @@ export function releaseStep(all: Given): TestRelease {
   return Object.assign(step, {
     ...{ environment: 'production' as const, mode, notes, migrationCommand, testPorts },
     entry: {
-      ...{ plan: step.plan, applied: null, redeploy: mode === 'redeploy' },
+      ...{ plan: step.plan, applied: null, redeploy: mode === 'redeploy', called: null },
       config: {
         ...{ hostname, dnsTarget: '', dnsTargetFrom: 'route' as const, defaultDnsTarget: null },
         ...{ proxied: false, smokePaths: [...smokePaths], migrationCommand: null },

@@ -83,6 +83,9 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
     const now = live === null ? '' : ` ${live} is live again.`
     return `${version} takes the live version’s ports: visitors may have seen it, or nothing, for a while.${now}`
   }
+  if (newest.steps.some(({ key, status }) => key === 'configure_proxy' && status === 'succeeded')) {
+    return `Visitors may have seen ${version} for a moment${live === null ? '' : `: ${live} is live again`}.`
+  }
   return `Nothing new was exposed${live === null ? '' : `: ${live} is still live`}.`
 }
 

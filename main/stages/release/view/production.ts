@@ -39,6 +39,7 @@ export function productionOf(r: Stage10Memory, route: DeployRoute): Stage10View[
         ? null
         : {
             version,
+            called: live?.entry?.called ?? null,
             at: live?.deployment.finishedAt ?? environment?.lastDeployedAt ?? null,
             by: live?.deployment.triggeredBy ?? null,
           },
@@ -81,7 +82,8 @@ export function releaseOf(r: Stage10Memory, deployment: Deployment): ReleaseView
   const { id, result, triggeredBy, createdAt, finishedAt, rollbackTargetDeploymentId: to } = deployment
   const target = r.deployments.find(each => each.id === to)
   return {
-    ...{ deploymentId: id, version: versionOf(r, deployment), image: r.entries[id]?.plan.image ?? null },
+    ...{ deploymentId: id, version: versionOf(r, deployment), called: r.entries[id]?.called ?? null },
+    image: r.entries[id]?.plan.image ?? null,
     ...{ result, rollbackOf: to && (target ? versionOf(r, target) : '—'), by: triggeredBy },
     ...{ createdAt, finishedAt },
   }

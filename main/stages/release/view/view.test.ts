@@ -199,6 +199,12 @@ test.each<[string, Partial<Stage10Memory>, RegExp]>([
   expect(leftovers).toEqual([])
 })
 
+test('a version that fails behind the switch was there for visitors to see', () => {
+  const late = release('v3', { at: 'smoke_test', status: 'failed' })
+  const { outcome } = view(memory({ deployments: [late, v2], live: running('v2') }))
+  expect(outcome?.body).toContain('Visitors may have seen v3 for a moment: v2 is live again.')
+})
+
 test('whoever cancels a release in the middle of its migrations hears that they go on', () => {
   const canceled = release('v3', { at: 'push' })
   const { id: deploymentId } = canceled

@@ -17,8 +17,10 @@ export const toolName = (r: Stage08Memory, toolId: string): string =>
   NAMES.get(toolId) ?? integration(r, toolId)?.name ?? toolId
 
 /** The steps do with this computer's grant, whether the workspace counts the tool among its own or not. */
-const isGranted = ({ facts }: Stage08Memory, toolId: string): boolean =>
-  (toolId === 'vercel' && facts.vercel?.authorized === true) || (toolId === 'cloudflare' && facts.cloudflare)
+const isGranted = ({ facts, host }: Stage08Memory, toolId: string): boolean =>
+  (toolId === 'vercel' && facts.vercel?.authorized === true) ||
+  (toolId === 'cloudflare' && facts.cloudflare) ||
+  (toolId === 'docker' && host !== null)
 
 export const toolsOf = (r: Stage08Memory): Stage08View['tools'] =>
   routeTools(r).map(toolId => {

@@ -3,7 +3,7 @@ import { Lock, RefreshCw } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { SlackAccess } from '../../../../main/connectors/slack/access'
 import type { SlackChannel } from '../../../../main/integrations/later-areas'
-import { useApi } from '../../../ui/data'
+import { NO_ANSWER, useApi } from '../../../ui/data'
 import { counted } from '../../../ui/format'
 import { Button, Field, Input, Loading, Select } from '../../../ui/kit'
 import { Note, SetupForm, type SetupFormProps } from '../pieces'
@@ -19,7 +19,7 @@ export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerPro
     'integrations.slackChannels',
     () => integrations.slackChannels(),
     [access.team.id],
-    { failure: 'Something went wrong talking to the executor.' },
+    { failure: NO_ANSWER },
   )
   const [chosen, setChosen] = useState(saved?.id)
   const [typed, setTyped] = useState('')

@@ -2,7 +2,7 @@
 import { Send } from 'lucide-react'
 import { useState } from 'react'
 import type { SlackEvents } from '../../../../main/connectors/slack/settings'
-import { useAction } from '../../../ui/data'
+import { NO_ANSWER, useAction } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Button, Checkbox } from '../../../ui/kit'
 import { Note } from '../pieces'
@@ -63,7 +63,7 @@ export function TestMessage({ disabled }: { disabled: boolean }) {
   const send = async () => {
     setChannel(null)
     const request = () => window.plovin!.integrations.slackSendTest()
-    const sent = await run('send', request, 'Something went wrong talking to the executor.')
+    const sent = await run('send', request, NO_ANSWER)
     if (sent.ok) setChannel(sent.data.channel)
   }
   return (

@@ -8,7 +8,7 @@ import { type WayOn, wayOf } from '../../../../common/way-on'
 import type { StageView, StageViews } from '../../../../main/core/bridge/stage-views'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { StageKind } from '../../../../main/session/records'
-import { ask, type Loaded, useApi, useOnReturn, usePolling } from '../../../ui/data'
+import { ask, type Loaded, NO_ANSWER, useApi, useOnReturn, usePolling } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
 
 /** The part of the bridge that every stage has. */
@@ -55,7 +55,6 @@ export interface StageActions<View> {
 }
 
 const LOOK_MS = 15_000
-const NO_ANSWER = 'Something went wrong talking to the executor.'
 /** What is shown is older than what there is. */
 const OUTDATED = ['conflict', 'driven_elsewhere', 'invalid_state']
 

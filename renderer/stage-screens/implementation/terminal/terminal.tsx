@@ -77,12 +77,13 @@ export function Terminal({
               variant="ghost"
               size="sm"
               icon={MessageSquare}
-              aria-label="Message the agent"
               title="Write to the agent while it works"
               aria-pressed={writing.open}
               className={styles.action}
               onClick={toggleWriting}
-            />
+            >
+              Message the agent
+            </Button>
           )}
           {onToggleMaximize && (!live || maximized) && (
             <Button

@@ -28,7 +28,11 @@ export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) 
       url={live && url}
       address={hostname ?? (live && url ? url : 'No production address yet')}
       versions={[
-        { text: live?.version ?? null, label: 'Live version', none: 'Nothing in production yet' },
+        {
+          text: live && (live.called ?? live.version),
+          label: `Live version${live?.called ? ` · ${live.version}` : ''}`,
+          none: 'Nothing in production yet',
+        },
         {
           text: next && (releaseNotes?.version ?? next.version),
           label: `Next version${next && releaseNotes?.version ? ` · ${next.version}` : ''}`,

@@ -59,7 +59,7 @@ function pastOf({ state: { releases, production, phase } }: LoadedStage10): Past
     rolled_back: { state: 'Rolled back', tone: 'warning' },
   }
   return releases.map(release => ({
-    ...{ id: release.deploymentId, version: release.version },
+    ...{ id: release.deploymentId, version: release.called ?? release.version },
     text: [release.rollbackOf && 'Rollback', dayOrTime(release.createdAt)].filter(Boolean).join(' · '),
     ...(release === live ? ({ state: 'Live', tone: 'success' } as const) : STATE[release.result]),
   }))

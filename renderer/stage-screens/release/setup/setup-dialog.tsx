@@ -2,6 +2,7 @@
 import { useState } from 'react'
 import type { DeployRoute } from '../../../../main/deploy/records'
 import { ActionDialog } from '../../common'
+import { Advanced } from '../../common/deploy/advanced'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
 import { PortsField } from '../../common/deploy/ports-field'
 import { SwitchRow, TextEntry } from '../../common/deploy/text-entry'
@@ -47,31 +48,6 @@ export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
         placeholder="shop.example.com"
         {...text('hostname')}
       />
-      {onHost && (
-        <>
-          <TextEntry
-            label="DNS target"
-            note="Nginx Proxy Manager’s public address · blank: the test environment’s"
-            placeholder={config?.defaultDnsTarget ?? 'Nginx Proxy Manager’s public address'}
-            {...text('dnsTarget')}
-          />
-          <PortsField
-            value={form.ports}
-            onChange={ports => edit({ ports })}
-            placeholder={{
-              container: String(config?.containerPort ?? 3000),
-              host: config ? `${config.autoHostPorts[0]} (auto)` : 'auto',
-            }}
-            hint={portsHint(config?.autoHostPorts.join(' or ') ?? 'a pair')}
-          />
-        </>
-      )}
-      <TextEntry
-        label="Smoke paths"
-        note="Each must answer 2xx"
-        placeholder="/health /"
-        {...text('smokePaths')}
-      />
       {route !== 'github_actions' && (
         <ProductionVariables
           view={variables}
@@ -87,26 +63,55 @@ export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
         />
       )}
       {onHost && (
-        <>
-          <TextEntry
-            label="Migration command"
-            note="Runs in the new image before the switch"
-            placeholder="npm run migrate (blank: none)"
-            {...text('migrationCommand')}
-          />
-          <ExtraHostsField
-            value={form.extraHosts}
-            onChange={extraHosts => edit({ extraHosts })}
-            hint="Names the container should resolve, as hostname → IP (or host-gateway for the production host). Independent of the test environment."
-          />
-          <SwitchRow
-            label="Serve through Cloudflare’s proxy"
-            note="HTTPS at Cloudflare’s edge"
-            checked={form.proxied}
-            onChange={proxied => edit({ proxied })}
-          />
-        </>
+        <TextEntry
+          label="Migration command"
+          note="Runs in the new image before the switch"
+          placeholder="npm run migrate (blank: none)"
+          {...text('migrationCommand')}
+        />
       )}
+      <Advanced about={onHost ? 'Ports, paths and names' : 'What is asked after a release'}>
+        {onHost && (
+          <>
+            <TextEntry
+              label="DNS target"
+              note="Nginx Proxy Manager’s public address · blank: the test environment’s"
+              placeholder={config?.defaultDnsTarget ?? 'Nginx Proxy Manager’s public address'}
+              {...text('dnsTarget')}
+            />
+            <PortsField
+              value={form.ports}
+              onChange={ports => edit({ ports })}
+              placeholder={{
+                container: String(config?.containerPort ?? 3000),
+                host: config ? `${config.autoHostPorts[0]} (auto)` : 'auto',
+              }}
+              hint={portsHint(config?.autoHostPorts.join(' or ') ?? 'a pair')}
+            />
+          </>
+        )}
+        <TextEntry
+          label="Smoke paths"
+          note="Each must answer 2xx"
+          placeholder="/health /"
+          {...text('smokePaths')}
+        />
+        {onHost && (
+          <>
+            <ExtraHostsField
+              value={form.extraHosts}
+              onChange={extraHosts => edit({ extraHosts })}
+              hint="Names the container should resolve, as hostname → IP (or host-gateway for the production host). Independent of the test environment."
+            />
+            <SwitchRow
+              label="Serve through Cloudflare’s proxy"
+              note="HTTPS at Cloudflare’s edge"
+              checked={form.proxied}
+              onChange={proxied => edit({ proxied })}
+            />
+          </>
+        )}
+      </Advanced>
     </ActionDialog>
   )
 }

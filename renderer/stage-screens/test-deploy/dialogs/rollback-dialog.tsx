@@ -28,7 +28,6 @@ export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
       width={500}
       labels={[`Roll back to ${target?.version ?? '…'}`, 'Starting…']}
       icon={Undo2}
-      variant="danger"
       held={!target}
       run={async () => (target ? s.rollback(target.deploymentId) : null)}
       onClose={onClose}

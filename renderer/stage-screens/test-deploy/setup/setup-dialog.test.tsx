@@ -47,6 +47,9 @@ const open = async (state: Stage08View) => {
   )
 }
 
+/** Opens what most people never need. */
+const advanced = () => page.getByText('Advanced', { exact: true }).click()
+
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (name: string) => page.getByRole('textbox', { name, exact: true })
 const saved = () => callsOf('stage08:save-setup').at(-1)?.[1]
@@ -75,6 +78,7 @@ test('the form follows what is found out until something is typed, and keeps tha
   await open(state)
   await expect.element(field('Test address')).toHaveFocus()
   push('stage08:event', { ...state, facts: { ...state.facts, compose, envExample } })
+  await advanced()
   await expect.element(page.getByRole('radio', { name: 'web, built from the repository' })).toBeChecked()
   await expect.element(field('Container port 1')).toHaveValue('8080')
   await expectAccessible()
@@ -98,6 +102,7 @@ test('the form follows what is found out until something is typed, and keeps tha
 
 test('the ports are typed in rows, of which the first stays', async () => {
   await open(view08())
+  await advanced()
   await field('Container port 1').fill('80a80 9')
   await expect.element(field('Container port 1')).toHaveValue('80809')
   for (let rows = 1; rows < 10; rows++) await button('Add port').click()
@@ -137,6 +142,7 @@ test('variables that are set stay, are added to, or are replaced', async () => {
 test('what an agent saves meanwhile stays, whatever else is typed', async () => {
   const state = view08()
   await open(state)
+  await advanced()
   await field('Smoke test paths').fill('/login')
   const ports = [{ container: 8080, host: 80 }]
   push('stage08:event', { ...state, config: { ...SETUP, containerPort: 8080, ports, smokePaths: ['/old'] } })

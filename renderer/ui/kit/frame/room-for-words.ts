@@ -1,4 +1,7 @@
-/** Where a bar has no room for everything, buttons give their words away first: the icon stays, the words become its tooltip. */
+/**
+ * Where a bar has no room for everything, buttons give their words away first, one after the other until the rest fits:
+ * the icon stays, the words become its tooltip.
+ */
 import { type RefObject, useLayoutEffect } from 'react'
 
 const isCut = (element: Element) => element.scrollWidth > element.clientWidth + 1
@@ -15,16 +18,15 @@ export function useRoomForWords(bar: RefObject<HTMLElement | null>, words: strin
         delete button.dataset.iconOnly
         if (button.title === given.get(button)) button.removeAttribute('title')
       }
-      const yielding = own.querySelectorAll<HTMLElement>(`${buttons}:has(> svg)`)
-      if ([...own.querySelectorAll(words)].some(isCut)) {
-        for (const button of yielding) {
-          if (!button.textContent) continue
-          button.dataset.iconOnly = ''
-          given.delete(button)
-          if (button.title) continue
-          button.title = button.textContent
-          given.set(button, button.title)
-        }
+      const whole = [...own.querySelectorAll(words)]
+      for (const button of own.querySelectorAll<HTMLElement>(`${buttons}:has(> svg)`)) {
+        if (!whole.some(isCut)) break
+        if (!button.textContent) continue
+        button.dataset.iconOnly = ''
+        given.delete(button)
+        if (button.title) continue
+        button.title = button.textContent
+        given.set(button, button.title)
       }
       // What was changed here is no reason to begin anew.
       changed.takeRecords()

@@ -104,7 +104,7 @@ export function outputOf(
           ]
         : []),
       ...(strict ? [] : [stat('Suggestions', suggestions.length)]),
-      ...(cost === null ? [] : [stat('Cost', `US$${cost.toFixed(2)}`)]),
+      ...(cost === null ? [] : [stat('Cost', `$${cost.toFixed(2)}`)]),
       ...(summary ? [stat('Summary', summary)] : []),
     ],
     ...(suggestions.length && { suggestions }),

@@ -1,0 +1,24 @@
+/** The fields of a setup that are right as they are for most products. */
+import { ChevronRight } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Icon } from '../../../ui/kit'
+import styles from './fields.module.css'
+
+export interface AdvancedProps {
+  /** What is in there, for whoever looks for it. */
+  about: string
+  /** Something in there needs a look. */
+  open?: boolean
+  children: ReactNode
+}
+
+export const Advanced = ({ about, open = false, children }: AdvancedProps) => (
+  <details open={open} className={styles.advanced}>
+    <summary>
+      <Icon icon={ChevronRight} size={14} className={styles.chevron} />
+      <strong>Advanced</strong>
+      <span className={styles.about}>{about}</span>
+    </summary>
+    <div className={styles.more}>{children}</div>
+  </details>
+)
