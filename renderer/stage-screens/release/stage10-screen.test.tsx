@@ -277,6 +277,13 @@ test('what the checklist only asks about is confirmed there', async () => {
   expect(callsOf('stage10:confirm')).toEqual([[PROJECT, 'stored shop']])
 })
 
+test('a version that is gone from its host isn’t offered, and the card says why', async () => {
+  const noWayBack = '4f2a91c is gone from deploy@10.0.0.9: deploy its commit to test again to release it.'
+  await open({ ...inProduction, production: { ...inProduction.production, previous: null, noWayBack } })
+  await expect.element(page.getByText(noWayBack)).toBeVisible()
+  await expect.element(button(/^Roll back/)).not.toBeInTheDocument()
+})
+
 test('nobody is led to put another computer’s setup into production', async () => {
   await open({ ...outdated, redeploy: { ...outdated.redeploy!, isFromHere: false } })
   await expect.element(page.getByText(/^Production is set up otherwise on /)).toBeVisible()

@@ -3,7 +3,7 @@ import { Settings, Undo2 } from 'lucide-react'
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { formatDate, relativeTime } from '../../../ui/format'
-import { Button, type KVItem, KVList } from '../../../ui/kit'
+import { Button, InlineAlert, type KVItem, KVList } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Environment } from '../../common/deploy/environment'
 import { portsLabel } from '../../common/deploy/rows'
@@ -42,6 +42,7 @@ export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) 
       ]}
     >
       <KVList items={factsOf(s.state, by)} />
+      {production.noWayBack && <InlineAlert tone="warning">{production.noWayBack}</InlineAlert>}
       <div className={styles.actions}>
         {previous && phase !== 'running' && (
           <StageActionsGuard allow="canDeploy">
@@ -88,7 +89,6 @@ export function factsOf(state: Stage10View, by: string | null): KVItem[] {
       ...{ key: 'Rollback to', mono: true },
       value: `${previous.version} · until ${formatDate(previous.until)}`,
     },
-    production.noWayBack !== null && { key: 'Rollback', value: production.noWayBack, tone: 'warning' },
     lastRollback && {
       key: 'Last rollback',
       value: `${lastRollback.version} · ${lastRollback.by ?? 'a member'} · ${relativeTime(lastRollback.at)}`,
