@@ -17,6 +17,7 @@ import {
   dismissed,
   findingOf,
   outputOf,
+  queuedCheck,
   ready,
   review,
   running,
@@ -107,6 +108,13 @@ test('the check that needs a look is shown, until the user picks one or works on
   await page.getByRole('tab', { name: /^Findings/ }).click()
   await button('Open Integrations').click()
   await expect.poll(() => router.state.location.pathname).toBe('/integrations')
+})
+
+test('no check runs next in a run that was canceled', async () => {
+  const stopped = { phase: 'not_started', run: canceled, working: null, live: null } as const
+  shows({ ...running, ...stopped, checks: [queuedCheck('lint')] })
+  await render(<App />)
+  await expect.element(page.getByText('Lint hasn’t run.')).toBeVisible()
 })
 
 test('output that can’t be had isn’t taken for none', async () => {

@@ -156,6 +156,18 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     { found: [['script.go-vet', 'main.go', 5, expect.stringMatching(/^fmt\.Printf/)]] },
   ],
   [
+    'go vet without a network',
+    lint,
+    GO,
+    {
+      '.tools/go': [
+        'main.go:2:8: example.com/b@v1.0.0: Get "https://proxy/b.zip": dial tcp: connect: connection refused',
+        1,
+      ],
+    },
+    { looked: false, found: [['plovin.setup.go', null, null, 'Go’s modules can’t be fetched']] },
+  ],
+  [
     'go build',
     build,
     GO,

@@ -155,10 +155,16 @@ export const mypy: Language = {
 
 const GO_HINT = 'Install it from https://go.dev/dl/, then run the check again.'
 
-async function runGo(context: CheckContext, args: string[]): Promise<ScriptRun | null> {
+/** 'main.go:2:8: example.com/b@v1.0.0: Get "https://…": dial tcp: lookup …: no such host' */
+const NOT_FETCHED = /: Get "https?:.*": .*(?:dial tcp|no such host|timeout|TLS handshake)/m
+
+async function runGo(context: CheckContext, args: string[]): Promise<ScriptRun | Look> {
   const file = await which('go', context.env)
-  const ran = file && (await run(context, `go ${args[0]}`, file, args))
-  return ran ? { ...ran, output: ran.output.replace(/^vet: /gm, '') } : null
+  if (!file) return missing(context, 'go', GO_HINT)
+  const ran = await run(context, `go ${args[0]}`, file, args)
+  return ran.result.code !== 0 && NOT_FETCHED.test(ran.output)
+    ? missing(context, 'go', 'Check the network, then run the check again.', 'Go’s modules can’t be fetched')
+    : { ...ran, output: ran.output.replace(/^vet: /gm, '') }
 }
 
 const hasGo: Language['has'] = ({ repo }) => repo.go !== null
@@ -168,7 +174,7 @@ export const goTest: Language = {
   has: async context => context.repo.go !== null && hasFiles(context, '*_test.go'),
   async look(context) {
     const ran = await runGo(context, ['test', './...'])
-    if (!ran) return missing(context, 'go', GO_HINT)
+    if ('outcome' in ran) return ran
     const isEmpty = ran.result.code === 0 && !figuresIn(ran.output)?.passed
     const failures = [...goFailures(ran.output, context.repo.go ?? ''), ...notBuilt(ran.output)]
     return tested(context, ran, words('go test', 'passed'), { isEmpty, failures })
@@ -204,7 +210,7 @@ const byGo = (args: string[], work: string): Language => ({
   has: hasGo,
   async look(context) {
     const ran = await runGo(context, args)
-    return ran ? judged(context, ran, words(`go ${args[0]}`, work)) : missing(context, 'go', GO_HINT)
+    return 'outcome' in ran ? ran : judged(context, ran, words(`go ${args[0]}`, work))
   },
 })
 

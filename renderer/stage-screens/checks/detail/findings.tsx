@@ -163,6 +163,7 @@ function Waiting({ check, state }: { check: CheckView; state: Stage07View }) {
   if (canceled) return <Empty>{name} was canceled. Re-run it to see its findings.</Empty>
   if (status !== 'queued') return <Empty>Nothing to show yet.</Empty>
   if (phase === 'interrupted') return <Empty>{name} hasn’t run: Resume runs what’s left.</Empty>
+  if (phase !== 'running') return <Empty>{name} hasn’t run.</Empty>
   return (
     <Empty>
       {isBehind ? `${name} is queued: it runs after the checks ahead of it.` : `${name} runs next.`}
