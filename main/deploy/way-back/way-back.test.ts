@@ -57,10 +57,10 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     }
     const [one, two, three] = versions.map(({ plan }) => plan.container) as [string, string, string]
     expect(cleaned).toEqual([
-      { stopped: [], removed: [] },
-      { stopped: [one], removed: [] },
+      { stopped: [], removed: [], closed: [] },
+      { stopped: [one], removed: [], closed: [] },
       // The first had the port that the third got.
-      { stopped: [two], removed: [] },
+      { stopped: [two], removed: [], closed: [] },
     ])
     expect(containers()).toEqual([`${two} exited`, `${three} running`].sort())
 
@@ -122,7 +122,7 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     await configureProxy(newer)
     expect(await undoChanges(older)).toEqual([])
     expect(older.saved.changes).toEqual([])
-    expect(await cleanUp(older)).toEqual({ stopped: [], removed: [] })
+    expect(await cleanUp(older)).toEqual({ stopped: [], removed: [], closed: [] })
     await expect(configureProxy(older)).rejects.toThrow('A newer deployment is starting on testhost.')
     expect(await world.visit()).toBe('200 newer')
   })
