@@ -48,7 +48,7 @@ test('what a release onto a host needs is looked at, and told with the tool that
   })
 
   t.r.config = { ...t.r.config!, ports: [{ container: 3000, host: 9000 }] }
-  t.programs.plan('docker ps', { stdout: 'blog other\n' })
+  t.programs.plan('docker ps', { stdout: 'blog|other|0.0.0.0:9000->3000/tcp\n' })
   expect(await t.check()).toMatchObject({
     image_signed_scanned: 'no acme/shop:v9 isn’t on 10.0.0.5 anymore: deploy to test (stage 08) again.',
     dns_tunnel_ready: expect.stringMatching(
