@@ -1,7 +1,7 @@
 // The main process's first moments: its settings, its log, and whether it is the only one. If it is, the browser starts,
 // and takes long enough for everything else to load meanwhile. So nothing large may be imported here.
 
-import { existsSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { version } from '../package.json'
@@ -13,6 +13,7 @@ import { setShell, shell } from './core/shell'
 import { showWindow, type WindowSetup } from './core/window'
 import { initDeepLinks } from './session/links'
 import { createShell } from './shell'
+import { tellWithoutWindow } from './shell/dialogs/last-words'
 
 const TEST_CONFIGURATION_PROBLEM = 78
 
@@ -63,11 +64,24 @@ setShell(
   }),
 )
 const { app } = shell()
-initDiagnostics(join(app.path('userData'), 'logs'))
+const data = app.path('userData')
+try {
+  mkdirSync(data, { recursive: true, mode: 0o700 })
+  accessSync(data, constants.W_OK)
+} catch {
+  endWith(`${app.name} keeps your data in ${data}, and may not write there.`)
+}
+initDiagnostics(join(data, 'logs'))
 
-if (await initDeepLinks(() => showWindow(window))) {
+if (await initDeepLinks(() => showWindow(window)).catch(error => endWith(error.message))) {
   const { beginApplication } = await import('./application')
   await beginApplication(window, build)
 } else {
   app.quit()
+}
+
+function endWith(reason: string): never {
+  console.error(reason)
+  if (installed) tellWithoutWindow(app.name, reason)
+  process.exit(1)
 }

@@ -3,10 +3,13 @@ import { createRoot } from 'react-dom/client'
 import './ui/kit/tokens.css'
 import { App } from './ui/app/app'
 import { restWhileAway } from './ui/app/rest'
+import { WindowFailure } from './ui/app/window-failure'
 
 restWhileAway()
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
-    <App />
+    <WindowFailure>
+      <App />
+    </WindowFailure>
   </StrictMode>,
 )

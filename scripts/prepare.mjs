@@ -1,9 +1,12 @@
 // Brings what a fresh clone lacks, so that `npm start` and `npm test` need no command before them.
 // Plain JavaScript on Node.js alone: it runs before anything is installed.
 
+import './node-version.mjs'
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
+  accessSync,
+  constants,
   cpSync,
   existsSync,
   mkdirSync,
@@ -29,6 +32,8 @@ const BUILT_FROM = [
   'vite.config.ts',
   'tsconfig.json',
   'package-lock.json',
+  // Its version is what the application says of itself.
+  'package.json',
 ]
 /** An application that still runs loads files from its own build, so the newest few stay. */
 const BUILDS_KEPT = 3
@@ -44,6 +49,20 @@ function stop(message) {
   process.exit(1)
 }
 
+/** Said before npm or the build fail over it, which blame other things. */
+function mustWrite(...folders) {
+  for (const folder of folders.filter(existsSync)) {
+    try {
+      accessSync(folder, constants.W_OK)
+    } catch {
+      stop(
+        `You may not write to ${folder}, where Plovin Arbenza keeps what it is built from.\n` +
+          'Start it once as the owner of that folder, or from a copy of your own.',
+      )
+    }
+  }
+}
+
 export function ensureDependencies() {
   if (process.platform === 'win32' && process.arch === 'arm64')
     stop(
@@ -55,6 +74,7 @@ export function ensureDependencies() {
     .digest('hex')
   const mark = join(root, 'node_modules', '.installed')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === wanted) return
+  mustWrite(root, join(root, 'node_modules'))
   console.log('Installing what Plovin Arbenza is built from …')
   // `npm ci` empties the folder first, which would break whatever runs from it.
   const install = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci']
@@ -74,6 +94,15 @@ export function installDebianPackages(...names) {
   // Without a list of packages, or with an old one, the first try finds nothing.
   return (
     run('apt-get', install, env) || (run('apt-get', ['update', '-qq'], env) && run('apt-get', install, env))
+  )
+}
+
+export function ensureGit() {
+  const hasGit = () => spawnSync('git', ['--version'], { stdio: 'ignore' }).status === 0
+  if (hasGit() || (installDebianPackages('git') && hasGit())) return
+  stop(
+    'Plovin Arbenza keeps your products in git repositories, and git was not found.\n' +
+      'Install it from https://git-scm.com or with your system’s packages, and start again.',
   )
 }
 
@@ -108,6 +137,7 @@ export function ensureBuild() {
   const folder = join(builds, sourcesHash())
   if (existsSync(folder)) return folder
 
+  mustWrite(existsSync(builds) ? builds : root)
   console.log('Building …')
   const unfinished = join(builds, `.unfinished-${process.pid}`)
   mkdirSync(builds, { recursive: true })

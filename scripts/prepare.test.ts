@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { isIn } from './node-version.mjs'
 
 test('says which Node.js to install where there is none of the database’s programs for this one', () => {
   const here = `for (const [name, value] of [['platform', 'win32'], ['arch', 'arm64']])
@@ -12,3 +13,13 @@ test('says which Node.js to install where there is none of the database’s prog
   )
   expect([start.status, start.stderr]).toEqual([1, expect.stringContaining('Install Node.js for x64')])
 })
+
+test.each([
+  ['18.20.4', false],
+  ['20.18.3', false],
+  ['20.19.0', true],
+  ['21.7.3', false],
+  ['22.11.0', false],
+  ['22.12.0', true],
+  ['24.0.0', true],
+])('Node.js %s: %s', (version, fits) => expect(isIn(version, '^20.19.0 || >=22.12.0')).toBe(fits))

@@ -2,7 +2,7 @@
 
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { ensureBrowser, ensureBuild, ensureDependencies } from './prepare.mjs'
+import { ensureBrowser, ensureBuild, ensureDependencies, ensureGit } from './prepare.mjs'
 
 ensureDependencies()
 
@@ -18,6 +18,7 @@ if (!hasScreen) {
   process.exit(1)
 }
 
+ensureGit()
 ensureBrowser()
 const build = ensureBuild()
 await import(pathToFileURL(join(build, 'main', 'index.js')).href)

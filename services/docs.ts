@@ -34,7 +34,32 @@ export function docsApp(house: House): Hono {
             ${STAGES.map(([name, result]) => html`<li><span class="stage">${name}</span><span class="result">${result}</span></li>`)}
           </ol>
           <h2>To begin</h2>
-          <p>Connect your agent and GitHub under Integrations, create a project and start its first stage.</p>
+          <p>
+            Connect an agent under Integrations: Claude Code, Codex, Gemini CLI or OpenCode. The first stage needs nothing
+            else. Create a project and start it.
+          </p>
+          <h2>GitHub</h2>
+          <p>
+            GitHub is connected through an OAuth app that is yours. On GitHub: Settings → Developer settings → OAuth Apps →
+            New OAuth App. Any homepage and callback address will do. Tick “Enable Device Flow”, copy the client ID, and
+            enter it under Settings → Repository providers.
+          </p>
+          <h2>AI models</h2>
+          <p>
+            Agents bring the models of your own account with them. OpenCode can also use Ollama on your computer, or the
+            models that your team’s server offers: whoever runs it names them with PLOVIN_MODELS_URL.
+          </p>
+          <h2>The keyring, on Linux</h2>
+          <p>
+            Sign-ins, passwords and variables are kept encrypted by the system’s keyring. Without one you stay connected
+            until you quit, and passwords can’t be kept: install GNOME Keyring or KWallet.
+          </p>
+          <h2>A team</h2>
+          <p>
+            A workspace that the application keeps itself lives on one computer. Several people share a server: on a machine
+            that all of them can reach, run “npm run services” in a copy of the application’s sources. It prints the settings
+            with which everybody starts the application; services/README.md has the rest.
+          </p>
           <h2>Your account</h2>
           <p>
             “Forgot password?” on the sign-in screen brings you a link that works once. Your name and your passkeys are

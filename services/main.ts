@@ -1,5 +1,7 @@
 // Runs the services alone, for a team.
 
+import { join } from 'node:path'
+import { replaceFile } from '../common/node/replace-file'
 import { backUpServer } from './backup'
 import { startServices } from './index'
 import { teamServer } from './settings'
@@ -12,7 +14,10 @@ async function backUpNow(): Promise<void> {
 }
 
 async function serve(): Promise<void> {
-  const services = await startServices(teamServer(process.env))
+  const server = teamServer(process.env)
+  const services = await startServices(server)
+  // For the packages that are made from here: they lead to this server.
+  replaceFile(join(server.folder, 'addresses.json'), JSON.stringify(services.addresses, null, 2), 0o600)
   console.log('The Plovin Arbenza services are running. Start the application with these settings:\n')
   for (const [name, address] of Object.entries(services.addresses)) console.log(`  ${name}=${address}`)
   if (services.firstLink) {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { Shell } from '../shell/types'
 import { OS } from './platform'
-import { readSealedFile, removeSealedFile, writeSealedFile } from './sealed-file'
+import { keepSignIn, readSealedFile, removeSealedFile, writeSealedFile } from './sealed-file'
 import { setShell } from './shell'
 
 const folder = mkdtempSync(join(tmpdir(), 'sealed-'))
@@ -46,6 +46,21 @@ test('without a key store nothing is read, written or lost', async () => {
   expect(await writeSealedFile(NAME, 'new')).toMatchObject({ ok: false, error: { message } })
   available = true
   expect(await readSealedFile(NAME)).toBe('kept')
+})
+
+test('without a key store a sign-in holds until the application quits, and reaches no file', async () => {
+  available = false
+  expect(await keepSignIn('sign-in.bin', { token: 'ours' })).toEqual({ ok: true, data: null })
+  expect(await readSealedFile('sign-in.bin')).toEqual({ token: 'ours' })
+  expect(existsSync(join(folder, 'sign-in.bin'))).toBe(false)
+  removeSealedFile('sign-in.bin')
+  expect(await readSealedFile('sign-in.bin')).toBeUndefined()
+
+  await keepSignIn('sign-in.bin', 'old')
+  available = true
+  await keepSignIn('sign-in.bin', 'new')
+  expect(readFileSync(join(folder, 'sign-in.bin'), 'utf8')).toMatch(/^sealed /)
+  expect(await readSealedFile('sign-in.bin')).toBe('new')
 })
 
 test('a damaged or foreign file reads as nothing and stays', async () => {

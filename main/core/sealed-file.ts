@@ -9,19 +9,37 @@ import { OS } from './platform'
 import { fail, ok, type Result } from './result'
 import { shell } from './shell'
 
+const KEY_STORE_UNAVAILABLE = 'key_store_unavailable'
+
 /** Nothing when there is no file, when it is damaged or sealed elsewhere, and without a key store. */
 export async function readSealedFile(name: string): Promise<unknown> {
   const opened = await openSealedFile(name)
   return opened.ok ? opened.data : undefined
 }
 
+/** Sign-ins that can't be sealed. Never on the disk, and gone when the application quits. */
+const untilQuit = new Map<string, string>()
+
+/**
+ * For what a service has given this application, and gives again when the user signs in again: without a key store it holds until
+ * the application quits. Fails when the file couldn't be written for another reason; it holds until then all the same.
+ */
+export async function keepSignIn(name: string, value: unknown): Promise<Result<null>> {
+  const saved = await writeSealedFile(name, value)
+  if (saved.ok) return saved
+  untilQuit.set(name, JSON.stringify(value))
+  return saved.error.code === KEY_STORE_UNAVAILABLE ? ok(null) : saved
+}
+
 /** Fails while the file can't be opened but may be later: whoever takes that for nothing would replace it. */
 export async function openSealedFile(name: string): Promise<Result<unknown>> {
+  const held = untilQuit.get(name)
+  if (held) return ok(JSON.parse(held))
   try {
     const sealed = await readFile(pathOf(name))
     const { keyStore } = shell()
     if (!(await keyStore.available()))
-      return fail('key_store_unavailable', `Encrypted storage (${OS.keychain}) is locked.`)
+      return fail(KEY_STORE_UNAVAILABLE, `Encrypted storage (${OS.keychain}) is locked.`)
     return ok(JSON.parse(await keyStore.open(sealed).catch(() => 'null')) ?? undefined)
   } catch (error) {
     const isGone = error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT'
@@ -31,18 +49,22 @@ export async function openSealedFile(name: string): Promise<Result<unknown>> {
 
 export async function writeSealedFile(name: string, value: unknown): Promise<Result<null>> {
   const sealed = await seal(JSON.stringify(value))
-  if (!sealed) return fail('key_store_unavailable', `Encrypted storage (${OS.keychain}) is unavailable.`)
+  if (!sealed) return fail(KEY_STORE_UNAVAILABLE, `Encrypted storage (${OS.keychain}) is unavailable.`)
   try {
     const path = pathOf(name)
     mkdirSync(dirname(path), { recursive: true })
     replaceFile(path, sealed, 0o600)
+    untilQuit.delete(name)
     return ok(null)
   } catch (error) {
     return fail('save_failed', `Couldn’t save ${name}: ${(error as Error).message}`)
   }
 }
 
-export const removeSealedFile = (name: string): void => rmSync(pathOf(name), { force: true })
+export function removeSealedFile(name: string): void {
+  untilQuit.delete(name)
+  rmSync(pathOf(name), { force: true })
+}
 
 async function seal(text: string): Promise<Uint8Array | null> {
   const { keyStore } = shell()

@@ -1,6 +1,12 @@
 // What tools need again after a restart and nobody else may read: one sealed file for each tool and kind of content.
 
-import { openSealedFile, readSealedFile, removeSealedFile, writeSealedFile } from '../core/sealed-file'
+import {
+  keepSignIn,
+  openSealedFile,
+  readSealedFile,
+  removeSealedFile,
+  writeSealedFile,
+} from '../core/sealed-file'
 
 const fileOf = (toolId: string, kind: string) => `integration-${toolId}-${kind}.bin`
 
@@ -11,5 +17,8 @@ export const openSealed = (toolId: string, kind: string) => openSealedFile(fileO
 
 export const writeSealed = (toolId: string, kind: string, value: unknown) =>
   writeSealedFile(fileOf(toolId, kind), value)
+
+export const keepSealedSignIn = (toolId: string, kind: string, value: unknown) =>
+  keepSignIn(fileOf(toolId, kind), value)
 
 export const clearSealed = (toolId: string, kind: string): void => removeSealedFile(fileOf(toolId, kind))

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -22,16 +22,16 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-function start(data = '/data', heard: string[][] = []) {
-  const lock = createInstanceLock(data)
+function start(data = 'data', heard: string[][] = []) {
+  const lock = createInstanceLock(join(folder, data))
   locks.push(lock)
   return (...argv: string[]) => lock.take(later => heard.push(later) > 0, argv)
 }
 
 test('the first start hears of every later one, and other folders have their own', async () => {
   const heard: string[][] = []
-  expect(await start('/data', heard)()).toBe(true)
-  expect(await start('/other')()).toBe(true)
+  expect(await start('data', heard)()).toBe(true)
+  expect(await start('other')()).toBe(true)
   expect(await Promise.all([start()('plovin', 'plovin-sdlc://runs/é'), start()('again')])).toEqual([
     false,
     false,
@@ -43,11 +43,10 @@ test('of several starts over a stale socket exactly one wins', async () => {
   // A process that was killed leaves its socket behind.
   const first = start()
   expect(await first()).toBe(true)
-  const address = addressIn(folder)
   locks.splice(0)[0]?.release()
   const dead = spawn(process.execPath, [
     '-e',
-    `require('net').createServer().listen(${JSON.stringify(address)}, () => console.log('up'))`,
+    `require('net').createServer().listen(${JSON.stringify(address())}, () => console.log('up'))`,
   ])
   children.push(dead)
   await new Promise(resolve => dead.stdout?.once('data', resolve))
@@ -62,8 +61,8 @@ test.each(['not JSON\n', '{"argv":1}\n', '["x", 1]\n', 'x'.repeat(200_000)])(
   'a stranger’s message is no start: %.12s',
   async message => {
     const heard: string[][] = []
-    await start('/data', heard)()
-    const socket = connect(addressIn(folder), () => socket.write(message))
+    await start('data', heard)()
+    const socket = connect(address(), () => socket.write(message))
     await new Promise(resolve => socket.on('error', () => {}).once('close', resolve))
     expect(heard).toEqual([])
     expect(await start()('next')).toBe(false)
@@ -73,7 +72,6 @@ test.each(['not JSON\n', '{"argv":1}\n', '["x", 1]\n', 'x'.repeat(200_000)])(
 test('a start waits for an instance that is on its way out, and takes its place', async () => {
   const first = start()
   await first()
-  const address = addressIn(folder)
   locks.splice(0)[0]?.release()
   const leaving = createServer(socket => {
     socket.once('data', () => {
@@ -81,37 +79,40 @@ test('a start waits for an instance that is on its way out, and takes its place'
       socket.destroy()
     })
   })
-  await new Promise<void>(resolve => void leaving.listen(address, resolve))
+  await new Promise<void>(resolve => void leaving.listen(address(), resolve))
   expect(await start()('next')).toBe(true)
 })
 
-test.runIf(process.platform === 'linux')(
-  'without a folder of the session, nobody else can keep it from starting',
-  async () => {
-    vi.stubEnv('XDG_RUNTIME_DIR', '')
-    vi.stubEnv('TMPDIR', folder)
-    const shared = join(folder, `plovin-arbenza-${process.getuid?.()}`)
-    mkdirSync(shared)
-    chmodSync(shared, 0o777)
-    const data = join(folder, 'a long name '.repeat(10), 'data')
-    const heard: string[][] = []
-    expect(await start(data, heard)()).toBe(true)
+test('a start from another session finds it too, and one of an earlier version', async () => {
+  const data = `${'a long name '.repeat(10)}/data`
+  const heard: string[][] = []
+  vi.stubEnv('XDG_RUNTIME_DIR', join(folder, 'session'))
+  expect(await start(data, heard)()).toBe(true)
+  for (const session of ['', join(folder, 'other session'), '/root/of/somebody/else']) {
+    vi.stubEnv('XDG_RUNTIME_DIR', session)
     expect(await start(data)('next')).toBe(false)
-    expect(heard).toEqual([['next']])
-    locks.splice(0)[0]?.release()
+  }
+  expect(heard).toEqual([['next'], ['next'], ['next']])
+  locks.splice(0)[0]?.release()
 
-    // An earlier version waits there.
-    chmodSync(shared, 0o700)
-    const name = createHash('sha256').update(data).digest('hex').slice(0, 16)
-    const earlier = createServer(socket => socket.once('data', () => socket.end('taken')))
-    await new Promise<void>(resolve => void earlier.listen(join(shared, name), resolve))
-    expect(await start(data)()).toBe(false)
-    await new Promise(resolve => earlier.close(resolve))
-    expect(await start(data)()).toBe(true)
-  },
-)
+  vi.stubEnv('XDG_RUNTIME_DIR', folder)
+  const shared = join(folder, `plovin-arbenza-${process.getuid?.()}`)
+  mkdirSync(shared, { mode: 0o700 })
+  const name = createHash('sha256').update(join(folder, data)).digest('hex').slice(0, 16)
+  const earlier = createServer(socket => socket.once('data', () => socket.end('taken')))
+  await new Promise<void>(resolve => void earlier.listen(join(shared, name), resolve))
+  expect(await start(data)()).toBe(false)
+  await new Promise(resolve => earlier.close(resolve))
+  expect(await start(data)()).toBe(true)
+})
 
-function addressIn(folder: string): string {
-  const own = join(folder, `plovin-arbenza-${process.getuid?.()}`)
-  return join(own, readdirSync(own)[0] ?? '')
-}
+test.runIf(process.platform === 'linux')('nobody else can keep it from starting', async () => {
+  vi.stubEnv('XDG_RUNTIME_DIR', '')
+  vi.stubEnv('TMPDIR', folder)
+  const shared = join(folder, `plovin-arbenza-${process.getuid?.()}`)
+  mkdirSync(shared)
+  chmodSync(shared, 0o777)
+  expect(await start()()).toBe(true)
+})
+
+const address = () => join(folder, 'data', 'instance', 'socket')

@@ -10,6 +10,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 const ANSWER_MS = 5000
 const LONGEST_MESSAGE = 100_000
 const TAKEN = 'taken'
+/** On macOS, where it is shortest. */
+const LONGEST_SOCKET = 103
+const NO_SOCKETS = ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'EINVAL']
 
 /** Takes the command line of a later start; false while this instance is on its way out. */
 type Welcome = (argv: string[]) => boolean
@@ -21,17 +24,28 @@ export interface InstanceLock {
 }
 
 export function createInstanceLock(userData: string): InstanceLock {
-  let address: string | undefined
   let server: Server | null = null
+
+  async function takeAt(address: string, welcome: Welcome, argv: string[]): Promise<boolean> {
+    for (;;) {
+      server = await listen(address, welcome)
+      if (server) return true
+      if ((await handOver(address, argv)) || (await clearStale(address, argv))) return false
+    }
+  }
+
   return {
     async take(welcome, argv = process.argv) {
-      address ??= addressOf(userData)
-      const before = addressInShared(userData)
-      if (address !== before && isOurs(dirname(before)) && (await handOver(before, argv))) return false
-      for (;;) {
-        server = await listen(address, welcome)
-        if (server) return true
-        if ((await handOver(address, argv)) || (await clearStale(address, argv))) return false
+      const shared = addressInShared(userData)
+      const own = addressInData(userData)
+      if (!own) return takeAt(shared, welcome, argv)
+      if (isOurs(dirname(shared)) && (await handOver(shared, argv))) return false
+      try {
+        return await takeAt(own, welcome, argv)
+      } catch (error) {
+        // Some disks, of other systems or of the network, hold no sockets.
+        if (!NO_SOCKETS.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+        return takeAt(shared, welcome, argv)
       }
     },
     release() {
@@ -41,15 +55,20 @@ export function createInstanceLock(userData: string): InstanceLock {
   }
 }
 
-function addressOf(userData: string): string {
-  if (process.platform !== 'linux' || process.env.XDG_RUNTIME_DIR) return addressInShared(userData)
-  // The folder for temporary files is everybody's, and others could be there first. Socket paths are short, so the user's
-  // own folder goes in as the number under which this process holds it open.
+/**
+ * Beside what the lock is for: a start from another session, over ssh, say, or by `su`, has other folders for all else.
+ * Null where the path would be too long for a socket.
+ */
+function addressInData(userData: string): string | null {
+  if (process.platform === 'win32') return null
   mkdirSync(userData, { recursive: true, mode: 0o700 })
-  return `/proc/self/fd/${openSync(userData, 'r')}/instance/socket`
+  // There the folder can go in as the number under which this process holds it open.
+  if (process.platform === 'linux') return `/proc/self/fd/${openSync(userData, 'r')}/instance/socket`
+  const path = join(userData, 'instance', 'socket')
+  return Buffer.byteLength(path) <= LONGEST_SOCKET ? path : null
 }
 
-/** Also where earlier versions wait on Linux, whatever folder that is. The data folder's name goes in as a hash. */
+/** Also where earlier versions wait. The data folder's name goes in as a hash. */
 function addressInShared(userData: string): string {
   const name = createHash('sha256').update(userData).digest('hex').slice(0, 16)
   if (process.platform === 'win32') return `\\\\.\\pipe\\plovin-arbenza-${name}`
@@ -71,6 +90,10 @@ function listen(address: string, welcome: Welcome): Promise<Server | null> {
 /** In a folder that others can write to, another user could wait for our command lines. */
 function ownFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
+  if (lstatSync(folder).uid !== process.getuid?.())
+    throw new Error(
+      `The folder ${realpathSync(folder)} belongs to another user of this computer. Start as that user.`,
+    )
   if (!isOurs(folder))
     throw new Error(`The folder ${realpathSync(folder)} is open to other users. Remove it and start again.`)
 }

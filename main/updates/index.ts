@@ -1,17 +1,19 @@
 // New versions of the application, as the screens see and drive them. Only the channels are there before the window is:
 // the server is asked once a window has shown that it works.
 
-import { handle, onFirstRequest, push } from '../core/bridge/handlers'
+import { handle, listen, onFirstRequest, push } from '../core/bridge/handlers'
 import { UpdatesChannels } from '../core/bridge/updates'
 import { config } from '../core/config'
 import { fail, ok, type Result } from '../core/result'
 import { shell } from '../core/shell'
 import { installationFolder, loadUpdateConfig, type UpdateConfig } from './config'
-import { asFailure, toError } from './failures'
+import { asFailure, toError, UpdateFailure } from './failures'
 import { sleep, type UpdateLog } from './http'
 import type { OwnData } from './install/data'
+import { readBefore } from './install/layout'
 import { type BegunUpdate, isChanging, keepVersion, type Running, returnFromUpdate } from './install/settle'
 import type { UpdateService } from './service'
+import { isNewerVersion } from './versions'
 
 const log: UpdateLog = {
   info: message => console.info(`[plovin] updates: ${message}`),
@@ -56,8 +58,15 @@ export function registerUpdates(begun: Start, settings: UpdateConfig = updateCon
     made ??= makeService(settings, begun)
     return made
   }
-  onFirstRequest(() => {
+  let judged = false
+  listen(UpdatesChannels.tellScreen, (_, stands) => {
+    if (judged) return
+    // The version before comes back, while nobody has worked with this one.
+    if (!stands) return begun.onTrial && shell().app.exit(1)
+    judged = true
     void begun.opened.then(isOpen => isOpen && keep(begun))
+  })
+  onFirstRequest(() => {
     service()
       .then(updates => updates.start())
       .catch(error => log.error(`couldn't start: ${error.message}`))
@@ -69,6 +78,21 @@ export function registerUpdates(begun: Start, settings: UpdateConfig = updateCon
   handle(UpdatesChannels.cancelDownload, async () => (await service()).cancelDownload())
   handle(UpdatesChannels.discardDownload, async () => (await service()).discardDownload())
   handle(UpdatesChannels.install, () => answer(async () => (await service()).install()))
+  handle(UpdatesChannels.versionBefore, versionBefore)
+  handle(UpdatesChannels.goBack, () => answer(goBack))
+}
+
+function versionBefore(): string | null {
+  const { root, version } = running()
+  const before = root && readBefore(root)
+  return before && isNewerVersion(version, before) ? before : null
+}
+
+async function goBack(): Promise<void> {
+  const { root, version, userData } = running()
+  if (!root) throw new UpdateFailure('unavailable', 'A checkout goes back with git.')
+  const install = await import('./install')
+  if ((await install.goBack(root, version, userData)) === 'ready') shell().app.quit()
 }
 
 function keep({ data, onTrial }: Start): void {

@@ -2,6 +2,7 @@
 import { BookOpen } from 'lucide-react'
 import { useState } from 'react'
 import { Outlet } from 'react-router'
+import type { UpdateSnapshot } from '../../main/updates/records'
 import { plain, updateAvailable, useApi, useUpdateDialog, useUpdates } from '../ui/data'
 import { Button, StatusDot, SubNav, SubNavItem, Topbar } from '../ui/kit'
 import { useWorkspace } from '../ui/session'
@@ -51,20 +52,49 @@ function Version() {
   const updates = useUpdates()
   const { show } = useUpdateDialog()
 
+  if (!version) return <div className={styles.product}>Arbenza</div>
   const number = <code>v{version}</code>
   return (
     <>
       <div className={styles.product}>Arbenza</div>
-      {version &&
-        (updateAvailable(updates) ? (
-          <button type="button" className={styles.update} onClick={show}>
-            {number}
-            <StatusDot tone="accent" pulse />
-            <span className={styles.updateWord}>Update</span>
-          </button>
-        ) : (
-          number
-        ))}
+      {updateAvailable(updates) ? (
+        <button type="button" className={styles.update} onClick={show}>
+          {number}
+          <StatusDot tone="accent" pulse />
+          <span className={styles.updateWord}>Update</span>
+        </button>
+      ) : (
+        number
+      )}
+      <UpdateCheck updates={updates} />
+    </>
+  )
+}
+
+/** Whoever wants to know now needn’t wait for the next check of the day. */
+function UpdateCheck({ updates }: { updates: UpdateSnapshot }) {
+  const [asked, setAsked] = useState(false)
+  const { enabled, disabledReason, canInstall, check } = updates
+  // A checkout is updated with git, and says nothing of it here.
+  if (!enabled) return canInstall && disabledReason && <p>Updates are off: {disabledReason}</p>
+  if (updateAvailable(updates)) return null
+  const outcome = check.status === 'failed' ? check.error?.message : 'This is the newest version.'
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.update}
+        disabled={check.status === 'checking'}
+        onClick={() => {
+          setAsked(true)
+          window.plovin!.updates.check().catch(() => {})
+        }}
+      >
+        <span className={styles.updateWord}>
+          {check.status === 'checking' ? 'Checking for updates…' : 'Check for updates'}
+        </span>
+      </button>
+      {asked && check.status !== 'checking' && <p role="status">{outcome}</p>}
     </>
   )
 }

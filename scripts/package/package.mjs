@@ -6,23 +6,11 @@
 
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { ensureBuild, ensureDependencies, root } from '../prepare.mjs'
 import { layOut, zipped } from './layout.mjs'
 import { addRelease, signingKey } from './release.mjs'
-
-/** What a team shares. Whoever runs its server has more of them set, and anybody can fetch a package. */
-const SHARED = [
-  'PLOVIN_B2C_URL',
-  'PLOVIN_PIPELINE_API_URL',
-  'PLOVIN_FIREBASE_IDENTITY_URL',
-  'PLOVIN_FIREBASE_SECURETOKEN_URL',
-  'PLOVIN_FIREBASE_SDK_URL',
-  'PLOVIN_ACCOUNT_URL',
-  'PLOVIN_DOCS_URL',
-  'PLOVIN_GITHUB_CLIENT_ID',
-  'PLOVIN_RELEASES_URL',
-]
+import { remarks, sharedSettings, whyUseless } from './settings.mjs'
 
 function stop(message) {
   console.error(message)
@@ -42,18 +30,18 @@ if (!keyFile || resolve(keyFile).startsWith(`${root}/`)) {
       'It is made when it isn’t there. Keep it: installations accept no other.',
   )
 }
+const releases = resolve(process.argv[2] ?? join(root, 'dist', 'releases'))
+const settings = sharedSettings(process.env, releases)
+const useless = whyUseless(settings)
+if (useless) stop(useless)
 const key = signingKey(resolve(keyFile))
 
 ensureDependencies()
 const build = ensureBuild()
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
-const releases = resolve(process.argv[2] ?? join(root, 'dist', 'releases'))
 
 const work = mkdtempSync(join(tmpdir(), 'plovin-package-'))
 try {
-  const settings = Object.fromEntries(
-    SHARED.flatMap(name => (process.env[name]?.trim() ? [[name, process.env[name].trim()]] : [])),
-  )
   layOut(work, {
     version,
     build,
@@ -69,12 +57,16 @@ try {
   const unfinished = join(folder, `.${fileName}.part`)
   rmSync(unfinished, { force: true })
   if (!zipped(work, unfinished)) stop('The package couldn’t be zipped: that needs zip or python3.')
-  const { added, message } = addRelease(folder, { version, fileName, unfinished, key })
+  const { added, message } = addRelease(folder, {
+    version,
+    fileName,
+    unfinished,
+    key,
+    build: basename(build),
+  })
   if (!added) stop(message)
   console.log(`${join(folder, fileName)}\n\nWhoever unpacks it starts plovin-arbenza/plovin-arbenza.`)
-  if (!settings.PLOVIN_RELEASES_URL) {
-    console.log('Without PLOVIN_RELEASES_URL it will find no updates.')
-  }
+  for (const remark of remarks(settings)) console.log(remark)
 } finally {
   rmSync(work, { recursive: true, force: true })
 }

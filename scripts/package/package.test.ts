@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { settingsText } from './layout.mjs'
 import { addRelease, signingKey } from './release.mjs'
+import { remarks, sharedSettings, whyUseless } from './settings.mjs'
 
 function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'package-'))
@@ -25,16 +26,48 @@ test('an installation gets each setting as it was set', () => {
 test('no release takes the place of a newer one, or of the same with other contents', () => {
   const folder = temporaryFolder()
   const key = signingKey(join(folder, 'key.pem'))
-  const add = (version: string, contents: string) => {
+  const add = (version: string, contents: string, build?: string) => {
     const unfinished = join(folder, '.part')
     writeFileSync(unfinished, contents)
-    return addRelease(folder, { version, fileName: `${version}.zip`, unfinished, key }).message
+    return addRelease(folder, { version, fileName: `${version}.zip`, unfinished, key, build }).message
   }
   expect(add('0.9.0', 'first')).toBeNull()
   expect(add('0.10.0', 'second')).toBeNull()
   expect(add('0.9.0', 'first, once more')).toBe('0.10.0 is released already, and 0.9.0 is older.')
   expect(add('0.10.0', 'changed')).toMatch(/^0\.10\.0 is there already/)
-  expect(JSON.parse(readFileSync(join(folder, 'latest.json'), 'utf8')).version).toBe('0.10.0')
+  // The same once more, with the settings that were forgotten.
+  expect(add('0.11.0', 'without', 'build 1')).toBeNull()
+  expect(add('0.11.0', 'with settings', 'build 1')).toBeNull()
+  expect(add('0.11.0', 'changed', 'build 2')).toMatch(/^0\.11\.0 is there already/)
+  expect(readFileSync(join(folder, '0.11.0.zip'), 'utf8')).toBe('with settings')
+  const { version, artifacts } = JSON.parse(readFileSync(join(folder, 'latest.json'), 'utf8'))
+  expect([version, artifacts]).toMatchObject(['0.11.0', [{ size: 13 }]])
   expect(readFileSync(join(folder, '0.9.0.zip'), 'utf8')).toBe('first')
   expect(readdirSync(folder)).not.toContain('.part')
+})
+
+test('a package leads to the server in whose folder it is made, and never to the computer that it is on', () => {
+  const folder = temporaryFolder()
+  const releases = join(folder, 'releases')
+  expect(remarks(sharedSettings({}, releases))).toEqual([
+    expect.stringContaining('works alone'),
+    expect.stringContaining('no updates'),
+  ])
+  const left = (server: string) =>
+    writeFileSync(
+      join(folder, 'addresses.json'),
+      JSON.stringify({ PLOVIN_B2C_URL: server, PLOVIN_RELEASES_URL: `${server}/releases`, OTHER: 'secret' }),
+    )
+  left('https://plovin.example.com')
+  const settings = sharedSettings({ PLOVIN_GITHUB_CLIENT_ID: 'ours', PLOVIN_MODELS_KEY: 'secret' }, releases)
+  expect(settings).toEqual({
+    PLOVIN_B2C_URL: 'https://plovin.example.com',
+    PLOVIN_GITHUB_CLIENT_ID: 'ours',
+    PLOVIN_RELEASES_URL: 'https://plovin.example.com/releases',
+  })
+  expect([whyUseless(settings), remarks(settings)]).toEqual([null, []])
+  left('http://127.0.0.1:8790')
+  expect(whyUseless(sharedSettings({}, releases))).toContain('PLOVIN_SERVICES_ADDRESS')
+  left('http://10.0.0.4:8790')
+  expect(remarks(sharedSettings({}, releases))).toEqual([expect.stringContaining('over https only')])
 })

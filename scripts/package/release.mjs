@@ -28,8 +28,13 @@ function isOlder(version, other) {
   return at >= 0 && ours[at] < theirs[at]
 }
 
-/** Gives the file its name, and only then its place in the list. */
-export function addRelease(folder, { version, fileName, unfinished, key, arch = process.arch }) {
+/**
+ * Gives the file its name, and only then its place in the list. `build` names what the package was built from: made again from the
+ * same, with other settings or none, it takes the place of the one before.
+ * @param {string} folder
+ * @param {{ version: string, fileName: string, unfinished: string, key: { key: import('node:crypto').KeyObject }, build?: string, arch?: string }} release
+ */
+export function addRelease(folder, { version, fileName, unfinished, key, build, arch = process.arch }) {
   const data = readFileSync(unfinished)
   const sha256 = createHash('sha256').update(data).digest('hex')
   const list = join(folder, 'latest.json')
@@ -41,7 +46,8 @@ export function addRelease(folder, { version, fileName, unfinished, key, arch = 
   const same = before?.version === version ? before : null
   const isThis = entry => entry.platform === 'linux' && entry.arch === arch
   const there = same?.artifacts.find(isThis)
-  if (there && there.sha256 !== sha256) {
+  const isSameBuild = build !== undefined && there?.build === build
+  if (there && there.sha256 !== sha256 && !isSameBuild) {
     rmSync(unfinished)
     const message = `${version} is there already, with other contents. Give the new one another version in package.json.`
     return { added: false, message }
@@ -54,6 +60,7 @@ export function addRelease(folder, { version, fileName, unfinished, key, arch = 
     url: fileName,
     size: statSync(unfinished).size,
     sha256,
+    ...(build && { build }),
     signature: sign(null, Buffer.from(payload), key.key).toString('base64'),
   }
   renameSync(unfinished, join(folder, fileName))

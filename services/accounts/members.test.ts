@@ -50,6 +50,25 @@ test('an invite is for the address, however it is written, and lasts seven days'
   expect([...members.data, ...rest.data].map(each => each.displayName)).toEqual(['bob', 'Ines'])
 })
 
+test('an invite that no mail brings is passed on by whoever may invite, until it is used', async () => {
+  const { house, workspaceId, admin, member } = await home()
+  const send = house.letters.send
+  house.letters.send = () => Promise.reject(new Error('no mail today'))
+  const invited = await admin('POST', '/workspace/members', { email: 'ana@example.com', role: 'reviewer' })
+  const path = `/workspace/members/${invited.data.id}`
+  const { text } = (await admin('POST', `${path}/letter`)).data
+  expect(text).toMatch(/\/account\/password\/\w+\n\nThen sign in as ana@example\.com/)
+  // It opens an account: no table has it.
+  const secret = /password\/(\w+)/.exec(text)![1]!
+  expect(JSON.stringify(await house.db.selectFrom('answers').selectAll().execute())).not.toContain(secret)
+  const reviewer = await member(workspaceId, 'reviewer', 'Rui')
+  expect((await reviewer('POST', `${path}/letter`)).error?.code).toBe('forbidden')
+
+  house.letters.send = send
+  await admin('POST', `${path}/resend`)
+  expect((await admin('POST', `${path}/letter`)).error?.message).toBe('This invite has gone out by e-mail.')
+})
+
 test('a workspace keeps an admin, and a removed member comes back as who they were', async () => {
   const { workspaceId, admin, member } = await home()
   const people = await Promise.all(

@@ -94,6 +94,22 @@ export function memberRoutes(app: App, house: House): void {
     return answer(c, memberRecord(await one(house.db, caller, id)))
   })
 
+  // Where no mail goes out, whoever has invited somebody passes the letter on. It may hold a link that works once, so no
+  // answer is kept of this.
+  app.post('/workspace/members/:id/letter', allowed('canManageMembers'), async c => {
+    const caller = c.get('caller')
+    const { email, joined_at, invite_expires_at, invite_mailed_at } = await one(
+      house.db,
+      caller,
+      c.req.param('id'),
+    )
+    if (joined_at) throw new Refusal('conflict', 'This person has joined already.')
+    if (invite_mailed_at) throw new Refusal('conflict', 'This invite has gone out by e-mail.')
+    if ((invite_expires_at ?? '') < house.now().toISOString())
+      throw new Refusal('conflict', 'This invite has expired. Send it again first.')
+    return answer(c, { text: await letterTo(house, caller, email) })
+  })
+
   app.patch('/workspace/members/:id', allowed('canManageMembers'), async c => {
     const caller = c.get('caller')
     const { role } = await readBody(c, NewRole)
@@ -148,6 +164,23 @@ const inviteExpiry = (now: Date) => new Date(now.getTime() + INVITE_LASTS_MS).to
 async function sendInvite(house: House, caller: Caller, id: string): Promise<void> {
   if (house.embedded) return
   const { email } = await one(house.db, caller, id)
+  const text = await letterTo(house, caller, email)
+  try {
+    await house.letters.send({ to: email, subject: 'Your invite to Plovin Arbenza', text })
+  } catch (error) {
+    // The invite stands, and the screen says that it wasn't mailed.
+    console.error('[services] invite', error)
+    return
+  }
+  if (!house.letters.byMail) return
+  await house.db
+    .updateTable('members')
+    .set({ invite_mailed_at: house.now().toISOString() })
+    .where('id', '=', id)
+    .execute()
+}
+
+async function letterTo(house: House, caller: Caller, email: string): Promise<string> {
   const { name } = await house.db
     .selectFrom('workspaces')
     .select('name')
@@ -164,23 +197,7 @@ async function sendInvite(house: House, caller: Caller, id: string): Promise<voi
     `Then sign in as ${email} in the application, or open it from here:\nplovin-sdlc://invite?${query}`,
     'The invite is valid for 7 days.',
   ]
-  try {
-    await house.letters.send({
-      to: email,
-      subject: 'Your invite to Plovin Arbenza',
-      text: steps.join('\n\n'),
-    })
-  } catch (error) {
-    // The invite stands, and the screen says that it wasn't mailed.
-    console.error('[services] invite', error)
-    return
-  }
-  if (!house.letters.byMail) return
-  await house.db
-    .updateTable('members')
-    .set({ invite_mailed_at: house.now().toISOString() })
-    .where('id', '=', id)
-    .execute()
+  return steps.join('\n\n')
 }
 
 const listed = (db: Db, workspaceId: string) =>

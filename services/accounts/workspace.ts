@@ -110,10 +110,12 @@ async function me(house: House, person: Person, asked: string | undefined): Prom
       access: { status: 'setup_required', organization: null },
       permissions: permissionsOf(null),
       workspaces: [],
+      onOwnComputer: house.embedded,
     }
   }
   return {
     user,
+    onOwnComputer: house.embedded,
     workspace: await workspaceRecord(house, current.workspace_id),
     membership: { id: current.id, role: current.role, email: person.email, displayName: person.displayName },
     access: { status: 'ready', organization: null },

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -18,11 +18,15 @@ writeFileSync(file, 'new tables')
 process.exit(1)
 `
 
-function publish({ folder }: World, version: string, main?: string): void {
+/** Asks the main process for something, and then can't show its first screen. */
+const EMPTY = `<!doctype html><script type="module" src="./empty.js"></script>`
+const EMPTY_SCRIPT = 'window.plovin.getAppInfo().then(() => window.plovin.updates.tellScreen(false))'
+
+function publish({ folder }: World, version: string, changed: Record<string, string> = {}): void {
   const key = signingKey(join(folder, 'signing', 'key.pem'))
   const work = join(folder, `release-${version}`)
   const base = layOut(work, { version, build: ensureBuild(), settings: {} })
-  if (main) writeFileSync(join(base, version, 'main', 'index.js'), main)
+  for (const [file, text] of Object.entries(changed)) writeFileSync(join(base, version, file), text)
   const releases = join(folder, 'services', 'releases', 'plovin-arbenza-client', 'primary')
   mkdirSync(releases, { recursive: true })
   const fileName = `plovin-arbenza-${version}.zip`
@@ -76,7 +80,7 @@ test.runIf(packs)(
     expect(await version(updated)).toBe('0.2.0')
     await expect.poll(current).toBe('0.2.0')
 
-    publish(world, '0.3.0', BROKEN)
+    publish(world, '0.3.0', { 'main/index.js': BROKEN })
     await update(updated, '0.3.0')
     await updated.waitForEvent('close')
     const back = await application.successor()
@@ -87,7 +91,20 @@ test.runIf(packs)(
       'my projects',
     ])
     expect(existsSync(join(world.folder, 'data', 'update.json'))).toBe(false)
-    await back.close()
+
+    publish(world, '0.4.0', { 'renderer/index.html': EMPTY, 'renderer/empty.js': EMPTY_SCRIPT })
+    await back.getByRole('dialog').getByRole('button', { name: 'Later' }).click()
+    await update(back, '0.4.0')
+    await back.waitForEvent('close')
+    // The window of 0.4.0 can be there for a moment.
+    await expect.poll(() => existsSync(join(root, '0.4.0')), { timeout: 60_000 }).toBe(false)
+    const again = await application.successor()
+    await again.getByText('0.4.0 didn’t start on this computer, so 0.2.0 is back.').waitFor()
+    expect([current(), readdirSync(root).filter(name => /^\d/.test(name))]).toEqual([
+      '0.2.0',
+      ['0.1.0', '0.2.0'],
+    ])
+    await again.close()
     await expect.poll(() => processesOf(world.folder)).toEqual([])
   },
 )

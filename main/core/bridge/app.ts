@@ -15,6 +15,7 @@ export const IpcChannels = {
   appInfo: 'app:info',
   openDocs: 'app:open-docs',
   pickDirectory: 'dialog:pick-directory',
+  keepsSecrets: 'app:keeps-secrets',
   keptTexts: 'app:kept-texts',
   keepText: 'app:keep-text',
   authBootstrap: 'auth:bootstrap',
@@ -36,6 +37,8 @@ export interface AppRequests {
   'app:info': () => AppInfo
   'app:open-docs': () => void
   'dialog:pick-directory': () => string | null
+  /** Whether the system has a key store that opens. */
+  'app:keeps-secrets': () => boolean
   /** By their names. Null: none was ever kept. */
   'app:kept-texts': () => Record<string, string> | null
   'auth:bootstrap': () => AuthState

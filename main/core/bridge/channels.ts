@@ -23,7 +23,7 @@ import { TeamChannels, type TeamRequests } from './team'
 import { TemplatesChannels, type TemplatesRequests } from './templates'
 import { Stage08Channels, type Stage08Pushes, type Stage08Requests } from './test-deploy'
 import { Stage07Channels, TestingChannels, type TestingPushes, type TestingRequests } from './testing'
-import { UpdatesChannels, type UpdatesPushes, type UpdatesRequests } from './updates'
+import { UpdatesChannels, type UpdatesOneWay, type UpdatesPushes, type UpdatesRequests } from './updates'
 import { Stage09Channels, type Stage09Pushes, type Stage09Requests } from './validation'
 import { VaultChannels, type VaultRequests } from './vault'
 import { WorkspaceChannels, type WorkspacePushes, type WorkspaceRequests } from './workspace'
@@ -86,7 +86,7 @@ export interface Requests
     UpdatesRequests {}
 
 /** Said by a screen and never answered. */
-export interface OneWay extends AppOneWay, EcosystemOneWay, MetricsOneWay {}
+export interface OneWay extends AppOneWay, EcosystemOneWay, MetricsOneWay, UpdatesOneWay {}
 
 /** Said by the main process; the signature is that of a screen's listener. */
 export interface Pushes

@@ -10,7 +10,7 @@ type Answer<C extends keyof Requests> = ReturnType<Requests[C]> | Promise<Awaite
 let askedYet = false
 let uponFirst: (() => void)[] = []
 
-/** Runs once a window has asked for anything: its screens are there then, and this version works. */
+/** Runs once a window has asked for anything. */
 export function onFirstRequest(run: () => void): void {
   if (askedYet) run()
   else uponFirst.push(run)

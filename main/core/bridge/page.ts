@@ -63,6 +63,7 @@ export default function bridge(port: BridgePort, platform: string) {
     getAppInfo: request(IpcChannels.appInfo),
     pickDirectory: request(IpcChannels.pickDirectory),
     openDocs: request(IpcChannels.openDocs),
+    keepsSecrets: request(IpcChannels.keepsSecrets),
     keptTexts: request(IpcChannels.keptTexts),
     keepText: tell(IpcChannels.keepText),
     auth: {
@@ -233,7 +234,11 @@ export default function bridge(port: BridgePort, platform: string) {
       ...requests(RemoteSupportChannels, 'changed'),
       onChange: on(RemoteSupportChannels.changed),
     },
-    updates: { ...requests(UpdatesChannels, 'changed'), onChange: on(UpdatesChannels.changed) },
+    updates: {
+      ...requests(UpdatesChannels, 'changed', 'tellScreen'),
+      tellScreen: tell(UpdatesChannels.tellScreen),
+      onChange: on(UpdatesChannels.changed),
+    },
   }
 }
 

@@ -18,6 +18,7 @@ export const WorkspaceChannels = {
   setRole: 'workspace:set-role',
   remove: 'workspace:remove-member',
   resend: 'workspace:resend-invite',
+  letter: 'workspace:letter',
   roles: 'workspace:roles',
   list: 'workspace:list',
   select: 'workspace:select',
@@ -33,6 +34,8 @@ export interface WorkspaceRequests {
   'workspace:set-role': (id: string, role: string) => Result<WorkspaceMember>
   'workspace:remove-member': (id: string) => Result<null>
   'workspace:resend-invite': (id: string) => Result<WorkspaceMember>
+  /** To be passed on by hand, where no mail went out. */
+  'workspace:letter': (id: string) => Result<{ text: string }>
   'workspace:roles': () => Result<WorkspaceRole[]>
   'workspace:list': () => Result<WorkspaceSummary[]>
   'workspace:select': (id: string) => Result<WorkspaceAccess>

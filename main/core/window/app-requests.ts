@@ -28,5 +28,6 @@ export function registerAppHandlers(): void {
     return { name, version, platform, arch, shellVersion, runtimeVersion, isPackaged, links }
   })
   handle(IpcChannels.openDocs, () => shell().system.openAddress(config().docsUrl))
+  handle(IpcChannels.keepsSecrets, () => shell().keyStore.available())
   handle(IpcChannels.pickDirectory, from => shell().dialogs.chooseFolder({}, from))
 }

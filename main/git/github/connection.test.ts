@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { loadConfig, setConfig } from '../../core/config'
@@ -78,7 +78,7 @@ test('ends when the user cancels, refuses or takes too long', async () => {
   ])
 })
 
-test('a new token outlives a lost connection, but neither a refusal nor a missing key store', async () => {
+test('a new token outlives a lost connection, but no refusal, and without a key store only this run', async () => {
   const github = await testGitHub()
   const connect = async () => {
     await disconnect()
@@ -100,8 +100,9 @@ test('a new token outlives a lost connection, but neither a refusal nor a missin
   expect(await hasToken('github')).toBe(false)
 
   github.shell.keyStore.available = async () => false
-  expect(await connect()).toMatchObject({ error: { message: expect.stringContaining('Encrypted storage') } })
-  expect(await hasToken('github')).toBe(false)
+  expect(await connect()).toMatchObject({ ok: true, data: { valid: true } })
+  expect(await hasToken('github')).toBe(true)
+  expect(readdirSync(github.shell.app.path('userData')).filter(name => name.includes('token'))).toEqual([])
 })
 
 test('renews a token once when it is about to expire', async () => {

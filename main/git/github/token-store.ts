@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { remember } from '../../core/process'
 import type { Result } from '../../core/result'
-import { readSealedFile, removeSealedFile, writeSealedFile } from '../../core/sealed-file'
+import { keepSignIn, readSealedFile, removeSealedFile } from '../../core/sealed-file'
 import { shell } from '../../core/shell'
 import { lastAccountId } from '../../session'
 import { type IssuedToken, RefreshRejected, refreshAccessToken } from './device-flow'
@@ -34,9 +34,6 @@ export type GitHubToken = z.infer<typeof StoredToken>
 
 /** By file, like those below. */
 const renewals = new Map<string, Promise<GitHubToken | null>>()
-
-/** Renewed tokens that could not be saved, with a full disk for one: the host no longer takes the one in the file. */
-const unsaved = new Map<string, GitHubToken>()
 
 interface Place {
   file: string
@@ -74,13 +71,11 @@ export const hasToken = async (provider: ProviderId): Promise<boolean> => (await
 
 export async function setToken(provider: ProviderId, issued: IssuedToken): Promise<Result<null>> {
   const { file, account } = await placeOf(provider)
-  unsaved.delete(file)
-  return writeSealedFile(file, { ...recordOf(issued), owner: account ?? undefined })
+  return keepSignIn(file, { ...recordOf(issued), owner: account ?? undefined })
 }
 
 export async function clear(provider: ProviderId): Promise<void> {
   const { file } = await placeOf(provider)
-  unsaved.delete(file)
   removeSealedFile(file)
 }
 
@@ -105,9 +100,8 @@ async function renewNow(provider: ProviderId, stale: string): Promise<GitHubToke
   // Meanwhile the user may have disconnected, or connected another account.
   const current = await read(provider)
   if (renewed === token || current?.accessToken !== token.accessToken) return current
-  const saved = await writeSealedFile(file, renewed)
-  if (saved.ok) unsaved.delete(file)
-  else unsaved.set(file, renewed)
+  // Also when it can't be saved, with a full disk for one: the host no longer takes the one in the file.
+  await keepSignIn(file, renewed)
   return renewed
 }
 
@@ -128,7 +122,7 @@ export const expiring = ({ refreshToken, expiresAt }: GitHubToken): boolean =>
 const read = async (provider: ProviderId): Promise<GitHubToken | null> => (await placeOf(provider)).token
 
 async function readFrom(file: string): Promise<GitHubToken | null> {
-  const token = unsaved.get(file) ?? StoredToken.safeParse(await readSealedFile(file)).data
+  const token = StoredToken.safeParse(await readSealedFile(file)).data
   return token ? known(token) : null
 }
 

@@ -3,7 +3,7 @@
 import type { OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import { remember } from '../../core/process'
-import { clearSealed, readSealed, writeSealed } from '../sealed'
+import { clearSealed, keepSealedSignIn, readSealed } from '../sealed'
 
 export interface OAuthGrant {
   /** As the server has registered this application. */
@@ -17,39 +17,31 @@ export interface OAuthGrant {
 
 const KIND = 'oauth'
 
-/** What could not be saved, with a locked key store for one: many servers take a refresh token only once. */
-const unsaved = new Map<string, OAuthGrant>()
-
 /** The last change of each tool's grant: the next one waits for it, so that none is lost. */
 const changes = new Map<string, Promise<unknown>>()
 
 export async function readGrant(toolId: string): Promise<OAuthGrant> {
-  const stored = unsaved.get(toolId) ?? (await readSealed(toolId, KIND))
+  const stored = await readSealed(toolId, KIND)
   const grant: OAuthGrant = stored && typeof stored === 'object' ? stored : {}
   for (const token of [grant.tokens?.access_token, grant.tokens?.refresh_token])
     if (typeof token === 'string') remember(`${toolId} token`, token)
   return grant
 }
 
-/** Throws, with a sentence for the user, when it holds only until the application ends. */
+/** Throws, with a sentence for the user, when the disk doesn't take it. It holds until the application ends all the same. */
 export function changeGrant(toolId: string, change: (grant: OAuthGrant) => OAuthGrant): Promise<void> {
   const next = (changes.get(toolId) ?? Promise.resolve())
     .catch(() => {})
     .then(async () => {
       const changed = change(await readGrant(toolId))
-      const saved = await writeSealed(toolId, KIND, changed)
-      if (saved.ok) return void unsaved.delete(toolId)
-      unsaved.set(toolId, changed)
-      throw new Error(saved.error.message)
+      const saved = await keepSealedSignIn(toolId, KIND, changed)
+      if (!saved.ok) throw new Error(saved.error.message)
     })
   changes.set(toolId, next)
   return next
 }
 
-export function clearGrant(toolId: string): void {
-  unsaved.delete(toolId)
-  clearSealed(toolId, KIND)
-}
+export const clearGrant = (toolId: string): void => clearSealed(toolId, KIND)
 
 export const withTokens = (grant: OAuthGrant, tokens: OAuthTokens): OAuthGrant => ({
   ...grant,

@@ -4,7 +4,7 @@ import { handle, push } from '../../core/bridge/handlers'
 import { WorkspaceChannels } from '../../core/bridge/workspace'
 import { create, list, resolve, select } from './access'
 import { onAccessLost } from './access-lost'
-import { invite, members, remove, rename, resend, roles, setRole } from './members'
+import { invite, letter, members, remove, rename, resend, roles, setRole } from './members'
 
 const text = (value: unknown) => String(value ?? '')
 
@@ -20,5 +20,6 @@ export function registerWorkspaceHandlers(): void {
   handle(WorkspaceChannels.setRole, (_, id, role) => setRole(text(id), role))
   handle(WorkspaceChannels.remove, (_, id) => remove(text(id)))
   handle(WorkspaceChannels.resend, (_, id) => resend(text(id)))
+  handle(WorkspaceChannels.letter, (_, id) => letter(text(id)))
   onAccessLost(() => push(WorkspaceChannels.accessLost))
 }

@@ -62,3 +62,6 @@ export const remove = (memberId: string) => call<null>('DELETE', path`/workspace
 
 export const resend = (memberId: string) =>
   call<WorkspaceMember>('POST', path`/workspace/members/${memberId}/resend`)
+
+export const letter = (memberId: string) =>
+  call<{ text: string }>('POST', path`/workspace/members/${memberId}/letter`)

@@ -90,7 +90,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       if (!options.headless && !hasDisplay()) throw new Error(NO_DISPLAY)
       const command: BrowserCommand = {
         program,
-        profile: await freeProfile(options.userData),
+        profile: await freeProfile(options.userData, program),
         page,
         width: look.width,
         height: look.height,

@@ -1,7 +1,19 @@
 // How the browser is started: its switches, and a profile folder that no other running browser holds.
 
-import { closeSync, existsSync, mkdirSync, openSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { connect } from 'node:net'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
@@ -60,6 +72,27 @@ export function browserArguments(command: BrowserCommand): string[] {
   ]
 }
 
+/** A browser from a snap may write to no hidden folder of the home folder, and to nothing outside: it has a place of its own. */
+export function profileFolder(userData: string, program: string, home = homedir()): string {
+  const snap = process.platform === 'linux' && snapOf(program)
+  if (!snap) return join(userData, 'browser')
+  const name = createHash('sha256').update(userData).digest('hex').slice(0, 16)
+  return join(home, 'snap', snap, 'common', `plovin-arbenza-${name}`)
+}
+
+const LONGEST_SCRIPT = 10_000
+
+/** The snap's name. Ubuntu's packages of browsers are scripts that start the snap. */
+function snapOf(program: string): string | null {
+  const named = (text: string) => /\/snap\/bin\/([\w-]+)/.exec(text)?.[1] ?? null
+  try {
+    const isScript = statSync(program).size < LONGEST_SCRIPT
+    return named(program) ?? (isScript ? named(readFileSync(program, 'latin1')) : null)
+  } catch {
+    return named(program)
+  }
+}
+
 /** How long a browser may take to leave its profile after the application that it belonged to was killed. */
 const LEAVING_MS = 3000
 
@@ -67,8 +100,8 @@ const LEAVING_MS = 3000
  * A profile folder that is free: usually always the same one, since the pages' own storage is in it. Where another
  * instance of the application works on the same user data, this one gets a folder of its own.
  */
-export async function freeProfile(userData: string): Promise<string> {
-  const usual = join(userData, 'browser')
+export async function freeProfile(userData: string, program: string): Promise<string> {
+  const usual = profileFolder(userData, program)
   for (const end = Date.now() + LEAVING_MS; await isInUse(usual); await sleep(50))
     if (Date.now() > end) {
       let number = 2

@@ -27,7 +27,7 @@ export function browserPlaces(platform, env) {
     return MACOS.flatMap(name => roots.map(root => posix.join(root, `${name}.app/Contents/MacOS/${name}`)))
   }
   const folders = (env.PATH ?? '').split(':').filter(folder => folder && folder !== '/snap/bin')
-  // A browser from a snap can't write to hidden folders of the home folder, and the profile is in one.
+  // A browser from a snap is kept from much of the computer, and starts later.
   return [
     ...LINUX.flatMap(name => folders.map(folder => posix.join(folder, name))),
     ...LINUX.map(name => posix.join('/snap/bin', name)),

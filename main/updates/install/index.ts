@@ -1,5 +1,5 @@
 // Puts a verified installer in the place of what runs. On Linux nothing that anybody runs from is replaced: the new
-// version stands beside the old one, and counts only once its window has shown that it works.
+// version stands beside the old one, and counts only once its first screen stands.
 
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
@@ -11,7 +11,7 @@ import { askToQuit } from '../../core/work-guard'
 import { UpdateFailure } from '../failures'
 import type { InstallPlan } from '../releases'
 import { isNewerVersion } from '../versions'
-import { isInstallation, readCurrent } from './layout'
+import { isInstallation, readBefore, readCurrent } from './layout'
 import { forgetUnfinished, unfinishedFile, writeUnfinished } from './unfinished'
 import { mayWrite, unpack } from './unpack'
 
@@ -67,9 +67,21 @@ async function installBeside(root: string, plan: InstallPlan, userData: string):
   const current = readCurrent(root)
   // Whoever shares the installation may have been quicker, and runs from what is there.
   const isThere = current !== null && isNewerVersion(current, from) && !isNewerVersion(plan.version, current)
-  const to = isThere ? current : plan.version
   if (!isThere) await unpack(root, plan)
-  return whenFree(async () => {
+  return change(root, from, isThere ? current : plan.version, userData)
+}
+
+/** Like any change: if the version before doesn't start, because it can't read the data, say, this one is back. */
+export async function goBack(root: string, from: string, userData: string): Promise<Outcome> {
+  const problem = await whyNotInstallable(root)
+  if (problem) throw problem
+  const before = readBefore(root)
+  if (!before) throw new UpdateFailure('unavailable', 'There is no version before this one any more.')
+  return change(root, from, before, userData)
+}
+
+const change = (root: string, from: string, to: string, userData: string): Promise<Outcome> =>
+  whenFree(async () => {
     const update = { root, from, to, startedAt: new Date().toISOString() }
     writeUnfinished(userData, update)
     const script = join(root, from, 'switch.mjs')
@@ -84,7 +96,6 @@ async function installBeside(root: string, plan: InstallPlan, userData: string):
       // On a disk that is full by now, what was written before does.
     }
   })
-}
 
 /** The question comes first: an installer that has begun can't be called back. */
 async function whenFree(begin: () => Promise<unknown>): Promise<Outcome> {

@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { readCurrent, writeCurrent } from './layout'
+import { readBefore, readCurrent, writeCurrent } from './layout'
 import { isChanging, keepVersion, returnFromUpdate } from './settle'
 import { readUnfinished, writeUnfinished } from './unfinished'
 
@@ -45,6 +45,22 @@ test.each([
     expect(half.tables()).toBe('weeks of work')
   },
 )
+
+test('what failed goes, and the version that was left stays', () => {
+  const { root, userData, data } = halfway()
+  const versions = () => readdirSync(root).filter(name => /^\d/.test(name))
+  keepVersion(root, { root, version: '0.2.0', userData }, data)
+  for (const to of ['0.3.0', '0.3.1', '0.3.2']) {
+    mkdirSync(join(root, to))
+    // Someone else has this one ready, and hasn't begun with it.
+    if (to === '0.3.2') mkdirSync(join(root, '0.4.0'))
+    writeUnfinished(userData, { root, from: '0.2.0', to, startedAt: '2026-01-01T00:00:00Z' })
+    expect(returnFromUpdate({ root, version: '0.2.0', userData }, data).notStarted).toBe(to)
+    keepVersion(root, { root, version: '0.2.0', userData }, data)
+    expect([versions().includes(to), readBefore(root)]).toEqual([false, '0.1.0'])
+  }
+  expect(versions()).toEqual(['0.1.0', '0.2.0', '0.4.0'])
+})
 
 test.runIf(process.platform === 'linux')('an impatient second start leaves the change alone', async () => {
   const { root, userData } = halfway()

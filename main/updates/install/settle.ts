@@ -3,7 +3,7 @@
 
 import { readFileSync, rmSync } from 'node:fs'
 import { type OwnData, putBack } from './data'
-import { readCurrent, removeOldVersions, writeCurrent } from './layout'
+import { readCurrent, removeFailed, removeOldVersions, writeBefore, writeCurrent } from './layout'
 import { forgetUnfinished, readUnfinished } from './unfinished'
 
 /** What runs; `root` is the folder of its installation, and null for a checkout. */
@@ -41,20 +41,27 @@ export function returnFromUpdate({ root, version, userData }: Running, data: Own
     putBack(data, update.startedAt)
     forgetUnfinished(userData)
   }
-  return { notStarted: isHere && !onTrial ? update.to : null, onTrial }
+  if (!isHere || onTrial) return { notStarted: null, onTrial }
+  attempt(() => removeFailed(update.root, update.to))
+  return { notStarted: update.to, onTrial }
 }
 
-/** Once a window works, and the data is open. */
+/** Once its first screen stands, and the data is open. */
 export function keepVersion(root: string, { version, userData }: Running, { copy }: OwnData): void {
-  if (readUnfinished(userData)) {
+  const update = readUnfinished(userData)
+  if (update) {
+    if (update.from !== version) writeBefore(root, update.from)
     writeCurrent(root, version)
     rmSync(copy, { force: true })
     forgetUnfinished(userData)
   }
   if (readCurrent(root) !== version) return
+  attempt(() => removeOldVersions(root, version))
+}
+
+/** An installation can belong to somebody else, who cleans up when they start it. */
+function attempt(cleanUp: () => void): void {
   try {
-    removeOldVersions(root, version)
-  } catch {
-    // It belongs to somebody else, who cleans up when they start it.
-  }
+    cleanUp()
+  } catch {}
 }

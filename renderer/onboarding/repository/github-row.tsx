@@ -11,6 +11,7 @@ import {
   isSigningIn,
 } from '../../settings/repositories/github-row'
 import { PILL } from '../../settings/repositories/row'
+import { UNTIL_QUIT, useKeychain } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Badge, Button, StatusPill } from '../../ui/kit'
 import { DefaultTag, type DefaultTagProps, ProviderRow } from './provider-row'
@@ -20,12 +21,13 @@ export function GithubRow({ status, repos, ...byDefault }: GithubProps & Default
   const [leaving, setLeaving] = useState(false)
   const { connected, valid } = status
   const signingIn = isSigningIn(repos)
+  const lasts = useKeychain()
   return (
     <ProviderRow
       icon={GitHubIcon}
       name="GitHub"
       badge={valid ? <Badge variant="connected" /> : connected && <StatusPill {...PILL.attention} />}
-      detail={detailOf(status)}
+      detail={valid && !lasts ? UNTIL_QUIT : detailOf(status)}
       active={valid}
       action={
         signingIn ? null : valid ? (

@@ -62,6 +62,11 @@ test('GitHub is connected with a code, and that can be canceled', async () => {
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
+test('where no key store keeps the token, GitHub is connected until the application quits', async () => {
+  await open(reposOf(), { 'app:keeps-secrets': () => false })
+  await expect.element(provider('GitHub').getByText(/^Connected until you quit: /)).toBeVisible()
+})
+
 test('without an OAuth app GitHub is connected through the one that the user names, at once', async () => {
   const app = { clientId: null, fixed: false, registerUrl: 'https://github.example/new' }
   await open(reposOf({ github: SIGNED_OUT }), {

@@ -1,15 +1,21 @@
 /** What became of an invite: who was invited, and who has to be told by the user because no mail went out. */
 import type { WorkspaceMember } from '../../../main/session/account-records'
+import { OS } from '../../ui/format'
 
 type Invited = Pick<WorkspaceMember, 'email' | 'inviteEmailedAt'>
 
 const listed = (members: Invited[]) => members.map(({ email }) => email).join(', ')
 
 const notMailed = (members: Invited[]) =>
-  `We couldn’t e-mail the invite to ${listed(members)}: ask them to sign in to Arbenza with ${members.length === 1 ? 'that address' : 'those addresses'}.`
+  `No e-mail went out to ${listed(members)}: copy the ${members.length === 1 ? 'invite' : 'invites'} under Settings → Workspace → Members, and pass ${members.length === 1 ? 'it' : 'them'} on.`
 
-export function invitedMessage(members: Invited[], role: string) {
+/** There is no letter where nobody else can reach the services. */
+const signInHere = (members: Invited[]) =>
+  `${listed(members)} can sign in on ${OS.thisDevice}: “Forgot password?” lets them choose a password.`
+
+export function invitedMessage(members: Invited[], role: string, onOwnComputer = false) {
   const invited = `Invited ${listed(members)} as ${role}.`
+  if (onOwnComputer) return `${invited} ${signInHere(members)}`
   const missed = members.filter(member => !member.inviteEmailedAt)
   if (missed.length === 0) return `${invited} We e-mailed the invite; it’s valid for 7 days.`
   const mailed = members.filter(member => member.inviteEmailedAt)
@@ -21,5 +27,11 @@ export function invitedMessage(members: Invited[], role: string) {
   ].join(' ')
 }
 
-export const resentMessage = (member: Invited) =>
-  `Invite to ${member.email} renewed for 7 days. ${member.inviteEmailedAt ? 'We e-mailed it again.' : notMailed([member])}`
+export const resentMessage = (member: Invited, onOwnComputer = false) =>
+  `Invite to ${member.email} renewed for 7 days. ${
+    onOwnComputer
+      ? signInHere([member])
+      : member.inviteEmailedAt
+        ? 'We e-mailed it again.'
+        : notMailed([member])
+  }`

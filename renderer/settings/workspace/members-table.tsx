@@ -1,5 +1,5 @@
 /** Who is in the workspace or invited to it, with what an admin can change about each. */
-import { Check, ChevronDown, LifeBuoy, Minus, RefreshCw, Trash2 } from 'lucide-react'
+import { Check, ChevronDown, Copy, LifeBuoy, Minus, RefreshCw, Trash2 } from 'lucide-react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
 import { ROLE_LABEL } from '../../ui/format'
 import {
@@ -17,13 +17,24 @@ import {
   THead,
   TR,
 } from '../../ui/kit'
-import { isPending, isPlovinSupport, monthYear, nameOf, ROLES, relativeExpiry, statusOf } from './members'
+import {
+  isExpired,
+  isPending,
+  isPlovinSupport,
+  monthYear,
+  nameOf,
+  ROLES,
+  relativeExpiry,
+  statusOf,
+} from './members'
 import styles from './workspace.module.css'
 
 interface Actions {
   busy: string | null
   onRole: (member: WorkspaceMember, role: WorkspaceMember['role']) => void
   onResend: (member: WorkspaceMember) => void
+  /** Missing where there is no letter to pass on. */
+  onCopy?: (member: WorkspaceMember) => void
   onRemove: (member: WorkspaceMember) => void
 }
 
@@ -123,18 +134,31 @@ const RoleMenu = ({ member, busy, onRole }: { member: WorkspaceMember } & Action
   </MenuButton>
 )
 
-function MemberActions({ member, busy, onResend, onRemove }: { member: WorkspaceMember } & Actions) {
+function MemberActions({ member, busy, onResend, onCopy, onRemove }: { member: WorkspaceMember } & Actions) {
   if (isPending(member)) {
     return (
-      <Button
-        variant="ghost"
-        size="sm"
-        icon={RefreshCw}
-        aria-label={`Resend the invite to ${member.email}`}
-        title={`Resend the invite (expires ${relativeExpiry(member.inviteExpiresAt)})`}
-        loading={busy === `resend:${member.id}`}
-        onClick={() => onResend(member)}
-      />
+      <>
+        {onCopy && !member.inviteEmailedAt && !isExpired(member) && (
+          <Button
+            variant="ghost"
+            size="sm"
+            icon={Copy}
+            aria-label={`Copy the invite to ${member.email}`}
+            title="Copy the invite, to pass it on"
+            loading={busy === `copy:${member.id}`}
+            onClick={() => onCopy(member)}
+          />
+        )}
+        <Button
+          variant="ghost"
+          size="sm"
+          icon={RefreshCw}
+          aria-label={`Resend the invite to ${member.email}`}
+          title={`Resend the invite (expires ${relativeExpiry(member.inviteExpiresAt)})`}
+          loading={busy === `resend:${member.id}`}
+          onClick={() => onResend(member)}
+        />
+      </>
     )
   }
   return (

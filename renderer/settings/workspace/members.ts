@@ -30,7 +30,7 @@ export const PRIVILEGES: { label: string; allows: (may: Permissions) => boolean 
 export const nameOf = ({ displayName, email }: WorkspaceMember) => displayName?.trim() || email
 
 export const isPending = (member: WorkspaceMember) => member.isActive && !member.joinedAt
-const isExpired = (member: WorkspaceMember) =>
+export const isExpired = (member: WorkspaceMember) =>
   isPending(member) && Date.parse(member.inviteExpiresAt ?? '') < Date.now()
 /** The maker's access, given for a while. */
 export const isPlovinSupport = (member: WorkspaceMember) => member.kind === 'maintenance'

@@ -9,6 +9,7 @@ import { Button, InlineAlert, SettingsSection } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
 import { Missing, Notice } from '../notices'
 import { SettingsActions, SettingsPage } from '../page'
+import { AloneNotice } from './alone-notice'
 import { General } from './general'
 import { InviteRow } from './invite-row'
 import { invitedMessage, resentMessage } from './invite-words'
@@ -107,6 +108,7 @@ export function WorkspaceSettingsScreen() {
         >
           {isAdmin ? (
             <div className={styles.members}>
+              <AloneNotice />
               <InviteRow
                 inputRef={addresses}
                 sending={busy === 'invite'}
@@ -114,7 +116,7 @@ export function WorkspaceSettingsScreen() {
                   act(
                     'invite',
                     () => bridge.invite(emails, role),
-                    invited => invitedMessage(invited, ROLE_LABEL[role]),
+                    invited => invitedMessage(invited, ROLE_LABEL[role], me?.onOwnComputer),
                   )
                 }
               />
@@ -130,7 +132,28 @@ export function WorkspaceSettingsScreen() {
                       () => `${nameOf(member)} is now ${ROLE_LABEL[role]}.`,
                     )
                   }
-                  onResend={({ id }) => act(`resend:${id}`, () => bridge.resend(id), resentMessage)}
+                  onResend={({ id }) =>
+                    act(
+                      `resend:${id}`,
+                      () => bridge.resend(id),
+                      member => resentMessage(member, me?.onOwnComputer),
+                    )
+                  }
+                  onCopy={
+                    me?.onOwnComputer
+                      ? undefined
+                      : ({ id, email }) =>
+                          act(
+                            `copy:${id}`,
+                            async () => {
+                              const letter = await bridge.letter(id)
+                              if (letter.ok) await navigator.clipboard.writeText(letter.data.text)
+                              return letter
+                            },
+                            () =>
+                              `Copied the invite. Send it to ${email} and to nobody else: it lets them choose their password.`,
+                          )
+                  }
                   onRemove={member => {
                     setError(null)
                     setRemoving(member)

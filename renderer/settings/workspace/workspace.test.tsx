@@ -65,12 +65,16 @@ test('a refused invite stays for correction, a sent one says who got no mail', a
   await expect
     .element(
       page.getByText(
-        'Invited ana@x.example, bo@x.example as Product builder. The invite is valid for 7 days. We e-mailed it to ana@x.example. We couldn’t e-mail the invite to bo@x.example: ask them to sign in to Arbenza with that address.',
+        'Invited ana@x.example, bo@x.example as Product builder. The invite is valid for 7 days. We e-mailed it to ana@x.example. No e-mail went out to bo@x.example: copy the invite under Settings → Workspace → Members, and pass it on.',
       ),
     )
     .toBeVisible()
   await expect.element(box).toHaveValue('')
   await expect.element(page.getByRole('row', { name: 'ana@x.example' })).toBeVisible()
+  await expect.element(button('Copy the invite to ana@x.example')).not.toBeInTheDocument()
+  answer({ 'workspace:letter': () => refused('This invite has expired. Send it again first.') })
+  await button('Copy the invite to bo@x.example').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('This invite has expired.')
 })
 
 test('roles change and members go, when the service agrees', async () => {

@@ -2,10 +2,12 @@
 import { Mail, Send, UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
+import { AloneNotice } from '../../settings/workspace/alone-notice'
 import { invitedMessage } from '../../settings/workspace/invite-words'
 import { useAction } from '../../ui/data'
 import { ROLE_LABEL } from '../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Input, Select } from '../../ui/kit'
+import { useWorkspace } from '../../ui/session'
 import styles from './team.module.css'
 
 const ROLES = {
@@ -26,6 +28,7 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
   const [emails, setEmails] = useState('')
   const [role, setRole] = useState<Role>('product_builder')
   const { busy, error, run } = useAction<'invite'>()
+  const onOwnComputer = useWorkspace().me?.onOwnComputer
 
   async function invite() {
     if (!emails.trim()) return
@@ -34,14 +37,14 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
       () => window.plovin!.workspace.invite(emails, role),
       'Couldn’t send the invite.',
     )
-    if (invited.ok) onInvited(invitedMessage(invited.data, ROLE_LABEL[role]))
+    if (invited.ok) onInvited(invitedMessage(invited.data, ROLE_LABEL[role], onOwnComputer))
   }
 
   return (
     <Dialog
       icon={UserPlus}
       title="Invite member"
-      subtitle="We e-mail them a link to join. They sign in with the invited address within 7 days."
+      subtitle={`${onOwnComputer ? '' : 'We e-mail them a link to join. '}They sign in with the invited address within 7 days.`}
       busy={busy !== null}
       onClose={onClose}
       onSubmit={invite}
@@ -63,6 +66,7 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
       }
     >
       <div className={styles.invite}>
+        <AloneNotice />
         <Field label="E-mail addresses" hint="Separate several with commas.">
           <Input
             icon={Mail}

@@ -7,6 +7,7 @@ import { answer, callsOf, push, resetBridge } from '../../for-tests/fake-bridge'
 import { card, HALDEN, INES, me, SIGNED_IN, workspace } from '../../for-tests/people'
 import { App } from './app'
 import { router } from './router'
+import { WindowFailure } from './window-failure'
 
 const OTHER = workspace('Northern Harbour')
 const ready = (current = HALDEN) =>
@@ -187,4 +188,26 @@ describe('a run that a link asks for', () => {
     await expect.element(page.getByRole('alert')).toHaveTextContent('Você não tem acesso a esse workspace')
     await expect.element(button('Workspace Halden Works')).toBeVisible()
   })
+})
+
+function Broken(): never {
+  throw new Error('no such theme')
+}
+
+test('an error that nothing else catches tells what happened, with other versions as ways on', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  answer({
+    'updates:version-before': () => '0.1.0',
+    'updates:go-back': () => ({ ok: false, error: { code: 'unavailable', message: 'It is gone.' } }),
+  })
+  await render(
+    <WindowFailure>
+      <Broken />
+    </WindowFailure>,
+  )
+  await expect.element(page.getByText('no such theme')).toBeVisible()
+  await expect.element(button('Reload')).toBeVisible()
+  await button('Go back to 0.1.0').click()
+  await expect.element(page.getByText('It is gone.')).toBeVisible()
+  expect(callsOf('updates:tell-screen')).toEqual([[false]])
 })

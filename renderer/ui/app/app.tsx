@@ -1,5 +1,5 @@
 /** What the window shows: a chain of gates from "nobody is signed in" to the screens of a workspace. */
-import { lazy, Suspense, useEffect } from 'react'
+import { lazy, type ReactNode, Suspense, useEffect } from 'react'
 import { RouterProvider } from 'react-router/dom'
 import { useOnboarding } from '../../onboarding/frame/use-onboarding'
 import { EggHost } from '../../projects/celebration/egg-host'
@@ -18,6 +18,7 @@ import { EcosystemAuthBridge, WorkspaceTrouble } from './public-status'
 import { router } from './router'
 import { useShellWorkspace } from './shell-workspace'
 import { SplashScreen } from './splash-screen'
+import { Standing } from './standing'
 import { enterFromWelcome } from './welcome'
 
 const CatalogScreen = lazy(async () => ({
@@ -53,6 +54,8 @@ export function App() {
   )
 }
 
+const standing = (screen: ReactNode) => <Standing>{screen}</Standing>
+
 function AuthGate() {
   const { phase } = useAuth()
   useEffect(() => {
@@ -74,11 +77,11 @@ function AuthGate() {
         </WorkspaceProvider>
       )
     case 'requires_2fa':
-      return <TwoFactorScreen />
+      return standing(<TwoFactorScreen />)
     case 'unavailable':
-      return <SessionUnavailableScreen />
+      return standing(<SessionUnavailableScreen />)
     default:
-      return <LoginScreen />
+      return standing(<LoginScreen />)
   }
 }
 
@@ -94,21 +97,23 @@ function WorkspaceGate() {
       if (onboarding.status === 'wizard') {
         return (
           <Suspense fallback={<SplashScreen />}>
-            <WelcomeWizard
-              state={onboarding.state}
-              onChange={onboarding.save}
-              onDone={project => enterFromWelcome(project, workspaceId)}
-            />
+            <Standing>
+              <WelcomeWizard
+                state={onboarding.state}
+                onChange={onboarding.save}
+                onDone={project => enterFromWelcome(project, workspaceId)}
+              />
+            </Standing>
           </Suspense>
         )
       }
       return <RouterProvider key={workspaceId ?? 'none'} router={router} />
     case 'setup_required':
-      return <WorkspaceSetupScreen />
+      return standing(<WorkspaceSetupScreen />)
     case 'invitation_required':
-      return <WorkspaceNotInvitedScreen />
+      return standing(<WorkspaceNotInvitedScreen />)
     case 'error':
-      return <WorkspaceUnavailableScreen />
+      return standing(<WorkspaceUnavailableScreen />)
     default:
       return <SplashScreen />
   }

@@ -2,9 +2,11 @@
  * Which screen each address shows. Screens are loaded when they are first opened:
  * `lazy: async () => ({ Component: (await import('../../projects')).ProjectsScreen })`.
  */
-import { createHashRouter, Navigate, type RouteObject } from 'react-router'
+import { createHashRouter, Navigate, Outlet, type RouteObject, useRouteError } from 'react-router'
 import { AppShell } from '../frame/app-shell'
 import { ScreenFailure } from './screen-failure'
+import { Standing } from './standing'
+import { WholeWindowFailure } from './window-failure'
 
 const to = (path: string) => <Navigate to={path} replace />
 
@@ -132,13 +134,22 @@ const SCREENS: RouteObject[] = [
 ]
 
 const Nothing = () => null
+const FrameError = () => <WholeWindowFailure error={useRouteError()} />
+const ScreenError = () => <ScreenFailure error={useRouteError()} />
+const Screen = () => (
+  <Standing>
+    <Outlet />
+  </Standing>
+)
 
 /** One for the window's life: the gates move the user with it while no screen is shown. */
 export const router = createHashRouter([
   {
     Component: AppShell,
-    ErrorBoundary: ScreenFailure,
+    ErrorBoundary: FrameError,
     // The frame is there while its first screen still loads, and stays when a screen fails.
-    children: [{ HydrateFallback: Nothing, ErrorBoundary: ScreenFailure, children: SCREENS }],
+    children: [
+      { Component: Screen, HydrateFallback: Nothing, ErrorBoundary: ScreenError, children: SCREENS },
+    ],
   },
 ])

@@ -1,25 +1,68 @@
 /** Takes the place of a screen that has failed, so that the rest of the window stays usable. */
-import { RotateCcw, TriangleAlert } from 'lucide-react'
-import { useEffect } from 'react'
-import { forgetApiCache } from '../data'
+import { Download, RotateCcw, TriangleAlert, Undo2 } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { forgetApiCache, updateAvailable, useUpdateDialog, useUpdates } from '../data'
 import { Button, EmptyState } from '../kit'
 import styles from './screen-failure.module.css'
 
-export function ScreenFailure() {
+export function ScreenFailure({ error }: { error: unknown }) {
   // Read again, an answer that a screen can’t show would fail it for ever.
   useEffect(forgetApiCache, [])
+  useEffect(() => window.plovin?.updates.tellScreen(false), [])
   return (
     <div role="alert" className={styles.failure}>
       <EmptyState
         icon={TriangleAlert}
         title="This screen ran into a problem"
-        description="Running stages go on. Reload the window to open the screen again."
+        description={
+          <>
+            Running stages go on. Reload the window to open the screen again.
+            <code className={styles.reason}>{error instanceof Error ? error.message : String(error)}</code>
+          </>
+        }
         actions={
-          <Button icon={RotateCcw} onClick={() => window.location.reload()}>
-            Reload
-          </Button>
+          <>
+            <Button variant="primary" icon={RotateCcw} onClick={() => window.location.reload()}>
+              Reload
+            </Button>
+            <OtherVersions />
+          </>
         }
       />
     </div>
+  )
+}
+
+/** When reloading doesn't help, another version may. */
+function OtherVersions() {
+  const updates = useUpdates()
+  const { show } = useUpdateDialog()
+  const [before, setBefore] = useState<string | null>(null)
+  const [problem, setProblem] = useState<string | null>(null)
+  useEffect(() => {
+    window.plovin?.updates.versionBefore().then(setBefore, () => {})
+  }, [])
+
+  async function goBack() {
+    const result = await window
+      .plovin!.updates.goBack()
+      .catch((error: Error) => ({ ok: false, error }) as const)
+    if (!result.ok) setProblem(result.error.message)
+  }
+
+  return (
+    <>
+      {updateAvailable(updates) && (
+        <Button icon={Download} onClick={show}>
+          Install {updates.available?.version}
+        </Button>
+      )}
+      {before && (
+        <Button icon={Undo2} onClick={goBack}>
+          Go back to {before}
+        </Button>
+      )}
+      {problem && <p className={styles.reason}>{problem}</p>}
+    </>
   )
 }

@@ -25,6 +25,7 @@ export {
 } from './ecosystem'
 export { useInbox } from './inbox'
 export { InviteLinkProvider, useInviteLink } from './invite-link'
+export { NO_KEYCHAIN, UNTIL_QUIT, useKeychain } from './keychain'
 export { type Projects, ProjectsProvider, useProjects } from './projects'
 export {
   createRemoteSupportStore,

@@ -116,8 +116,10 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
   }
 }
 
-/** A check that failed says nothing about the version that is known. */
-function failureOf({ apply, download }: UpdateSnapshot): UpdateError | null {
-  if (apply.status === 'failed') return apply.error
-  return download.status === 'failed' ? download.error : null
+/** A check that failed says nothing about the version that is known, nor does what another version did. */
+function failureOf({ available, apply, download }: UpdateSnapshot): UpdateError | null {
+  const failed = [apply, download].find(
+    step => step.status === 'failed' && step.version === available?.version,
+  )
+  return failed?.status === 'failed' ? failed.error : null
 }

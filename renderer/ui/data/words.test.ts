@@ -44,6 +44,8 @@ test.each<[Partial<UpdateSnapshot>, Partial<ReturnType<typeof updateCopy>>]>([
     { download: { status: 'failed', version: '2.0.0', error: failure } },
     { title: 'Couldn’t install 2.0.0', subtitle: 'The disk is full.', primary: 'Download again' },
   ],
+  // The repaired version isn’t the one that failed.
+  [{ apply: { status: 'failed', version: '1.9.0', error: failure } }, { title: '2.0.0 is available' }],
   // What is known can be installed, whether or not the server answers now.
   [{ check: { ...idle.check, error: failure } }, { title: '2.0.0 is available' }],
   [{ apply: { status: 'installing', version: '2.0.0' } }, { primary: 'Restarting…', later: null }],

@@ -76,7 +76,13 @@ describe('the frame', () => {
       canInstall: true,
       currentVersion: '1.4.0',
       check: { error: null },
-      available: { version: '1.5.0', currentVersion: '1.4.0', mandatory: false, artifact: { size: null } },
+      available: {
+        version: '1.5.0',
+        currentVersion: '1.4.0',
+        mandatory: false,
+        artifact: { size: null },
+        notes: { title: 'Calmer mornings', summary: 'Stages start twice as fast.', url: null },
+      },
       download: { status: 'idle' },
       apply: { status: 'idle' },
     } as UpdateSnapshot
@@ -91,6 +97,7 @@ describe('the frame', () => {
     await button(/^Account/).click()
     push('updates:changed', update)
     await page.getByRole('menuitem', { name: 'Install 1.5.0' }).click()
+    await expect.element(page.getByText('Stages start twice as fast.')).toBeVisible()
     await button('Install and restart').click()
     push('updates:changed', {
       ...update,

@@ -1,7 +1,7 @@
 /** Signing in with email and password, or in the browser with an account that the user has elsewhere. */
 import { Eye, EyeOff, FingerprintPattern, KeyRound, Mail } from 'lucide-react'
 import { type FormEvent, useEffect, useState } from 'react'
-import { useInviteLink } from '../data'
+import { useInviteLink, useKeychain } from '../data'
 import { OS } from '../format'
 import { Button, Checkbox, Field, InlineAlert, Input, type KitIcon } from '../kit'
 import { useAuth } from '../session'
@@ -18,7 +18,9 @@ export function LoginScreen() {
   const { invite } = useInviteLink()
   const [email, setEmail] = useState('')
   const [workEmail, setWorkEmail] = useState('')
-  const [remember, setRemember] = useState(true)
+  const keeps = useKeychain()
+  const [wish, setRemember] = useState(true)
+  const remember = wish && keeps
   const [sso, setSso] = useState(false)
 
   useEffect(() => {
@@ -37,7 +39,7 @@ export function LoginScreen() {
     attempt,
     remember,
     notices: <Notices attempt={attempt} invited={invite?.email} />,
-    rememberBox: (
+    rememberBox: keeps && (
       <Checkbox
         label="Keep me signed in on this device"
         checked={remember}

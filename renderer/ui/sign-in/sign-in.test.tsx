@@ -67,6 +67,18 @@ describe('signing in', () => {
     await expect.poll(() => callsOf('auth:sign-in-password')).toHaveLength(1)
   })
 
+  test('where nothing can be kept, nobody is offered to stay signed in', async () => {
+    answer({ 'app:keeps-secrets': () => false, 'auth:sign-in-password': never })
+    await render(<App />)
+    await expect.element(page.getByRole('checkbox')).not.toBeInTheDocument()
+    await email.fill(INES.email)
+    await page.getByLabelText('Password', { exact: true }).fill('correct horse')
+    await userEvent.keyboard('{Enter}')
+    await expect
+      .poll(() => callsOf('auth:sign-in-password'))
+      .toEqual([[{ email: INES.email, password: 'correct horse', remember: false }]])
+  })
+
   test('goes on in the browser, one way at a time, and can be given up', async () => {
     let end = (_: ReturnType<typeof refuse>) => {}
     answer({ 'auth:sign-in-google': () => new Promise(resolve => (end = resolve)) })

@@ -6,6 +6,7 @@ import type { GitHubStatus } from '../../../../main/git/github'
 import type { GitHubApp } from '../../../../main/git/github/oauth-app'
 import type { ConnectorStatus } from '../../../../main/integrations/connector'
 import { GitHubAppForm, useGitHubApp } from '../../../projects/import/github-app'
+import { UNTIL_QUIT, useKeychain } from '../../../ui/data'
 import { counted, OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import {
@@ -33,6 +34,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
   const { toolId, name, connected, tool, session, status } = props
   const { github, error } = status
   const usable = github?.valid === true
+  const lasts = useKeychain()
   const { app, reload } = useGitHubApp()
   // The onboarding shows this panel outside the routes.
   const routed = useInRouterContext()
@@ -40,7 +42,17 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
     <>
       <Steps>
         {usable ? (
-          <Step n={1} state="done" title={`Signed in as @${github.login}`} detail={reach(github)} />
+          <Step
+            n={1}
+            state="done"
+            title={`Signed in as @${github.login}`}
+            detail={
+              <>
+                {reach(github)}
+                {!lasts && <Note tone="warning">{UNTIL_QUIT}</Note>}
+              </>
+            }
+          />
         ) : error ? (
           <Step
             n={1}

@@ -1,6 +1,7 @@
 /** Lets the application into a hosted MCP server: the user approves in the browser, then the pipeline is told. */
 import { KeyRound } from 'lucide-react'
 import type { ConnectorStatus } from '../../../../main/integrations/connector'
+import { UNTIL_QUIT, useKeychain } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import { MCP_TOOL } from '../../catalog'
@@ -22,6 +23,7 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
   const { account, portal = 'account portal', note } = MCP_TOOL[toolId]!
   const { authorized, error, server, serverUrl } = status
   const usable = isUsable(status)
+  const lasts = useKeychain()
   const prompt = session.op === 'sign_in' ? session.prompt : null
   return (
     <>
@@ -45,6 +47,7 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
                 </p>
               )}
               {error && <Note tone="warning">{error}</Note>}
+              {usable && !lasts && <Note tone="warning">{UNTIL_QUIT}</Note>}
             </>
           }
         />
@@ -69,7 +72,10 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
             {authorized || error ? 'Authorize again' : `Authorize ${name}`}
           </Button>
           <Note>
-            You approve access in the {portal}. The token stays encrypted on {OS.thisDevice}.
+            You approve access in the {portal}.{' '}
+            {lasts
+              ? `The token stays encrypted on ${OS.thisDevice}.`
+              : 'It lasts until you quit, as there is no key store to keep the token in.'}
           </Note>
           {note && <Note tone="warning">{note}</Note>}
         </>

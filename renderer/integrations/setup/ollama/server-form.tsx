@@ -1,7 +1,9 @@
 /** Where Ollama answers, and the key that it asks for. */
 import { useState } from 'react'
 import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
+import { useKeychain } from '../../../ui/data'
 import { OS } from '../../../ui/format'
+import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Checkbox } from '../../../ui/kit'
 import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
 
@@ -15,23 +17,28 @@ export function OllamaServerForm({ access, ...form }: OllamaServerFormProps) {
   const [url, setUrl] = useState(access.url)
   const [typed, setKey] = useState('')
   const [remove, setRemove] = useState(false)
+  const keeps = useKeychain()
   const address = url.trim()
   const key = typed.trim()
   return (
     <SetupForm
       {...form}
+      open
       input={address ? { url: address, ...(key ? { key } : remove && { clearKey: true }) } : null}
     >
       <TextEntry label="Server address" placeholder={LOCAL} value={url} onChange={setUrl} />
       <TextEntry
         label="API key (optional)"
         type="password"
+        disabled={!keeps}
         placeholder={
           access.key ? 'Saved — paste a new one to replace it' : 'Only for a remote server or ollama.com'
         }
         value={typed}
         onChange={setKey}
-      />
+      >
+        <KeychainNeeded />
+      </TextEntry>
       {access.key && (
         <Checkbox
           label="Remove the saved key"

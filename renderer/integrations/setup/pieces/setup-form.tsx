@@ -1,6 +1,8 @@
 /** What the user enters of a service: it is checked before it is kept. */
 import { Check, X } from 'lucide-react'
 import { type FormEvent, type ReactNode, useEffect, useRef } from 'react'
+import { useKeychain } from '../../../ui/data'
+import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Button } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import styles from './setup-form.module.css'
@@ -17,6 +19,8 @@ export interface SetupFormProps {
   saving?: string
   /** Buttons beside it. */
   more?: ReactNode
+  /** What is typed isn’t secret, or only some of it is: it can be kept without a key store. */
+  open?: boolean
   /** There is nothing to save, and no button for it. */
   unchanged?: boolean
   /** Missing where there is nothing to go back to. */
@@ -32,12 +36,14 @@ export function SetupForm({
   label = 'Save and check',
   saving = 'Checking…',
   more,
+  open = false,
   unchanged = false,
   onClose,
   onSaved,
   children,
 }: SetupFormProps) {
   const busy = tool.busy === 'configure'
+  const keeps = useKeychain() || open
   const fields = useRef<HTMLFieldSetElement>(null)
   const left = useRef<Element>(null)
   useEffect(() => {
@@ -53,8 +59,9 @@ export function SetupForm({
   }
   return (
     <form aria-label={name} className={styles.form} onSubmit={submit}>
+      {!keeps && <KeychainNeeded />}
       {/* What is typed while the rest is being checked would be lost. */}
-      <fieldset ref={fields} disabled={busy} className={styles.fields}>
+      <fieldset ref={fields} disabled={busy || !keeps} className={styles.fields}>
         {children}
       </fieldset>
       {!unchanged && (
@@ -64,7 +71,7 @@ export function SetupForm({
             variant="primary"
             icon={Check}
             loading={busy}
-            disabled={input === null || (tool.busy !== null && !busy)}
+            disabled={input === null || !keeps || (tool.busy !== null && !busy)}
           >
             {busy ? saving : label}
           </Button>

@@ -10,6 +10,7 @@ export interface TextEntryProps {
   placeholder: string
   type?: 'email' | 'password'
   inputMode?: 'numeric'
+  disabled?: boolean
   maxLength?: number
   /** The user has come here to type. */
   focused?: boolean

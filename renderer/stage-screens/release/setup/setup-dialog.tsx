@@ -1,6 +1,8 @@
 /** Where production answers, and what the product gets there. */
 import { useState } from 'react'
 import type { DeployRoute } from '../../../../main/deploy/records'
+import { useKeychain } from '../../../ui/data'
+import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { ActionDialog } from '../../common'
 import { Advanced } from '../../common/deploy/advanced'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
@@ -31,16 +33,18 @@ export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
     onChange: (value: string) => edit({ [key]: value }),
   })
   const onHost = route === 'docker'
+  const keeps = useKeychain()
   return (
     <ActionDialog
       title="Production environment"
       subtitle={SUBTITLE[route](testHostname)}
       width={520}
       labels={['Save', 'Saving…']}
-      held={!form.hostname.trim()}
+      held={!form.hostname.trim() || !keeps}
       run={() => s.saveSetup(productionInput(form, route))}
       onClose={onClose}
     >
+      <KeychainNeeded />
       <TextEntry
         label="Production address"
         note="The public name"

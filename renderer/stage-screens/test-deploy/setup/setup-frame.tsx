@@ -3,6 +3,8 @@ import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { SetupInput } from '../../../../main/stages/test-deploy/records'
 import { integrationPath } from '../../../integrations/catalog'
+import { useKeychain } from '../../../ui/data'
+import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Button } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import { Ready, ReadyList, type ReadyProps } from '../../common/deploy/ready'
@@ -31,17 +33,19 @@ export interface SetupFrameProps extends SetupDialogProps {
 
 export function SetupFrame({ s, onClose, subtitle, services, input, children }: SetupFrameProps) {
   const navigate = useNavigate()
+  const keeps = useKeychain()
   return (
     <ActionDialog
       title="Test environment"
       subtitle={subtitle}
       width={600}
       labels={['Save', 'Saving…']}
-      held={!input}
+      held={!input || !keeps}
       run={async () => (input ? s.saveSetup(input) : null)}
       onClose={onClose}
     >
       <div className={styles.form}>
+        <KeychainNeeded />
         <ReadyList>
           {services.map(({ toolId, ...service }) => (
             <Ready

@@ -1,6 +1,8 @@
 /** Asks for the account that scenarios sign in with. What is typed is kept nowhere here, and the validation runs again with it. */
 import { useState } from 'react'
+import { useKeychain } from '../../../ui/data'
 import { OS } from '../../../ui/format'
+import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Field, Input } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import type { LoadedStage09 } from '../use-stage09'
@@ -14,6 +16,7 @@ export function AccountDialog({ s, onClose }: AccountDialogProps) {
   const { target, testAccount } = s.state
   const [username, setUsername] = useState(testAccount.username ?? '')
   const [password, setPassword] = useState('')
+  const keeps = useKeychain()
   async function save() {
     const refusal = await s.saveTestAccount({ username: username.trim(), password })
     if (!refusal) void s.start()
@@ -25,10 +28,11 @@ export function AccountDialog({ s, onClose }: AccountDialogProps) {
       subtitle={`Plovin signs in with it on ${target.host ?? 'the test environment'} before the signed-in scenarios. Use an account made for testing, without two-step verification.`}
       width={520}
       labels={['Save and re-run', 'Saving…']}
-      held={!username.trim() || !password}
+      held={!username.trim() || !password || !keeps}
       run={save}
       onClose={onClose}
     >
+      <KeychainNeeded />
       <Field label="Username or email">
         <Input
           autoFocus

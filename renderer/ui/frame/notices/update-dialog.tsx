@@ -1,7 +1,7 @@
 /** The dialog about a new version, which any screen may open: it downloads, installs, and shows how far it is. */
 import { Download } from 'lucide-react'
 import { useRef, useState } from 'react'
-import type { UpdateSnapshot } from '../../../../main/updates/records'
+import type { AvailableUpdate, UpdateSnapshot } from '../../../../main/updates/records'
 import { updateCopy, useUpdateDialog, useUpdates } from '../../data'
 import { Button, Dialog, ProgressBar } from '../../kit'
 import styles from './notices.module.css'
@@ -82,9 +82,26 @@ function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () =
         </>
       }
     >
+      <Notes notes={available!.notes} />
       <p className={styles.copy}>{body}</p>
       {percent !== null && <ProgressBar value={percent / 100} label={`Download, ${percent} percent`} />}
     </Dialog>
+  )
+}
+
+/** As the release has them. They aren’t signed, so they are words and a link, and nothing else. */
+function Notes({ notes: { title, summary, url } }: { notes: AvailableUpdate['notes'] }) {
+  if (!title && !summary && !url) return null
+  return (
+    <section aria-label="What’s new" className={styles.notes}>
+      {title && <h3>{title}</h3>}
+      {summary && <p>{summary}</p>}
+      {url && (
+        <a href={url} target="_blank" rel="noreferrer">
+          Release notes
+        </a>
+      )}
+    </section>
   )
 }
 
