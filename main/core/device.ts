@@ -2,29 +2,24 @@
 // stage for how long.
 
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { replaceFile } from '../../common/node/replace-file'
-import { shell } from './shell'
+import { settingsFile } from './settings-file'
 
-let deviceId: string | null = null
+const file = settingsFile<{ deviceId: string }>('metrics-device.json')
+
+let known: string | null = null
 
 /** Made once, then kept for good. */
 export function device(): string {
-  deviceId ??= readOrMake(join(shell().app.path('userData'), 'metrics-device.json'))
-  return deviceId
+  known ??= readOrMake()
+  return known
 }
 
-function readOrMake(file: string): string {
-  try {
-    const { deviceId } = JSON.parse(readFileSync(file, 'utf8'))
-    if (typeof deviceId === 'string' && deviceId) return deviceId
-  } catch {
-    // There is none yet, or it can't be read: a new one does as well.
-  }
+function readOrMake(): string {
+  const { deviceId } = file.read()
+  if (typeof deviceId === 'string' && deviceId) return deviceId
   const made = randomUUID()
   try {
-    replaceFile(file, JSON.stringify({ deviceId: made }))
+    file.write({ deviceId: made })
   } catch {
     // It serves this process.
   }

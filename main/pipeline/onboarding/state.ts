@@ -1,10 +1,7 @@
 // How far each user of this computer has come in the welcome wizard.
 
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { replaceFile } from '../../../common/node/replace-file'
 import { isObject } from '../../../common/texts'
-import { shell } from '../../core/shell'
+import { settingsFile } from '../../core/settings-file'
 
 const WIZARD_STEPS = ['repository', 'template', 'integrations', 'project'] as const
 const LONGEST_ID = 120
@@ -21,27 +18,19 @@ export interface OnboardingState {
   finishedAt: string | null
 }
 
-const file = () => join(shell().app.path('userData'), 'onboarding.json')
+/** By user. One that can't be read counts as none, and is replaced by the next save. */
+const file = settingsFile<Record<string, unknown>>('onboarding.json')
 
 export function get(userId: string): OnboardingState | null {
-  const states = readStates()
+  const states = file.read()
   return isText(userId) && Object.hasOwn(states, userId) ? clean(states[userId]) : null
 }
 
 export function save(userId: string, state: unknown): OnboardingState {
   if (!isText(userId)) throw new Error('No user to save the wizard progress for.')
   const cleaned = clean(state)
-  replaceFile(file(), JSON.stringify({ ...readStates(), [userId]: cleaned }, null, 2), 0o600)
+  file.change({ [userId]: cleaned })
   return cleaned
-}
-
-/** By user. One that can't be read counts as none, and is replaced by the next save. */
-function readStates(): Record<string, unknown> {
-  try {
-    return recordOf(JSON.parse(readFileSync(file(), 'utf8')))
-  } catch {
-    return {}
-  }
 }
 
 /** The only form in which a state is kept or given. */

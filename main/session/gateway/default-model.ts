@@ -1,11 +1,8 @@
 // The model that agents work with on the Plovin Platform: the user's own choice, else the best one. The choice is
 // everybody's who signs in on this machine.
 
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { replaceFile } from '../../../common/node/replace-file'
 import { fail, ok, type Result } from '../../core/result'
-import { shell } from '../../core/shell'
+import { settingsFile } from '../../core/settings-file'
 import { ACCOUNT_REFUSED, codingModels, fetchCatalog, type GatewayModel } from './catalog'
 import { NO_KEY } from './key'
 
@@ -20,15 +17,11 @@ export interface ModelChoice {
   refusal?: { message: string }
 }
 
-const file = () => join(shell().app.path('userData'), 'plovin-platform.json')
+const file = settingsFile<{ defaultModel: string | null }>('plovin-platform.json')
 
 function readChosen(): string | null {
-  try {
-    const { defaultModel } = JSON.parse(readFileSync(file(), 'utf8'))
-    return typeof defaultModel === 'string' && defaultModel ? defaultModel : null
-  } catch {
-    return null
-  }
+  const { defaultModel } = file.read()
+  return typeof defaultModel === 'string' && defaultModel ? defaultModel : null
 }
 
 export async function models(): Promise<ModelChoice> {
@@ -63,7 +56,7 @@ export async function setDefaultModel(model: unknown): Promise<Result<ModelChoic
     return fail('validation_failed', `The Plovin Platform doesn’t serve “${id}”.`)
   }
   try {
-    replaceFile(file(), JSON.stringify({ defaultModel: id || null }, null, 2))
+    file.write({ defaultModel: id || null })
   } catch (error) {
     return fail('save_failed', `Couldn’t save the default model: ${(error as Error).message}`)
   }

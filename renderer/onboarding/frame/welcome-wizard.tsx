@@ -40,6 +40,8 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
     else void finish(null, steps)
   }
   const skip = () => leave('skipped')
+  /** Who goes on with nothing set up has skipped the step. */
+  const ended = (isSetUp: boolean) => leave(isSetUp ? 'done' : 'skipped')
   const toRepository = () => go('repository')
 
   const name = me?.user.displayName || user?.displayName || ''
@@ -47,18 +49,12 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
   const around = { onBack: back, onSkip: skip, templateId: state.templateId }
   const screens = {
     repository: () => (
-      <StepRepository
-        workspaceName={me?.workspace?.name ?? null}
-        onNext={() => leave('done')}
-        onSkip={skip}
-      />
+      <StepRepository workspaceName={me?.workspace?.name ?? null} onNext={ended} onSkip={skip} />
     ),
     template: () => (
       <StepTemplate {...around} {...rights} onNext={templateId => leave('done', { templateId })} />
     ),
-    integrations: () => (
-      <StepIntegrations {...around} onRepository={toRepository} onNext={() => leave('done')} />
-    ),
+    integrations: () => <StepIntegrations {...around} onRepository={toRepository} onNext={ended} />,
     project: () => (
       <StepProject
         {...around}

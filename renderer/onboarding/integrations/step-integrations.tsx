@@ -19,7 +19,8 @@ import { type ListedTool, ToolsTable } from './tools-table'
 export interface StepIntegrationsProps {
   templateId: string | null
   onRepository: () => void
-  onNext: () => void
+  /** Whether any tool is ready. */
+  onNext: (isSetUp: boolean) => void
   onBack: () => void
   onSkip: () => void
 }
@@ -49,6 +50,10 @@ export function StepIntegrations({
     const known = { ...row, status: workspace.loading ? null : row.status }
     return { row, stages, view: viewOf(known, scans[row.toolId]) }
   })
+  const first = tools
+    .filter(({ stages }) => stages.includes(1))
+    .map(({ row }) => row.name)
+    .join(' and ')
   const openedRow = called.find(({ row }) => row.toolId === opened)?.row
 
   async function connect(toolId: string) {
@@ -87,9 +92,13 @@ export function StepIntegrations({
   return (
     <WizardStep
       title="Set up your integrations"
-      subtitle={`We scanned ${OS.thisDevice} for ${wantedTools(tools.length, template)}. A stage can’t start while one of its tools needs attention.`}
+      subtitle={`We scanned ${OS.thisDevice} for ${wantedTools(tools.length, template)}. A stage can’t start while one of its tools needs attention${first ? `: for the first one that is ${first}, and the others can wait.` : '.'}`}
       footer={
-        <WizardFooter onBack={onBack} onSkip={onSkip} primary={{ label: 'Continue', onClick: onNext }} />
+        <WizardFooter
+          onBack={onBack}
+          onSkip={onSkip}
+          primary={{ label: 'Continue', onClick: () => onNext(tools.some(({ view }) => view.ready)) }}
+        />
       }
     >
       {error && <ErrorBanner onDismiss={() => setError(null)}>{error}</ErrorBanner>}

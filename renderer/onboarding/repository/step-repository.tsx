@@ -18,7 +18,8 @@ import { SshRow } from './ssh-row'
 
 export interface StepRepositoryProps {
   workspaceName: string | null
-  onNext: () => void
+  /** Whether repositories can come from anywhere now. */
+  onNext: (isSetUp: boolean) => void
   onSkip: () => void
 }
 
@@ -32,7 +33,8 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
 
   async function next() {
     const changed = defaults && JSON.stringify(defaults) !== JSON.stringify(status.defaults)
-    if (!changed || (await repos.saveDefaults(defaults))) onNext()
+    if (!changed || (await repos.saveDefaults(defaults)))
+      onNext(Boolean(status?.github.valid || status?.ssh.lastTest?.ok))
   }
 
   return (

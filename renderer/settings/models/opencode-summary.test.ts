@@ -48,6 +48,15 @@ test.each<[string, ReturnType<typeof summary>, object]>([
     },
   ],
   [
+    'where nothing is set up, it names what can be',
+    summary(platformOf(NOBODY, { refusal: { message } }), { saved: false }),
+    {
+      detail: expect.stringMatching(
+        /^Your account has no credits\. Set up Ollama below, or connect Claude Code/,
+      ),
+    },
+  ],
+  [
     'without an answer, the providers themselves tell',
     summary(null, { fallback: true, local: false, url: 'https://models.example' }),
     { provider: 'ollama', credits: 'unknown', standIn: true, model: 'coder' },

@@ -38,9 +38,12 @@ export function opencodeSummary(
   const reason = reasonAgainst(plan.primary, platform, ollama)
   const { provider, model } = platform?.opencode ?? resolve(plan, platform, ollama)
   if (!model) {
-    const way = plan.fallback
-      ? `${TOOL_NAMES[other]} can’t stand in either.`
-      : `Turn on the fallback to ${inProse(other)} to keep stages running.`
+    // A fallback to what isn't set up would be the next dead end.
+    const way = !ollama?.saved
+      ? 'Set up Ollama below, or connect Claude Code, Codex or Gemini CLI in Integrations: they bring their own models.'
+      : plan.fallback
+        ? `${TOOL_NAMES[other]} can’t stand in either. Claude Code, Codex and Gemini CLI, in Integrations, bring their own models.`
+        : `Turn on the fallback to ${inProse(other)} to keep stages running.`
     return {
       ...{ provider: null, model: null, credits: null, standIn: false, fallback },
       title: 'No provider can take OpenCode’s turns',

@@ -43,7 +43,7 @@ export function RepositoryProvidersScreen() {
   return (
     <SettingsPage
       title="Repository providers"
-      subtitle="Where the pipeline clones from and opens pull requests. Each provider is connected once for the whole workspace."
+      subtitle="Where the pipeline clones from and opens pull requests. Each person connects their own account, once on each computer."
     >
       <SettingsActions>
         <AddProvider status={status} repos={repos} onSsh={() => setSshOpen(true)} />
@@ -52,7 +52,7 @@ export function RepositoryProvidersScreen() {
       <div>
         <SettingsSection
           title="Providers"
-          description="Connected accounts are shared by every project. Disconnecting a provider pauses pipelines that depend on it."
+          description="A connected account serves all your projects. Disconnecting a provider pauses pipelines that depend on it."
         >
           {status ? (
             <ul aria-label="Providers" className={styles.list}>

@@ -8,6 +8,7 @@ import type { ReposStatus } from '../../../main/git/repositories/handlers'
 import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { useGitHubApp } from '../../projects/import/github-app'
 import { ask, useApi } from '../../ui/data'
+import { OS } from '../../ui/format'
 
 export const REPOS_KEY = 'repos.status'
 
@@ -22,6 +23,10 @@ export type ReposOperation =
 
 export type Repos = ReturnType<typeof useRepos>
 
+const NO_DIALOG =
+  OS.family === 'linux'
+    ? 'No file dialog could be opened. Install zenity or kdialog.'
+    : 'The file dialog couldn’t be opened.'
 const NO_ANSWER = 'Something went wrong talking to the app.'
 
 export function useRepos() {
@@ -122,8 +127,9 @@ export function useRepos() {
       ),
     /** Null, or why the chosen folder can't be used. */
     async chooseCloneFolder(): Promise<string | null> {
-      const path = await pickDirectory().catch(() => null)
-      if (!path) return null
+      const path = await pickDirectory().catch(() => undefined)
+      if (path === undefined) return NO_DIALOG
+      if (path === null) return null
       setBusy('clone_folder')
       const result = await ask(() => repos.setCloneRoot(path), NO_ANSWER)
       setBusy(null)
