@@ -92,7 +92,7 @@ export function StepIntegrations({
   return (
     <WizardStep
       title="Set up your integrations"
-      subtitle={`We scanned ${OS.thisDevice} for ${wantedTools(tools.length, template)}. A stage can’t start while one of its tools needs attention${first ? `: for the first one that is ${first}, and the others can wait.` : '.'}`}
+      subtitle={`We scanned ${OS.thisDevice} for ${wantedTools(tools.length, template)}. A stage can’t start while one of its tools needs attention.${first && ` The first one needs ${first}: the rest can wait.`}`}
       footer={
         <WizardFooter
           onBack={onBack}

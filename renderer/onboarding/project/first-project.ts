@@ -6,6 +6,7 @@ import type { Project } from '../../../main/session/records'
 import { createImported, putOnBranch, takeToBranch } from '../../projects/import/import-project'
 import { deriveProjectName, sameRepository } from '../../projects/import/repository-names'
 import { useNewRepository } from '../../projects/new-project/new-repository'
+import { createHome, createProjectIn, withoutProject } from '../../projects/new-project/start-product'
 import { useRepositoryPipelineFile } from '../../projects/pipeline-file'
 import { ask, useApi, useDraft } from '../../ui/data'
 import { pickTemplate, useWizardTemplates } from '../template/wizard-templates'
@@ -104,32 +105,15 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
     const text = premise.trim()
     let home = isCreated ? created : null
     if (!home) {
-      const { owner, name, isPrivate } = repository
-      const [description = ''] = text.split('\n')
-      const answer = await ask(
-        () => window.plovin!.repos.createRepository({ owner, name, private: isPrivate, description }),
-        NO_ANSWER,
-      )
+      const answer = await createHome(repository, text)
       if (!answer.ok) return answer.error.message
       home = answer.data
       setCreated(home)
     }
-    const { fullName, htmlUrl, defaultBranch } = home
-    const made = await once(fullName, () =>
-      ask(
-        () =>
-          window.plovin!.pipeline.createProject({
-            name: name.trim(),
-            premise: text,
-            description: null,
-            ...(templates.supported && template ? { templateId: template.id } : { template: 'standard' }),
-            source: { mode: 'create', repositoryName: fullName, repositoryUrl: htmlUrl },
-          }),
-        NO_ANSWER,
-      ),
-    )
-    if (!made.ok)
-      return `${fullName} was created on GitHub, but the project wasn’t: ${made.error.message} Import the repository instead.`
+    const { fullName, defaultBranch } = home
+    const product = { name: name.trim(), premise: text, template: templates.supported ? template : null }
+    const made = await once(fullName, () => createProjectIn(home, product))
+    if (!made.ok) return withoutProject(fullName, made.error.message)
     // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
     const placed = await putOnBranch(made.data, defaultBranch)
     forgetTry()

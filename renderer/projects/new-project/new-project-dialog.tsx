@@ -1,13 +1,14 @@
 /** Starts a product from nothing: first its repository on GitHub, then the project that is bound to it. */
 import { useState } from 'react'
 import type { Project } from '../../../main/session/records'
-import { ask, useApi, useDraft } from '../../ui/data'
+import { useApi, useDraft } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Input, Textarea } from '../../ui/kit'
 import { putOnBranch } from '../import/import-project'
 import styles from './new-project.module.css'
 import { useNewRepository } from './new-repository'
 import { RepositoryField } from './repository-field'
+import { createHome, createProjectIn, withoutProject } from './start-product'
 import { TemplateChoice, useTemplateChoice } from './template-choice'
 
 const PREMISE_REQUIRED =
@@ -43,34 +44,18 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
     setSubmitting(true)
     setError(null)
     repository.setRefusal(null)
-    const [description = ''] = text.split('\n')
-    const created = await ask(
-      () =>
-        window.plovin!.repos.createRepository({
-          owner: repository.owner,
-          name: repository.name,
-          private: repository.isPrivate,
-          description,
-        }),
-      'Couldn’t create the repository.',
-    )
+    const created = await createHome(repository, text)
     if (!created.ok) {
       setSubmitting(false)
       repository.setRefusal(created.error.message)
       return
     }
-    const { fullName, htmlUrl, defaultBranch } = created.data
-    const project = await ask(
-      () =>
-        window.plovin!.pipeline.createProject({
-          name,
-          premise: text,
-          description: null,
-          ...(choice.selected ? { templateId: choice.selected.id } : { template: 'standard' }),
-          source: { mode: 'create', repositoryName: fullName, repositoryUrl: htmlUrl },
-        }),
-      'Plovin got no answer.',
-    )
+    const { fullName, defaultBranch } = created.data
+    const project = await createProjectIn(created.data, {
+      name,
+      premise: text,
+      template: choice.selected ?? null,
+    })
     if (project.ok) {
       setProjectName('')
       setPremise('')
@@ -87,9 +72,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
         `${project.error.message} The project may be there already: create it once more to go on.`,
       )
     }
-    setError(
-      `${fullName} was created on GitHub, but the project wasn’t: ${project.error.message} Import the repository instead.`,
-    )
+    setError(withoutProject(fullName, project.error.message))
   }
 
   return (

@@ -50,6 +50,8 @@ function OtherVersions() {
     if (!result.ok) setProblem(result.error.message)
   }
 
+  /** Also why an earlier try has ended here again. */
+  const told = problem ?? (updates.apply.status === 'failed' ? updates.apply.error.message : null)
   return (
     <>
       {updateAvailable(updates) && (
@@ -62,7 +64,7 @@ function OtherVersions() {
           Go back to {before}
         </Button>
       )}
-      {problem && <p className={styles.reason}>{problem}</p>}
+      {told && <p className={styles.reason}>{told}</p>}
     </>
   )
 }

@@ -105,13 +105,14 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
           body: 'Install the packaged app to update in place. The installer is already on disk.',
         }
   }
+  const backFrom = apply.status === 'failed' ? `${apply.error.message} ` : ''
   return {
     title: `${version} is available`,
     subtitle: `${[`You have ${current}`, size].filter(Boolean).join(' · ')}.`,
     primary: canInstall ? 'Install and restart' : 'Download',
     later: optional('Later'),
     body: canInstall
-      ? `Download the installer for ${OS.name}, replace this app on ${OS.thisDevice}, and restart.`
+      ? `${backFrom}Download the installer for ${OS.name}, replace this app on ${OS.thisDevice}, and restart.`
       : 'A development build can’t be replaced. The installer still downloads so you can inspect it.',
   }
 }

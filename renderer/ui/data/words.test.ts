@@ -45,7 +45,13 @@ test.each<[Partial<UpdateSnapshot>, Partial<ReturnType<typeof updateCopy>>]>([
     { title: 'Couldn’t install 2.0.0', subtitle: 'The disk is full.', primary: 'Download again' },
   ],
   // The repaired version isn’t the one that failed.
-  [{ apply: { status: 'failed', version: '1.9.0', error: failure } }, { title: '2.0.0 is available' }],
+  [
+    { apply: { status: 'failed', version: '1.9.0', error: failure } },
+    {
+      title: '2.0.0 is available',
+      body: expect.stringMatching(/^The disk is full\. Download the installer/),
+    },
+  ],
   // What is known can be installed, whether or not the server answers now.
   [{ check: { ...idle.check, error: failure } }, { title: '2.0.0 is available' }],
   [{ apply: { status: 'installing', version: '2.0.0' } }, { primary: 'Restarting…', later: null }],
