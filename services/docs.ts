@@ -35,8 +35,8 @@ export function docsApp(house: House): Hono {
           </ol>
           <h2>To begin</h2>
           <p>
-            Connect an agent under Integrations: Claude Code, Codex, Gemini CLI or OpenCode. The first stage needs nothing
-            else. Create a project and start it.
+            Connect an agent and GitHub under Integrations. The first stage needs VASK, which comes with the application, and
+            Claude Code; Codex, Gemini CLI or OpenCode can stand in for it. Create a project and start it.
           </p>
           <h2>GitHub</h2>
           <p>

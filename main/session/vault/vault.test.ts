@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { keyIdOf } from '../../../common/node/vault-key-id'
 import { initDiagnostics } from '../../core/diagnostics'
 import { explainFailure, redact, run } from '../../core/process'
+import { shell } from '../../core/shell'
 import { createKeyStore } from '../../shell/key-store'
 import { must, type TestServices, testServices } from '../for-tests'
 import { sessionChanged } from '../id-token'
@@ -30,6 +31,19 @@ const project = async () =>
 
 const workspaceSecret = (name: string, value: string, stages = [3]) =>
   ({ name, scope: 'workspace', projectId: null, stages, value }) as const
+
+test('on a computer that can’t close its key away, no new secret is kept beside it', async () => {
+  await testServices()
+  must(await create(workspaceSecret('API_TOKEN', 'from before')))
+  shell().keyStore.available = async () => false
+  const now = must(await state())
+  expect(now.keyError).toMatch(/^New secrets can’t be kept: /)
+  expect(now.secrets).toMatchObject([{ name: 'API_TOKEN', usable: true }])
+  expect(await create(workspaceSecret('OTHER', 'new'))).toMatchObject({
+    ok: false,
+    error: { message: now.keyError },
+  })
+})
 
 test('a stage reads its secrets, and nothing that it prints, logs or sends tells them', async () => {
   const { userData } = await testServices()

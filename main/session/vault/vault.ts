@@ -3,7 +3,9 @@
 import { KEY_LOST } from '../../../common/refusals'
 import { handle } from '../../core/bridge/handlers'
 import { VaultChannels } from '../../core/bridge/vault'
+import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
+import { shell } from '../../core/shell'
 import type { MeRecord, SecretEnvelope, SecretRecord } from '../account-records'
 import { newKeys } from '../gateway/key'
 import { call, path } from '../service/client'
@@ -44,8 +46,19 @@ export function registerVaultHandlers(): void {
   handle(VaultChannels.beginAnew, beginAnew)
 }
 
+/**
+ * The services of one computer keep everybody's key beside the secrets, closed by the system's key store. Without one, whoever
+ * reads the folder reads the secrets.
+ */
+async function whyNotSafe(asked: Promise<Result<MeRecord>>): Promise<string | null> {
+  const me = await asked
+  if (!me.ok || !me.data?.onOwnComputer || (await shell().keyStore.available())) return null
+  return `New secrets can’t be kept: ${OS.noKeychain} first.`
+}
+
 export async function state(): Promise<Result<VaultState>> {
-  const [listed, keys, me] = await Promise.all([listSecrets(), userKeys(), call<MeRecord>('GET', '/me')])
+  const asked = call<MeRecord>('GET', '/me')
+  const [listed, keys, me, unsafe] = await Promise.all([listSecrets(), userKeys(), asked, whyNotSafe(asked)])
   if (!listed.ok) return listed
   const canManage = me.ok && me.data?.permissions?.canManageSecrets === true
   const secrets = keys.ok && canManage ? await freshlySealed(listed.data, keys.data) : listed.data
@@ -56,7 +69,7 @@ export async function state(): Promise<Result<VaultState>> {
     }),
     rotationDays: ROTATION_DAYS,
     keyRotationDays: KEY_ROTATION_DAYS,
-    keyError: keys.ok ? null : keys.error.message,
+    keyError: keys.ok ? unsafe : keys.error.message,
     ...(!keys.ok && keys.error.code === KEY_LOST && { keyLost: true }),
     canManage,
   })
@@ -95,6 +108,8 @@ async function store(
   identity: Identity,
   send: (envelope: SecretEnvelope) => Promise<Result<unknown>>,
 ): Promise<Result<VaultState>> {
+  const unsafe = await whyNotSafe(call('GET', '/me'))
+  if (unsafe) return fail('key_store_unavailable', unsafe)
   const keys = await userKeys()
   if (!keys.ok) return keys
   const stored = await send(seal(value, keys.data[0]!.key, identity))

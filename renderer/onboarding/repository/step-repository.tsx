@@ -7,6 +7,7 @@ import { Missing } from '../../settings/notices'
 import { CloneFolderInput } from '../../settings/repositories/clone-folder'
 import { ConnectSoon, PILL } from '../../settings/repositories/row'
 import { useRepos } from '../../settings/repositories/use-repos'
+import { useKeychain } from '../../ui/data'
 import { formatFreeSpace, OS } from '../../ui/format'
 import { SegmentedControl, StatusPill } from '../../ui/kit'
 import { ErrorBanner, hintCls, labelCls, Note, WizardFooter, WizardStep } from '../frame/parts'
@@ -25,6 +26,7 @@ export interface StepRepositoryProps {
 
 export function StepRepository({ workspaceName, onNext, onSkip }: StepRepositoryProps) {
   const repos = useRepos()
+  const lasts = useKeychain()
   const { status, busy, error } = repos
   const [chosen, setChosen] = useState<Partial<RepositoryDefaults>>({})
   const [folderProblem, setFolderProblem] = useState<string | null>(null)
@@ -122,8 +124,8 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
         </section>
       </div>
       <Note icon={Laptop}>
-        The folder and protocol apply to this device only, and provider sign-ins stay encrypted{' '}
-        {OS.inKeychain}
+        The folder and protocol apply to this device only, and provider sign-ins{' '}
+        {lasts ? `stay encrypted ${OS.inKeychain}` : 'hold until you quit'}
         {workspaceName && ` — teammates in ${workspaceName} connect their own`}.
       </Note>
     </WizardStep>
