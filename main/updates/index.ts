@@ -15,6 +15,8 @@ import { type BegunUpdate, isChanging, keepVersion, type Running, returnFromUpda
 import type { UpdateService } from './service'
 import { isNewerVersion } from './versions'
 
+const RELOAD_MS = 5000
+
 const log: UpdateLog = {
   info: message => console.info(`[plovin] updates: ${message}`),
   warn: message => console.warn(`[plovin] updates: ${message}`),
@@ -59,12 +61,18 @@ export function registerUpdates(begun: Start, settings: UpdateConfig = updateCon
     return made
   }
   let judged = false
-  listen(UpdatesChannels.tellScreen, (_, stands) => {
+  let tries = 0
+  listen(UpdatesChannels.tellScreen, (from, stands) => {
     if (judged) return
+    if (stands) {
+      judged = true
+      return void begun.opened.then(isOpen => isOpen && keep(begun))
+    }
+    if (!begun.onTrial) return
+    // What the version before has left in the window may have failed it. The window forgets that with the first failure.
+    if (++tries === 1) return void from.evaluate('location.reload()', RELOAD_MS).catch(() => {})
     // The version before comes back, while nobody has worked with this one.
-    if (!stands) return begun.onTrial && shell().app.exit(1)
-    judged = true
-    void begun.opened.then(isOpen => isOpen && keep(begun))
+    shell().app.exit(1)
   })
   onFirstRequest(() => {
     service()

@@ -74,7 +74,9 @@ export function createBrowser(options: BrowserOptions): Browser {
     try {
       const browser = await starting
       if (!first) await openAnother(browser, `${FIRST_ADDRESS}#${mark}`, look)
-      const lost = browser.exited.then(({ reason }) => Promise.reject(new Error(reason)))
+      const lost = browser.exited.then(({ reason }) => {
+        throw new Error(`${browser.command.program} ended before it showed a window. It said: ${reason}`)
+      })
       const opened = await Promise.race([page, lost, tooLate(OPENING_MS)])
       // The size on the command line counts for the first window only.
       if (!first) await opened.setBounds({ width: look.width, height: look.height })
