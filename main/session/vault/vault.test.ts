@@ -39,7 +39,7 @@ test('on a computer that can’t close its key away, no new secret is kept besid
   const now = must(await state())
   expect(now.keyError).toMatch(/^New secrets can’t be kept: /)
   expect(now.secrets).toMatchObject([{ name: 'API_TOKEN', usable: true }])
-  expect(await create(workspaceSecret('OTHER', 'new'))).toMatchObject({
+  expect(await create(workspaceSecret('OTHER', 'a new value'))).toMatchObject({
     ok: false,
     error: { message: now.keyError },
   })
