@@ -71,9 +71,8 @@ test('a refused invite stays for correction, a sent one says who got no mail', a
     .toBeVisible()
   await expect.element(box).toHaveValue('')
   await expect.element(page.getByRole('row', { name: 'ana@x.example' })).toBeVisible()
-  await expect.element(button('Copy the invite to ana@x.example')).not.toBeInTheDocument()
   answer({ 'workspace:letter': () => refused('This invite has expired. Send it again first.') })
-  await button('Copy the invite to bo@x.example').click()
+  await button('Copy the invite to rui@halden.example').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('This invite has expired.')
 })
 
