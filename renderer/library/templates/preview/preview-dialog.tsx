@@ -3,7 +3,7 @@ import { Eye } from 'lucide-react'
 import { Fragment, useState } from 'react'
 import { firstIterationIds } from '../../../../common/pipelines'
 import type { TemplateStage } from '../../../../main/session/records'
-import { STATUS_META } from '../../../integrations/catalog'
+import { heldTool, STATUS_META } from '../../../integrations/catalog'
 import { gateText, type StageOutput, type ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import { StageRow } from '../../../projects/pipeline/stages/stage-row'
 import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
@@ -114,9 +114,11 @@ function BlockedTools({
   toolStatus,
 }: Pick<PreviewDialogProps, 'toolStatus'> & Pick<TemplateDraft, 'stages'>) {
   if (!toolStatus) return null
-  const blocked = [...new Set(stages.flatMap(({ tools }) => tools))].filter(
-    tool => toolStatus.get(tool) !== 'connected',
+  // The same rule by which they start: a tool that was never connected holds up none.
+  const held = stages.flatMap(({ kind, tools }, index) =>
+    tools.filter(tool => heldTool({ kind, number: index + 1, tools: [tool] }, toolStatus)),
   )
+  const blocked = [...new Set(held)]
   if (!blocked.length) return null
   const named = blocked.map(tool => {
     const { label } = STATUS_META[toolStatus.get(tool) ?? 'disconnected']
