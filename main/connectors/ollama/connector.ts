@@ -15,7 +15,7 @@ import {
 } from '../../integrations'
 import { blankStatus, messageOf, testOf, timed } from '../common/status'
 import { saveSetup } from './save'
-import { askVersion, type OllamaModel } from './server'
+import { askVersion, loadedContext, type OllamaModel } from './server'
 import { addressInUse, forgetSettings, keyFor, readSettings, TOOL_ID } from './settings'
 import { effectiveModel, forgetModels, readModels } from './turns'
 
@@ -35,6 +35,8 @@ export interface OllamaAccess {
   chosen: string | null
   /** What OpenCode's turns would use. */
   effective: string | null
+  /** The context that Ollama gives that one now, in tokens; null while it isn't loaded. */
+  loadedContext: number | null
   primary: ModelProvider
   fallback: boolean
 }
@@ -116,6 +118,7 @@ async function readAccess(url: string): Promise<OllamaAccess> {
     models: [],
     chosen: settings?.model ?? null,
     effective: null,
+    loadedContext: null,
     primary: settings?.primary ?? 'plovin_platform',
     fallback: settings?.fallback ?? false,
   }
@@ -129,6 +132,7 @@ async function readAccess(url: string): Promise<OllamaAccess> {
       version,
       models,
       effective,
+      loadedContext: effective ? await loadedContext({ url, key }, effective).catch(() => null) : null,
       error: effective ? null : lacking(models),
     }
   } catch (error) {

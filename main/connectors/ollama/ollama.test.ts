@@ -69,10 +69,12 @@ test('turns run on Ollama once the user wants it, and the other provider stands 
   })
 
   // The chosen model has gone: the next one takes its place, and is told to be nobody's choice.
-  ollama.models = [{ ...CODER, remote: true }]
+  expect((await connector.status()).ollama?.loadedContext).toBeNull()
+  ollama.models = [{ ...CODER, remote: true, loaded: 4096 }]
   const { ollama: access, ...status } = await connector.status()
   expect(access).toMatchObject({
     chosen: 'older',
+    loadedContext: 4096,
     effective: CODER.name,
     models: [{ sizeBytes: null, cloud: true }],
   })

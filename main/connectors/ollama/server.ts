@@ -66,6 +66,18 @@ export async function listModels(server: OllamaServer, signal?: AbortSignal): Pr
     .sort((a, b) => Number(b.toolUse) - Number(a.toolUse) || age(b) - age(a) || a.name.localeCompare(b.name))
 }
 
+/** With how many tokens the server has a model in memory now. Null when it hasn't, and of older servers, which don't say. */
+export async function loadedContext(
+  server: OllamaServer,
+  model: string,
+  signal?: AbortSignal,
+): Promise<number | null> {
+  const request = { timeoutMs: PING_TIMEOUT_MS, signal }
+  const running = await call<{ models?: (Tag & { context_length?: unknown })[] }>(server, '/api/ps', request)
+  const loaded = (running.models ?? []).find(each => each?.name === model || each?.model === model)
+  return positive(loaded?.context_length) ? loaded.context_length : null
+}
+
 /** By address, name and digest: a model that has changed is asked about again. */
 const known = new Map<string, Details>()
 

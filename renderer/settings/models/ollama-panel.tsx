@@ -59,7 +59,7 @@ export function OllamaPanel({ app, access, status, tool }: OllamaPanelProps) {
       {reachable && saved && models.some(({ toolUse }) => toolUse) && (
         <OllamaModelPicker access={access} disabled={busy} onChoose={model => tool.configure({ model })} />
       )}
-      {reachable && local && <ContextNote />}
+      {reachable && <ContextNote access={access} />}
     </div>
   )
 }

@@ -20,6 +20,8 @@ export interface ServedModel {
   modified?: string
   /** It runs in Ollama's cloud. */
   remote?: boolean
+  /** It is in memory, with so many tokens of context. */
+  loaded?: number
 }
 
 export interface OllamaDouble {
@@ -63,6 +65,10 @@ export async function startOllama(log: string): Promise<OllamaDouble> {
     if (path.startsWith('/v1/')) return model.serve(request, response, path)
     if (call === 'GET /api/version') return answer(200, { version: '0.12.6' })
     if (call === 'GET /api/tags') return answer(200, { models: double.models.map(tagOf) })
+    if (call === 'GET /api/ps') {
+      const running = double.models.filter(({ loaded }) => loaded)
+      return answer(200, { models: running.map(each => ({ ...tagOf(each), context_length: each.loaded })) })
+    }
     if (call === 'POST /api/show') {
       const { model: name } = JSON.parse(Buffer.concat(await request.toArray()).toString())
       const found = double.models.find(each => each.name === name)

@@ -26,6 +26,7 @@ export const ACCESS: OllamaAccess = {
   models: [modelOf('coder'), modelOf('older'), modelOf('embedder', false)],
   chosen: null,
   effective: 'coder',
+  loadedContext: null,
   primary: 'plovin_platform',
   fallback: false,
 }

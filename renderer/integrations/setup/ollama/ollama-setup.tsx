@@ -73,7 +73,7 @@ export function OllamaSetup(props: McpPanelProps) {
         <OllamaModelPicker access={access} disabled={busy} onChoose={model => save({ model })} />
       )}
       {saved && <ProviderChoice access={access} disabled={busy} onSave={save} />}
-      {reachable && local && <ContextNote />}
+      {reachable && <ContextNote access={access} />}
     </>
   )
 }

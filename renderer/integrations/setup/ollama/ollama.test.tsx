@@ -35,6 +35,20 @@ test('a server that answers by itself is saved when it is connected', async () =
   expect(inputs()).toEqual([{ url: ACCESS.url }])
 })
 
+test.each([
+  ['as long as nothing is known', { loadedContext: null }, /often only 4,096\. Set it/],
+  [
+    'that is too short',
+    { loadedContext: 4096 },
+    /^Ollama runs coder with a context of 4,096 tokens\. Coding/,
+  ],
+  ['that is too short elsewhere', { loadedContext: 4096, local: false }, /^Ollama runs coder with .* Set it/],
+  ['that is enough', { loadedContext: 65_536 }, /^Ollama runs coder with a context of 65,536 tokens\.$/],
+])('a context %s is told', async (_, access, text) => {
+  await open(statusOf(access), true)
+  await expect.element(page.getByText(text)).toBeVisible()
+})
+
 test('where nothing answers, another server can be typed, and stays typed when it is refused', async () => {
   await open(statusOf({ ...AWAY, saved: false }))
   await expect.element(button('Cancel')).not.toBeInTheDocument()
