@@ -143,14 +143,19 @@ function deadlyPath(
 bin=$(dirname "$0")
 PATH=$(cat "$bin/path")
 at=0
-if [ "$PPID" = "$DYING_APPLICATION" ] && printf '%s' "$*" | grep -Eq '${calls.source}'; then
+asks=$PPID
+# On Linux the application has a small process start its programs.
+if [ "$asks" != "$DYING_APPLICATION" ] && [ -r "/proc/$asks/status" ]; then
+  asks=$(sed -n 's/^PPid:[^0-9]*//p' "/proc/$asks/status")
+fi
+if [ "$asks" = "$DYING_APPLICATION" ] && printf '%s' "$*" | grep -Eq '${calls.source}'; then
   printf .. >> "$bin/count"
   at=$(wc -c < "$bin/count")
 fi
-if [ $((at - 1)) -eq ${dies} ]; then kill -9 "$PPID"; exit 1; fi
+if [ $((at - 1)) -eq ${dies} ]; then kill -9 "$asks"; exit 1; fi
 if [ "$at" -ne ${dies} ]; then exec ${program} "$@"; fi
 ${program} "$@"
-kill -9 "$PPID"
+kill -9 "$asks"
 `
   writeFileSync(join(bin, 'path'), path)
   writeFileSync(join(bin, program), script, { mode: 0o755 })
