@@ -76,22 +76,22 @@ await describeOnHost('what a product stores on disk', host => {
     const database = (name: string, then = '') =>
       `process.title = 'postgres'
 const { existsSync, unlinkSync, writeFileSync } = require('fs')
-if (existsSync('/data/pid')) throw new Error('another server is at the data')
-writeFileSync('/data/pid', '')
-process.on('SIGTERM', () => unlinkSync('/data/pid'))
+if (existsSync('/orders/pid')) throw new Error('another server is at the data')
+writeFileSync('/orders/pid', '')
+process.on('SIGTERM', () => unlinkSync('/orders/pid'))
 ${then}
-${shop(name, '/data')}`
-    const declares = ['VOLUME /data']
+${shop(name, '/orders')}`
+    const declares = ['VOLUME /orders']
     const one = version(database('one'), {}, declares)
     await release(one)
     expect(await order('a')).toBe('200 one a,pid')
-    const given = { liveVersion: one.plan.version, migrationCommand: '[ ! -e /data/pid ]' }
+    const given = { liveVersion: one.plan.version, migrationCommand: '[ ! -e /orders/pid ]' }
     const two = version(database('two'), given, declares)
     await release(two)
     expect(await order('b')).toBe('200 two a,b,pid')
     expect(two.saved.alone).toBe(true)
 
-    const broken = `unlinkSync('/data/pid'); throw new Error('broken')`
+    const broken = `unlinkSync('/orders/pid'); throw new Error('broken')`
     const three = version(database('three', broken), { liveVersion: two.plan.version }, declares)
     await expect(release(three)).rejects.toThrow('exits with code 1')
     await undoChanges(three)
