@@ -6,6 +6,7 @@ const { spawn } = require('node:child_process')
 /** So much may wait for the application to read it. */
 const UNREAD_LIMIT = 2 ** 22
 
+const application = process.ppid
 const running = new Map()
 const paused = new Set()
 let unread = 0
@@ -30,6 +31,8 @@ function tell(id, event, ...values) {
 
 const steps = {
   start(id, file, args, options, input) {
+    // Asked for by an application that has died since: the next one may be at the same work by now.
+    if (process.ppid !== application) return
     const failed = ({ message, code, syscall }) => tell(id, 'error', message, { code, syscall })
     let child
     try {

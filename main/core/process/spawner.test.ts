@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
@@ -72,6 +72,29 @@ test('it ends with the application, which it doesn’t keep from ending', async 
   expect(code).toBe(0)
   expect(Number(stdout)).toBeGreaterThan(0)
   await vi.waitFor(() => expect(isAlive(Number(stdout))).toBe(false))
+})
+
+test('it starts nothing any more for an application that has died', async () => {
+  const [script, sign] = ['dying.mjs', 'sign'].map(name => join(folder, name)) as [string, string]
+  const program = JSON.stringify(join(import.meta.dirname, 'spawner-program.js'))
+  writeFileSync(
+    script,
+    `import { spawn } from 'node:child_process'
+     import { readFileSync } from 'node:fs'
+     const stdio = ['pipe', 'ignore', 'ignore', 'ipc']
+     const small = spawn(process.execPath, ['-'], { detached: true, stdio, serialization: 'advanced' })
+     small.stdin.end(readFileSync(${program}))
+     small.on('message', () => {
+       process.kill(small.pid, 'SIGSTOP')
+       console.log(small.pid)
+       small.send(['start', 1, '/usr/bin/touch', [${JSON.stringify(sign)}], {}], () => process.kill(process.pid, 'SIGKILL'))
+     })`,
+  )
+  const { stdout, exitSignal } = await run(process.execPath, [script])
+  expect(exitSignal).toBe('SIGKILL')
+  process.kill(Number(stdout), 'SIGCONT')
+  await vi.waitFor(() => expect(isAlive(Number(stdout))).toBe(false))
+  expect(existsSync(sign)).toBe(false)
 })
 
 test('what holds the output longer than its program is waited for, and let go at the time limit', async () => {
