@@ -200,9 +200,10 @@ test('what somebody has stopped is given again with one press', async () => {
     waitingReason: 'Somebody stopped this stage. Assign it again to go on.',
   })
   show(crewOf([ATLAS, busy(QUILL, work, 'assign')], [work]))
+  const stages = TIDEWATCH.stages.map(stage => ({ ...stage, status: 'not_started' }))
   answer({
     'pipeline:list-projects': () => ok([TIDEWATCH, FIELD_OPS].map(({ name }) => card(name))),
-    'pipeline:get-project': () => ok({ paused: false, stages: TIDEWATCH.stages } as never),
+    'pipeline:get-project': () => ok({ paused: false, stages } as never),
     'agentic-team:assign': () => ok(work),
   })
   await render(<App />)
@@ -297,4 +298,29 @@ test('a service without AI teammates says so, and what was shown stays when it i
   await button('Resume').click()
   await expect.element(page.getByTitle('It is away.')).toHaveTextContent('Couldn’t refresh — retrying')
   await expect.element(mate('Compass')).toHaveTextContent('Paused')
+})
+
+test('an admin changes a teammate, and removes it once they have confirmed', async () => {
+  answer({
+    'agentic-team:update': () => ok({ ...QUILL, name: 'Nib' }),
+    'agentic-team:remove': () => ok(null),
+  })
+  await render(<App />)
+  await mate('Quill').getByRole('button', { name: 'Change Quill' }).click()
+  await dialog.getByRole('textbox', { name: 'Name', exact: true }).fill('Nib')
+  await dialog.getByRole('button', { name: 'Save changes' }).click()
+  await expect.element(page.getByText('Saved Nib.')).toBeVisible()
+  const [id, change] = callsOf('agentic-team:update')[0]!
+  expect([id, change]).toMatchObject([
+    QUILL.id,
+    { name: 'Nib', roleTitle: QUILL.roleTitle, owns: QUILL.owns },
+  ])
+
+  await mate('Quill').getByRole('button', { name: 'Change Quill' }).click()
+  await dialog.getByRole('button', { name: 'Remove', exact: true }).click()
+  const asked = page.getByRole('alertdialog')
+  await expect.element(asked).toHaveTextContent('Remove Quill?')
+  await asked.getByRole('button', { name: 'Remove' }).click()
+  await expect.element(page.getByText('Quill left the roster.')).toBeVisible()
+  expect(callsOf('agentic-team:remove')).toEqual([[QUILL.id]])
 })

@@ -14,12 +14,16 @@ import { AssignWorkDialog } from './assign-work-dialog'
 import { useBeginning } from './beginning'
 import { OrchestrationBoard } from './board/orchestration-board'
 import { NewTeammateDialog } from './new-teammate/new-teammate-dialog'
+import { RemoveTeammateDialog } from './new-teammate/remove-teammate-dialog'
 import { useAgenticTeamOverview } from './overview'
 import { Roster, talkButtonId } from './roster/roster'
 import { TalkDrawer } from './talk'
 import { type Action, filterAssignments, filterTeammates, orchestratorOf } from './words'
 
-type Open = { dialog: 'teammate' } | { dialog: 'work'; teammate: Teammate | null }
+type Open =
+  | { dialog: 'teammate'; teammate: Teammate | null }
+  | { dialog: 'remove'; teammate: Teammate }
+  | { dialog: 'work'; teammate: Teammate | null }
 
 export function AgenticTeamScreen() {
   const team = useAgenticTeamOverview()
@@ -41,12 +45,13 @@ export function AgenticTeamScreen() {
     follow()
   }
   const act = useActions({ onAssign: teammate => setOpen({ dialog: 'work', teammate }), setNotice, follow })
+  const change = useStable((teammate: Teammate) => setOpen({ dialog: 'teammate', teammate }))
   const addTeammate = {
     variant: 'primary',
     icon: Plus,
     disabled: !mayManage,
     title: mayManage ? undefined : 'Only admins add AI teammates.',
-    onClick: () => setOpen({ dialog: 'teammate' }),
+    onClick: () => setOpen({ dialog: 'teammate', teammate: null }),
   } as const
 
   return (
@@ -114,6 +119,7 @@ export function AgenticTeamScreen() {
               data={data}
               query={query}
               mayAssign={mayAssign}
+              onChange={mayManage ? change : null}
               onTalk={talk.open}
               onAction={act}
               nameOf={id => members.data?.find(member => member.id === id)?.displayName ?? null}
@@ -136,8 +142,17 @@ export function AgenticTeamScreen() {
       {open?.dialog === 'teammate' && (
         <NewTeammateDialog
           members={members.data ?? []}
+          teammate={open.teammate}
           onClose={() => setOpen(null)}
-          onCreated={name => done(`${name} joined the roster.`)}
+          onSaved={name => done(open.teammate ? `Saved ${name}.` : `${name} joined the roster.`)}
+          onRemove={teammate => setOpen({ dialog: 'remove', teammate })}
+        />
+      )}
+      {open?.dialog === 'remove' && (
+        <RemoveTeammateDialog
+          teammate={open.teammate}
+          onClose={() => setOpen(null)}
+          onRemoved={() => done(`${open.teammate.name} left the roster.`)}
         />
       )}
     </Page>
@@ -157,13 +172,25 @@ interface CrewProps {
   mayAssign: boolean
   onTalk: (teammate: Teammate) => void
   onAction: (teammate: Teammate, action: Action) => Promise<void>
+  /** Null for those who may not. */
+  onChange: ((teammate: Teammate) => void) | null
   nameOf: (memberId: string) => string | null
   /** Null for those who may not. */
   onAddTeammate: (() => void) | null
   onAssign: (() => void) | null
 }
 
-function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, onAssign, ...typed }: CrewProps) {
+function Crew({
+  data,
+  mayAssign,
+  onTalk,
+  onAction,
+  onChange,
+  nameOf,
+  onAddTeammate,
+  onAssign,
+  ...typed
+}: CrewProps) {
   const query = useDeferredValue(typed.query)
   const { teammates, board } = data
   const found = useMemo(() => filterTeammates(teammates, query), [teammates, query])
@@ -187,6 +214,7 @@ function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, onAssi
         mayAssign={mayAssign}
         onTalk={onTalk}
         onAction={onAction}
+        onChange={onChange}
       />
       <OrchestrationBoard
         board={shown}

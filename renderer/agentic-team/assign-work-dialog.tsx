@@ -44,7 +44,7 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
     owned.find(({ number }) => String(number) === picked.stage) ??
     owned.find(({ status }) => status !== 'done') ??
     owned[0]
-  const isReady = Boolean(teammate && projectId && stage)
+  const isReady = Boolean(teammate && projectId && stage && stage.status !== 'done')
 
   async function assign() {
     if (!teammate || !stage || busy) return

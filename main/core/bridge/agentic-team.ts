@@ -37,7 +37,7 @@ export interface AgenticTeamRequests {
   'agentic-team:overview': () => Result<AgenticTeamOverview>
   'agentic-team:presets': () => Result<TeammatePreset[]>
   'agentic-team:create': (input: TeammateInput) => Result<Teammate>
-  'agentic-team:update': (teammateId: string, patch: Partial<TeammateInput>) => Result<unknown>
+  'agentic-team:update': (teammateId: string, patch: Partial<TeammateInput>) => Result<Teammate>
   'agentic-team:remove': (teammateId: string) => Result<unknown>
   'agentic-team:pause': (teammateId: string) => Result<unknown>
   'agentic-team:resume': (teammateId: string) => Result<unknown>

@@ -1,9 +1,9 @@
-/** Adds an AI teammate, made from a preset. */
+/** Adds an AI teammate, made from a preset, or changes one. */
 import { Bot } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { LONGEST } from '../../../common/limits'
 import type { WorkspaceMember } from '../../../main/session/account-records'
-import type { TeammateInput, TeammatePreset } from '../../../main/team/records'
+import type { Teammate, TeammateInput, TeammatePreset } from '../../../main/team/records'
 import { useAction, useApi } from '../../ui/data'
 import { Button, Dialog, Field, InlineAlert, Input, RadioCard, Select, Textarea } from '../../ui/kit'
 import styles from './new-teammate.module.css'
@@ -22,7 +22,9 @@ const BLANK: TeammateInput = {
   pairedMemberId: null,
 }
 
-const applyPreset = ({ preset, roleTitle, name, prompt, skills, owns, tools }: TeammatePreset) => ({
+type Preset = Omit<TeammatePreset, 'label' | 'description'>
+
+const applyPreset = ({ preset, roleTitle, name, prompt, skills, owns, tools }: Preset) => ({
   preset,
   roleTitle,
   name,
@@ -34,16 +36,21 @@ const applyPreset = ({ preset, roleTitle, name, prompt, skills, owns, tools }: T
 
 export interface NewTeammateDialogProps {
   members: WorkspaceMember[]
+  /** The one that is changed. Null: a new one. */
+  teammate: Teammate | null
   onClose: () => void
-  onCreated: (name: string) => void
+  onSaved: (name: string) => void
+  onRemove: (teammate: Teammate) => void
 }
 
-export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDialogProps) {
+export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemove }: NewTeammateDialogProps) {
   const id = useId()
-  const [form, setForm] = useState(BLANK)
+  const [form, setForm] = useState<TeammateInput>(() =>
+    teammate ? { ...applyPreset(teammate), pairedMemberId: teammate.pairedMemberId } : BLANK,
+  )
   const [skill, setSkill] = useState(NO_SKILL)
   const change = (more: Partial<TeammateInput>) => setForm(last => ({ ...last, ...more }))
-  const { busy, error, run } = useAction<'create'>()
+  const { busy, error, run } = useAction<'save'>()
   const { data } = useApi('agenticTeam.presets', () => window.plovin!.agenticTeam.presets())
   const presets = data ?? []
   const isReady = Boolean(form.name.trim() && form.roleTitle.trim())
@@ -63,19 +70,20 @@ export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDi
     const { roleTitle, name, prompt } = form
     const trimmed = { roleTitle: roleTitle.trim(), name: name.trim(), prompt: prompt.trim() }
     const input = { ...form, ...trimmed, skills: withDraft(form.skills, skill) }
-    const created = await run(
-      'create',
-      () => window.plovin!.agenticTeam.create(input),
-      'Couldn’t create the teammate.',
+    const { agenticTeam } = window.plovin!
+    const saved = await run(
+      'save',
+      () => (teammate ? agenticTeam.update(teammate.id, input) : agenticTeam.create(input)),
+      teammate ? `Couldn’t change ${teammate.name}.` : 'Couldn’t create the teammate.',
     )
-    if (created.ok) onCreated(created.data.name)
+    if (saved.ok) onSaved(saved.data.name)
   }
 
   return (
     <Dialog
       icon={Bot}
       size="lg"
-      title="New AI teammate"
+      title={teammate ? `Change ${teammate.name}` : 'New AI teammate'}
       subtitle="They own stages, pick up work and wait on you at the gate. They never approve unless you tell them to."
       busy={busy !== null}
       onClose={onClose}
@@ -83,34 +91,41 @@ export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDi
       footerNote="Prompt and skill are saved with the teammate."
       footer={
         <>
+          {teammate && (
+            <Button variant="danger" disabled={busy !== null} onClick={() => onRemove(teammate)}>
+              Remove
+            </Button>
+          )}
           <Button disabled={busy !== null} onClick={onClose}>
             Cancel
           </Button>
           <Button type="submit" variant="primary" loading={busy !== null} disabled={!isReady}>
-            Create teammate
+            {teammate ? 'Save changes' : 'Create teammate'}
           </Button>
         </>
       }
     >
       <div className={styles.form}>
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
-        <div role="radiogroup" aria-labelledby={id}>
-          <span id={id} className={styles.label}>
-            Start from
-          </span>
-          <div className={styles.two}>
-            {presets.map(each => (
-              <RadioCard
-                key={each.preset}
-                name={id}
-                title={each.label}
-                description={each.description}
-                checked={each.preset === form.preset}
-                onChange={() => change(applyPreset(each))}
-              />
-            ))}
+        {!teammate && (
+          <div role="radiogroup" aria-labelledby={id}>
+            <span id={id} className={styles.label}>
+              Start from
+            </span>
+            <div className={styles.two}>
+              {presets.map(each => (
+                <RadioCard
+                  key={each.preset}
+                  name={id}
+                  title={each.label}
+                  description={each.description}
+                  checked={each.preset === form.preset}
+                  onChange={() => change(applyPreset(each))}
+                />
+              ))}
+            </div>
           </div>
-        </div>
+        )}
         <div className={styles.two}>
           <Field label="Role title">
             <Input

@@ -17,6 +17,8 @@ export interface RosterProps {
   mayAssign: boolean
   onTalk: (teammate: Teammate) => void
   onAction: (teammate: Teammate, action: Action) => Promise<void>
+  /** Null for those who may not. */
+  onChange: ((teammate: Teammate) => void) | null
 }
 
 export function Roster({ teammates, query, beginningOf, ...card }: RosterProps) {
@@ -53,7 +55,7 @@ export function Roster({ teammates, query, beginningOf, ...card }: RosterProps) 
   )
 }
 
-interface TeammateCardProps extends Pick<RosterProps, 'mayAssign' | 'onTalk' | 'onAction'> {
+interface TeammateCardProps extends Pick<RosterProps, 'mayAssign' | 'onTalk' | 'onAction' | 'onChange'> {
   teammate: Teammate
   beginning: string | null
   statuses: ReturnType<typeof useToolStatuses>
@@ -66,6 +68,7 @@ const TeammateCard = memo(function TeammateCard({
   mayAssign,
   onTalk,
   onAction,
+  onChange,
 }: TeammateCardProps) {
   const { id, name, roleTitle, assignment, tools, pairedMemberName } = teammate
   const pairedWith = assignment?.pairedWith ?? pairedMemberName
@@ -76,7 +79,18 @@ const TeammateCard = memo(function TeammateCard({
         <Avatar name={name} kind="agent" size="lg" aria-hidden />
         <div className={styles.words}>
           <h3 title={name} className={styles.name}>
-            {name}
+            {onChange ? (
+              <button
+                type="button"
+                aria-label={`Change ${name}`}
+                className={styles.change}
+                onClick={() => onChange(teammate)}
+              >
+                {name}
+              </button>
+            ) : (
+              name
+            )}
           </h3>
           <p title={roleTitle} className={styles.second}>
             {roleTitle}
