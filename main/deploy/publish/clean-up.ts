@@ -11,7 +11,7 @@ import {
   signIn,
 } from '../../connectors'
 import { shellQuoted } from '../../core/process'
-import { type HostContainer, isNewer, isTaken, listContainers, removeContainer } from '../host/containers'
+import { allContainers, type HostContainer, isNewer, isTaken, removeContainer } from '../host/containers'
 import { onHost } from '../host/on-host'
 import { keepPassed } from '../host/passed'
 import { keepStack } from '../host/stack'
@@ -34,7 +34,8 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
   const { plan } = context
   try {
     await keepPassed(context)
-    const containers = await listContainers(context)
+    const all = await allContainers(context)
+    const containers = all.filter(({ own }) => own)
     const login = await readProxyLogin()
     if (!login) return done
     const session = await signIn(login, context.signal)
@@ -52,7 +53,7 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
         if (code === 0) done.stopped.push(name)
       }
     }
-    done.closed.push(...(await closeFormer(context, containers, session, hosts)))
+    done.closed.push(...(await closeFormer(context, all, session, hosts)))
   } catch {
     // As said above.
   }
@@ -77,14 +78,16 @@ function isStillLive(
  */
 async function closeFormer(
   { plan, project, environment, host, signal }: StepContext,
-  containers: readonly HostContainer[],
+  all: readonly HostContainer[],
   session: ProxySession,
   hosts: readonly ProxyHost[],
 ): Promise<string[]> {
   const recorded = await getEnvironment(project.id, environment)
   const url = recorded.ok && recorded.data.url
   const last = url && URL.canParse(url) ? new URL(url).hostname : null
-  const ports = containers.map(({ port }) => port)
+  // What has stopped has no port any more: production, or another product, may have been given it since.
+  const given = new Set(all.flatMap(({ own, port }) => (own ? [] : port)))
+  const ports = all.flatMap(({ own, running, port }) => (own && (running || !given.has(port)) ? port : []))
   const closed: string[] = []
   for (const { id, enabled, domain_names, advanced_config, forward_host, forward_port } of hosts) {
     const [name = '', ...others] = domain_names.map(name => name.toLowerCase())

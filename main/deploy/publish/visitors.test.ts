@@ -10,6 +10,7 @@ import { smokeTest } from '../checks/smoke-test'
 import { testSetup } from '../steps/for-tests'
 import { recordComment } from '../steps/names'
 import { undoChanges } from '../way-back/undo'
+import { cleanUp } from './clean-up'
 import { configureProxy } from './configure-proxy'
 import { createDns } from './create-dns'
 import { published, version } from './for-tests'
@@ -178,4 +179,32 @@ test.each([
   proxy.hosts[0]!.locations = null
   proxy.hosts[0]!.advanced_config = 'location / {\n  proxy_pass $forward_scheme://$server:$port;\n}'
   await configureProxy(await version('three'))
+})
+
+test('the address that a test environment had before is closed, but none that has got the port of a stopped version', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ssh-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const sshCommand = join(folder, 'ssh')
+  const hostHas = (...containers: string[]) =>
+    writeFileSync(
+      sshCommand,
+      `#!/bin/sh\nprintf '%s\\n' ${containers.map(line => `'${line}'`).join(' ')}\n`,
+      { mode: 0o755 },
+    )
+  hostHas()
+  const { proxy } = await published({ sshCommand })
+  const hostname = 'shop.example.com'
+  const shop = await version('shop', { environment: 'production', setup: testSetup({ hostname }) })
+  await configureProxy(shop)
+  const next = await version('next')
+  await configureProxy(next)
+
+  const onItsPort = (environment: string, state: string) =>
+    `${environment}-1|${state}||${next.project.id}|${environment}|v1|${shop.plan.hostPort}||`
+  hostHas(onItsPort('test', 'exited'), onItsPort('production', 'running'))
+  expect(await cleanUp(next)).toEqual({ stopped: [], removed: ['test-1'], closed: [] })
+  expect(await proxy.visit(hostname)).toBe('200 shop')
+
+  hostHas(onItsPort('test', 'running'))
+  expect((await cleanUp(next)).closed).toEqual([hostname])
 })
