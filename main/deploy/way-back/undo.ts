@@ -16,6 +16,7 @@ import { shellQuoted } from '../../core/process'
 import { markAtProxy, settled } from '../checks/served'
 import { ensureRecord, recordFor } from '../dns/records'
 import { type HostContainer, isNewer, isTaken as isPortTaken, listContainers } from '../host/containers'
+import { untilMigrated } from '../host/migrations'
 import { onHost } from '../host/on-host'
 import { restoreStack } from '../host/stack'
 import { portPair, recordComment } from '../steps/names'
@@ -181,6 +182,7 @@ async function undoStack(context: StepContext, [{ name }]: Changes<'stack'>) {
 
 async function undoContainer(context: StepContext, [{ name }]: Changes<'container'>) {
   const { container, host } = context.plan
+  if (context.environment === 'production') await untilMigrated(context)
   const own = await listContainers(context)
   if (isTaken(own, context)) return TAKEN
   const isOwn = (name: string) => own.some(one => one.name === name)

@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { shellQuoted } from '../../../../core/process'
+import { migratesLabel, untilMigrated } from '../../../../deploy/host/migrations'
 import { onHost } from '../../../../deploy/host/on-host'
 import { imageToRun } from '../../../../deploy/host/passed'
 import { throwIfNotWritten, variables } from '../../../../deploy/host/run-single'
@@ -29,7 +30,11 @@ const RUNS_IT = `command=$${COMMAND}; unset ${COMMAND}; eval "$command"`
 
 export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
   const { project, plan, mode, migrationCommand, add } = context
-  const skipped = (detail: string): StepResult => ({ skipped: true, detail: `${detail}: skipped` })
+  const skipped = async (detail: string): Promise<StepResult> => {
+    // The live version had to stop for those of an earlier release, and hasn't come back yet.
+    if (plan.changes.some(({ kind }) => kind === 'container')) await untilMigrated(context)
+    return { skipped: true, detail: `${detail}: skipped` }
+  }
   if (mode === 'rollback') return skipped('A rollback doesn’t undo migrations')
   if (mode === 'redeploy') return skipped('A redeploy of the live version doesn’t run its migrations again')
   if (!migrationCommand) return skipped('No migration command in the production setup')
@@ -80,7 +85,7 @@ async function begin(
   mark: string,
   command: string,
 ): Promise<boolean> {
-  const { plan, project, setup, add } = context
+  const { plan, setup, add } = context
   const { files, args } = variables(container, { ...setup?.env, [COMMAND]: command })
   // A database may be a file, or start along with them.
   await freeData(context)
@@ -88,7 +93,7 @@ async function begin(
   const run = [
     ...[`docker run -d --name ${shellQuoted(container)}`, '--pull=never'],
     // Not those of the versions: what looks for one of them isn't to find it.
-    `--label ${shellQuoted(`plovin.migrates=${project.id}`)}`,
+    `--label ${shellQuoted(migratesLabel(context))}`,
     `--label ${shellQuoted(`plovin.migration=${mark}`)}`,
     ...(setup?.extraHosts ?? []).map(entry => `--add-host ${shellQuoted(entry)}`),
     ...[...stored.args, ...args, shellQuoted(imageToRun(context)), 'sh -c', shellQuoted(RUNS_IT)],

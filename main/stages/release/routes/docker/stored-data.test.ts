@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
 import { keepConnected } from '../../../../connectors'
+import { Canceled } from '../../../../deploy/steps/errors'
 import { testSetup } from '../../../../deploy/steps/for-tests'
 import { undoChanges } from '../../../../deploy/way-back/undo'
 import { releaseStep, type TestRelease } from '../for-tests'
@@ -96,6 +97,28 @@ ${shop(name, '/orders')}`
     await expect(release(three)).rejects.toThrow('exits with code 1')
     await undoChanges(three)
     await expect.poll(() => order('')).toBe('200 two a,b,pid')
+  })
+
+  test('stays with migrations that go on after a cancel until they have ended', async () => {
+    const database = (name: string) =>
+      `process.title = 'postgres'
+if (require('fs').existsSync('/orders/migrating')) require('fs').writeFileSync('/orders/two-at-once', '')
+${shop(name, '/orders')}`
+    const declares = ['VOLUME /orders']
+    const one = version(database('one'), {}, declares)
+    await release(one)
+    expect(await order('a')).toBe('200 one a')
+    const migrationCommand = 'touch /orders/migrating; sleep 10; rm /orders/migrating'
+    const two = version(database('two'), { liveVersion: one.plan.version, migrationCommand }, declares)
+    const stop = new AbortController()
+    const canceled = expect(release({ ...two, signal: stop.signal })).rejects.toThrow(Canceled)
+    const migrations = () => engine.docker('ps', '-q', '--filter', 'label=plovin.migrates')
+    await expect.poll(migrations).not.toBe('')
+    await expect.poll(() => engine.docker('exec', migrations(), 'ls', '/orders')).toContain('migrating')
+    stop.abort()
+    await canceled
+    expect(await undoChanges(two)).toMatchObject([{ kind: 'container', error: null }])
+    await expect.poll(() => order('')).toBe('200 one a')
   })
 
   test('production keeps what the compose file of the test environment keeps', async () => {

@@ -1,0 +1,27 @@
+// Migrations go on when their release is canceled or cut off. Where the live version had to stop for them, since it has the stored data
+// for itself, no version may come to that data before they have ended: two databases at once could ruin it.
+
+import { shellQuoted } from '../../core/process'
+import { StepError } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { onHost } from './on-host'
+
+/** The label of the container that they run in. */
+export const migratesLabel = ({ project }: Pick<StepContext, 'project'>): string =>
+  `plovin.migrates=${project.id}`
+
+/** Most have ended by then, and who quits the application doesn't wait for longer. */
+const PATIENCE_MS = 60_000
+
+export async function untilMigrated(context: StepContext, patienceMs = PATIENCE_MS): Promise<void> {
+  const running = `docker ps -q --filter ${shellQuoted(`label=${migratesLabel(context)}`)}`
+  const late = new StepError(
+    'Migrations still work on the stored data: no version can start before they have ended.',
+    [
+      `They run on ${context.plan.host}, in the container whose name ends with “migrations” and some letters.`,
+    ],
+  )
+  await onHost(context, `all=$(${running}); [ -z "$all" ] || docker wait $all`, {
+    ...{ echo: false, timeoutMs: patienceMs, late },
+  })
+}
