@@ -74,7 +74,8 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
   if (r.live && live === version) return `${address} shows ${version}.`
   const entry = r.entries[newest.id]
   const start = newest.steps.find(({ key }) => key === 'start_container')
-  if (entry?.plan.alone && start?.startedAt) {
+  // Migrations may have been the first to need its data.
+  if (entry?.plan.alone) {
     const now = live === null ? '' : ` ${live} is live again.`
     return `The live version was stopped for ${version}: visitors saw nothing for a while.${now}`
   }

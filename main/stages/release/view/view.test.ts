@@ -304,6 +304,9 @@ test('only what is true is said of a first release, of fixed ports and of a vers
   const fixed = { ...entry, config: { ...entry.config, ports } }
   const more = { deployments: [failed, v2], entries: { [failed.id]: fixed, [v2.id]: entryFor(v2) } }
   expect(outcome(more)).toContain('visitors may have seen it, or nothing, for a while. v2 is live again.')
+  const early = release('v3', { at: 'push', status: 'failed' })
+  const alone = { [early.id]: entryFor(early, { alone: true }) }
+  expect(outcome({ deployments: [early, v2], entries: alone })).toContain('visitors saw nothing for a while.')
 
   const dying = { ...running('v2')!, trouble: 'it has restarted 7 times, and isn’t up now' }
   const seen = view(memory({ ...live, live: dying, deployments: [v2] }))
