@@ -30,6 +30,7 @@ import { CANCELED, fail, giveUp, putBack, succeed } from './ends'
 import { aroundDeployment, type Blocked } from './later'
 import { makePlan } from './plan'
 import { BEFORE } from './report'
+import { isDown } from './restore'
 import { runSteps } from './steps'
 import { type Deploying, takeRun } from './take-run'
 import { recheckTools } from './tools'
@@ -222,9 +223,6 @@ async function endEarly(
 /** The application ends. Where the live version was stopped for one that doesn't answer yet, it is started again. */
 async function bringLiveBack(journey: Journey): Promise<void> {
   const { plan, deployment } = journey.context
-  const started = journey.r.deployments
-    .find(({ id }) => id === deployment.id)
-    ?.steps.find(({ key }) => key === 'start_container')
-  if (started?.status !== 'succeeded' && plan.changes.some(({ kind }) => kind === 'container'))
-    await putBack(journey)
+  const known = journey.r.deployments.find(({ id }) => id === deployment.id)
+  if (isDown(plan, known ?? { steps: [] })) await putBack(journey)
 }

@@ -2,6 +2,8 @@
 // answered, nothing answers at the address. So the live version is started again, before anybody asks for it.
 
 import { getShellEnv } from '../../../core/process'
+import type { Deployment } from '../../../deploy/records'
+import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Run } from '../../../session/records'
 import { isInUse, workNow } from '../../common/record'
 import { isIdle, start } from '../../common/work'
@@ -21,6 +23,13 @@ const tried = new Set<string>()
 const ACTIVITY = 'Starting the previous version again…'
 const PATIENCE_MS = 120_000
 
+/** The live version was stopped for one that visitors don't get to yet. */
+export function isDown({ alone, changes }: DeployPlan, { steps }: Pick<Deployment, 'steps'>): boolean {
+  // On the same port, it has the address as soon as it answers.
+  const served = steps.find(({ key }) => key === (alone ? 'configure_proxy' : 'start_container'))
+  return served?.status !== 'succeeded' && changes.some(({ kind }) => kind === 'container')
+}
+
 /** Whoever goes on with the deployment doesn't have to ask twice. */
 export async function afterRestoring(r: Stage08Memory): Promise<void> {
   if (r.working?.activity === ACTIVITY) await isIdle(r, PATIENCE_MS)
@@ -32,13 +41,8 @@ export function restoreLive(r: Stage08Memory): boolean {
   const plan = planOf(r)
   const { host, checkout } = r
   if (!deployment || !plan || !host || !checkout || isInUse(r) || tried.has(deployment.id)) return false
-  const started = deployment.steps.find(({ key }) => key === 'start_container')
-  const isDown =
-    phaseOf(r) === 'interrupted' &&
-    started?.status !== 'succeeded' &&
-    plan.changes.some(({ kind }) => kind === 'container')
   const [run] = runsOfDeployment(r, deployment)
-  if (!isDown || !run) return false
+  if (phaseOf(r) !== 'interrupted' || !isDown(plan, deployment) || !run) return false
   tried.add(deployment.id)
   const isBorrowed = !r.runs.some(({ id }) => id === run)
   start(
