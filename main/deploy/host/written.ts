@@ -58,9 +58,14 @@ for volume in $all; do [ "$(docker ps -aq --filter volume="$volume" | wc -l)" -g
 
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/')) || '/'
 
-/** Where it is stored, whichever orders or days have folders of their own there by now. */
-export const placesOf = (files: readonly string[]): string[] =>
-  [...new Set(files.map(path => folderOf(path).replace(/\/[^/]*\d.*$/, '') || '/'))].sort()
+/** Orders and days may have folders of their own: another number is no other place. */
+const placeOf = (path: string): string =>
+  folderOf(path)
+    .replace(/[^/]*\d[^/]*/g, '#')
+    .replace(/(?:\/#)+$/, '') || '/'
+
+/** Where it is stored. */
+export const placesOf = (files: readonly string[]): string[] => [...new Set(files.map(placeOf))].sort()
 
 /** "/app/data (12 files), /app/shop.db" */
 export function shownFiles(files: readonly string[]): string {
