@@ -1,5 +1,9 @@
-import { expect, test } from 'vitest'
-import { holderIn } from './holds-data'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { loadConfig, setConfig } from '../../core/config'
+import { holderIn, holdsData } from './holds-data'
 
 const mounted = `620 610 0:45 / / rw - overlay overlay rw
 631 620 254:0 /docker/volumes/shop/_data /data rw,relatime - ext4 /dev/vda rw
@@ -24,3 +28,35 @@ test.each([
   ['another container’s lock', seen('node', held.replace('7506', '8000')), null],
   ['a host that tells nothing', '', null],
 ])('%s', (_, told, holder) => expect(holderIn(told, ['/data'])).toBe(holder))
+
+test('a version that keeps restarting isn’t taken for one without a database', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'holds-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const sshCommand = join(folder, 'ssh')
+  setConfig(loadConfig({ PLOVIN_SSH_COMMAND: sshCommand }))
+  const hostSays = (restarting: boolean, mount: string) =>
+    writeFileSync(
+      sshCommand,
+      `#!/bin/sh
+for last; do :; done
+case "$last" in
+  *'docker top'*) echo 'Container 1 is restarting, wait until the container is running' >&2; exit 1 ;;
+esac
+echo ${restarting}
+echo ${mount}
+`,
+      { mode: 0o755 },
+    )
+  const context = {
+    host: { host: 'testhost', port: 22, user: 'ana', auth: 'agent', keyPath: null, passphrase: null },
+    env: process.env,
+    signal: new AbortController().signal,
+    add: () => {},
+  } as const
+  hostSays(true, '/data')
+  expect(await holdsData(context, 'shop')).toContain('keeps restarting')
+  hostSays(true, '')
+  expect(await holdsData(context, 'shop')).toBeNull()
+  hostSays(false, '/data')
+  expect(await holdsData(context, 'shop')).toBeNull()
+})

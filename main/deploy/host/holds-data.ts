@@ -27,10 +27,12 @@ export async function holdsData(
   context: Parameters<typeof onHost>[0],
   container: string,
 ): Promise<string | null> {
-  const mounts = `docker inspect --format '{{range .Mounts}}{{if .RW}}{{println .Destination}}{{end}}{{end}}' ${shellQuoted(container)}`
+  const mounts = `docker inspect --format '{{println .State.Restarting}}{{range .Mounts}}{{if .RW}}{{println .Destination}}{{end}}{{end}}' ${shellQuoted(container)}`
   const { stdout } = await onHost(context, mounts, { echo: false })
   const stored = stdout.split('\n').filter(isStoredAt)
   if (!stored.length) return null
+  // Between two starts nothing of it is to be seen, and its database would come to the data again and again.
+  if (stdout.startsWith('true')) return 'nobody can tell while it keeps restarting'
   const { code, stdout: seen } = await onHost(context, look(container), { echo: false })
   return code === 0 ? holderIn(seen, stored) : null
 }
