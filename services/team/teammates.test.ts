@@ -150,14 +150,22 @@ test('work whose computer is gone, or has failed, goes on where it is given agai
   }
   await builder('PUT', `/runs/${run.id}/drive`, {}, { 'x-drive': `${run.id}:1` })
   expect(await again()).toEqual(['working', true, 'laptop'])
-  await house.db
-    .updateTable('drive_signs')
-    .set(sign => ({ at: sign('at', '-', 600_000) }))
-    .execute()
+  const fallSilent = () =>
+    house.db
+      .updateTable('drive_signs')
+      .set(sign => ({ at: sign('at', '-', 600_000) }))
+      .execute()
+  await fallSilent()
   expect(await again()).toEqual(['queued', false, null])
   expect(await builder('PUT', `/runs/${run.id}/drive`, {}, { 'x-drive': `${run.id}:1` })).toMatchObject({
     error: { code: 'taken_over' },
   })
+  // Colleagues' applications have said by then that it waits to be given again.
+  await builder('POST', `/runs/${run.id}/drive`, { device: 'laptop' })
+  await fallSilent()
+  const waits = { status: 'waiting_on_human', waitingReason: 'It is gone.', waitsFor: 'assignment' }
+  await builder('PATCH', `/agentic-team/assignments/${given.id}`, waits)
+  expect(await again()).toEqual(['queued', false, null])
 
   await builder('PATCH', `/runs/${run.id}`, { status: 'failed', error: { message: 'It broke.' } })
   expect(await start(1, { ...begin, afterRunId: null })).toMatchObject({ error: { code: 'conflict' } })
