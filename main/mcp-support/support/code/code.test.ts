@@ -104,6 +104,19 @@ test.each([
   ['a.yaml', 'token: |\n  one\n\n  two\nname: x', 'token: |\n  [redacted]\n\n  [redacted]\nname: x'],
   ['a.yaml', 'secrets:\n  - one\n  db:\n    file: x', 'secrets:\n  [redacted]\n  db:\n    file: x'],
   ['a.toml', '-password = "cat"\n+password = "dog"', '-password = [redacted]\n+password = [redacted]'],
+  [
+    'k8s/web.yaml',
+    '- name: PORT\n  value: 80\n- name: DB_PASSWORD\n  value: cat',
+    '- name: PORT\n  value: 80\n- name: DB_PASSWORD\n  value: [redacted]',
+  ],
+  ['k8s/web.yaml', '  value: cat', '  value: [redacted]'],
+  [
+    'main.tf',
+    'variable "db_password" {\n  default = "cat"\n}',
+    'variable "db_password" {\n  default = [redacted]\n}',
+  ],
+  ['web.config', '<add key="DbPassword" value="cat" />', '<add key="DbPassword" value=[redacted]'],
+  ['Dockerfile', 'ENV DB_PASSWORD cat\nENV PORT 80', 'ENV DB_PASSWORD [redacted]\nENV PORT 80'],
   ['src/a.ts', 'const password = "cat"', 'const password = "cat"'],
 ])('of the settings in %s, no secret’s value is shown: %j', (path, text, shown) =>
   expect(hideSettings(path, text)).toBe(shown),

@@ -6,9 +6,17 @@ import { segmentsOf } from './never-shared'
 const SETTINGS =
   /^(?:\.env.*|.*\.env\..*|dockerfile.*|.*\.(?:ya?ml|json[c5]?|toml|ini|cfg|conf|config|cnf|properties|xml|plist|hcl|tf|service))$/
 
-/** The end of the name and what follows it, up to the value. */
-const NAMED =
-  /(?:pass(?:w(?:or)?d|phrase|code)|pass(?![a-z])|pwd|secret|token|(?:api|access|private|auth|encryption|master|signing)[_-]?key|credential|connection[_-]?string|dsn)[\w.-]{0,48}["']?[ \t]{0,8}(?:[:=]|>)[ \t]*/i
+/** The end of the name. */
+const SECRET =
+  /(?:pass(?:w(?:or)?d|phrase|code)|pass(?![a-z])|pwd|secret|token|(?:api|access|private|auth|encryption|master|signing)[_-]?key|credential|connection[_-]?string|dsn)[\w.-]{0,48}/i
+/** With what follows it, up to the value. */
+const NAMED = new RegExp(`${SECRET.source}["']?[ \\t]{0,8}(?:[:=]|>)[ \\t]*`, 'i')
+/** "ENV DB_PASSWORD cat" */
+const AFTER_BLANK = new RegExp(`^[-+ \\t]*(?:ENV|ARG)[ \\t]+\\w{0,48}?${SECRET.source}[ \\t]+`, 'i')
+
+/** Name and value may also stand side by side: "- name: DB_PASSWORD" and "value: cat", 'key="DbPassword" value="cat"' */
+const NAME = /\b(?:name|key|variable)["']?[ \t]{0,8}[:= ][ \t]{0,8}["']?([\w.-]+)/gi
+const VALUE = /\b(?:value|default)["']?[ \t]{0,8}[:=][ \t]*/i
 
 const MARK = '[redacted]'
 /** The value stands in the lines below, further in. */
@@ -18,6 +26,8 @@ const BELOW = /^(?:[|>][-+\d]{0,2})?\s*$/
 export function hideSettings(path: string, text: string): string {
   if (!SETTINGS.test(segmentsOf(path).at(-1) ?? '')) return text
   let within: { indent: number; all: boolean } | null = null
+  // Of a single line, nobody knows what it is the value of.
+  let isSecrets = !text.includes('\n')
   return text
     .split('\n')
     .map(line => {
@@ -26,7 +36,9 @@ export function hideSettings(path: string, text: string): string {
       if (within && indent >= 0 && indent <= within.indent) within = null
       if (within && indent >= 0 && (within.all || !/[:={]/.test(line)))
         return `${line.slice(0, indent)}${MARK}`
-      const named = NAMED.exec(line)
+      const names = Array.from(line.matchAll(NAME), ([, name = '']) => name)
+      if (names.length) isSecrets = names.some(name => SECRET.test(name))
+      const named = NAMED.exec(line) ?? AFTER_BLANK.exec(line) ?? (isSecrets ? VALUE.exec(line) : null)
       if (!named) return line
       const end = named.index + named[0].length
       const value = line.slice(end)
