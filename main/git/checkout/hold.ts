@@ -125,7 +125,8 @@ export async function hold<T>(
         }),
       takeBackSecrets: () =>
         inFolder(async handle => {
-          const before = (await heldBack(handle, localRef(branch)))?.before
+          // What has come with the base branch is there anyway, and the user's to mend.
+          const before = (await heldBack(handle, localRef(branch), localRef(entered.base)))?.before
           const files = before ? await differing(handle, before, localRef(branch)) : []
           if (before) await uncommit(handle, branch, before)
           return before ? { before, files } : null

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { hold } from '../checkout/hold'
 import { lockedGit } from '../checkout/queue'
 import { gitProject } from '../for-tests'
 import { GitError } from './git-error'
@@ -17,4 +18,28 @@ test('what git can’t look through isn’t taken for free of secrets', async ()
   const blob = shop.git('rev-parse', 'HEAD:pay.js')
   rmSync(join(shop.path, '.git/objects', blob.slice(0, 2), blob.slice(2)))
   await expect(look()).rejects.toThrow(GitError)
+})
+
+test('a stage goes back to before a secret on its own line, and keeps what the base branch has brought', async () => {
+  const [ofUser, ofAgent] = ['pw-0123456789', 'sk-live-0123456789']
+  onPushing(async () => [ofUser, ofAgent].map(value => ({ name: 'KEY', value })))
+  onTestFinished(() => onPushing(async () => []))
+  const shop = gitProject()
+  await hold(shop.stage(7), {}, async tree => {
+    const mergeFrom = (branch: string, file: string, value: string) => {
+      shop.git('switch', '--quiet', branch)
+      shop.commit(file, `key: ${value}\n`)
+      shop.git('switch', '--quiet', tree.branch)
+      shop.git('merge', '--quiet', '--no-ff', '--no-edit', branch)
+    }
+    shop.commit('shop.js', 'sell()\n')
+    shop.git('push', '--quiet', 'origin', tree.branch)
+    mergeFrom('main', 'compose.yaml', ofUser)
+    expect(await tree.takeBackSecrets()).toBeNull()
+    const before = shop.git('rev-parse', 'HEAD')
+    shop.git('branch', 'agents-own', 'main~1')
+    mergeFrom('agents-own', 'pay.yaml', ofAgent)
+    expect(await tree.takeBackSecrets()).toEqual({ before, files: ['pay.yaml'] })
+    expect(shop.git('rev-parse', 'HEAD')).toBe(before)
+  })
 })

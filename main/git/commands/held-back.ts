@@ -2,6 +2,7 @@
 // committed a secret's value, and the application may have ended before it could look.
 
 import { ask, type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { isAncestor } from './is-ancestor'
 import { sha } from './sha'
 
 export interface Secret {
@@ -19,15 +20,20 @@ export function onPushing(secrets: typeof secretsNow): void {
 export interface HeldBack {
   /** "pay.js has the value of STRIPE_KEY" */
   what: string
-  /** The last commit that doesn't have it. */
+  /** The branch's last commit that doesn't have it. */
   before: string | null
 }
 
-/** The first of a branch's own commits that brings such a value. Null: there is none. */
-export async function heldBack(handle: CheckoutHandle, revision: string): Promise<HeldBack | null> {
+/** The first of a branch's own commits that brings such a value. Null: there is none. What `beside` has isn't its own. */
+export async function heldBack(
+  handle: CheckoutHandle,
+  revision: string,
+  beside?: string,
+): Promise<HeldBack | null> {
   const secrets = await secretsNow()
   if (!secrets.length || !(await sha(handle, revision))) return null
-  const own = [revision, '--not', '--remotes=origin', '--']
+  const other = beside && (await sha(handle, beside))
+  const own = [revision, '--not', '--remotes=origin', ...(other ? [other] : []), '--']
   const found: (Secret & { commit: string; path: string })[] = []
   let [commit, path] = ['', '']
   const read = (line: string) => {
@@ -47,8 +53,20 @@ export async function heldBack(handle: CheckoutHandle, revision: string): Promis
     // Moved, or written once more: everybody can read it already.
     if (theirs.length && (await holds(handle, theirs, [value]))) continue
     const what = `${place || `The message of commit ${first.slice(0, 7)}`} has the value of ${name}`
-    return { what, before: await sha(handle, `${first}^`) }
+    return { what, before: await lastWithout(handle, own, first) }
   }
+  return null
+}
+
+/** What a merge has brought was made elsewhere: the branch goes back to before that merge, and never to there. */
+async function lastWithout(
+  handle: CheckoutHandle,
+  own: readonly string[],
+  commit: string,
+): Promise<string | null> {
+  const line = await must(handle, ['rev-list', '--first-parent', '--reverse', ...own])
+  for (const each of line.split('\n').filter(Boolean))
+    if (await isAncestor(handle, commit, each)) return sha(handle, `${each}^`)
   return null
 }
 
