@@ -57,8 +57,9 @@ export async function inPackages(context: CheckContext, parts: Parts): Promise<C
       if (outcome) looks.push({ dir, outcome, covers: () => false })
     }
   }
+  const done = [...looks]
   for (const language of parts.languages ?? [])
-    looks.push(...(await inLanguage(context, language, parts.script ?? '')))
+    looks.push(...(await inLanguage(context, language, { done, script: parts.script ?? '' })))
   const full = looks.filter(({ isEmpty }) => !isEmpty)
   const shown = full.length ? full : looks.slice(0, 1)
   const lacking = looks.filter(look => !shown.includes(look) && look.dir).map(({ dir }) => dir)
@@ -70,17 +71,31 @@ export async function inPackages(context: CheckContext, parts: Parts): Promise<C
     : outcome
 }
 
+interface Called {
+  /** The looks before it. */
+  done: readonly (Look & { dir: string })[]
+  script: string
+}
+
+/** Whether a script that has run has called it: a check may have had a tool of the package run in the script's place. */
+const hasCalled = (name: string, part: RepoFacts, { done, script }: Called): boolean =>
+  done.some(({ dir, outcome, covers }) => {
+    const ran = outcome.config.settings.find(({ label }) => label === 'Script')?.value
+    if (ran === undefined) return false
+    if (ran.includes(name) && (!dir || dir === part.dir)) return true
+    return covers(part) && part.node?.scripts[script]?.includes(name)
+  })
+
 /** Once in each package that this language has, but for those that it has covered from above. */
 export async function inLanguage(
   context: CheckContext,
   { name, has, look }: Language,
-  script: string,
+  called: Called = { done: [], script: '' },
 ): Promise<(Look & { dir: string })[]> {
   const { repo, signal, log } = context
   const looks: (Look & { dir: string })[] = []
   for (const part of [repo, ...repo.packages]) {
-    const isCalled = [repo, part].some(({ node }) => node?.scripts[script]?.includes(name))
-    if (signal.aborted || isCalled || looks.some(({ covers }) => covers(part))) continue
+    if (signal.aborted || hasCalled(name, part, called) || looks.some(({ covers }) => covers(part))) continue
     const own = await within(context, part)
     if (!(await has(own))) continue
     if (part.dir) log(`In ${part.dir}:`)

@@ -91,6 +91,16 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     },
   ],
   [
+    'pytest where the script that calls it isn’t the one that runs',
+    unitTests,
+    {
+      ...PYTHON,
+      'package.json': '{ "scripts": { "test": "npm run test:unit && pytest", "test:unit": "vitest run" } }',
+    },
+    { '.venv/bin/pytest': [PYTEST, 1] },
+    { found: expect.arrayContaining([['test.failed', 'tests/test_pay.py', 4, 'test_pay failed']]) },
+  ],
+  [
     'pytest without the product’s packages',
     unitTests,
     PYTHON,

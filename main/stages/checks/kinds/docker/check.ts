@@ -159,7 +159,7 @@ const noDockerfile = (): Found =>
 async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
   const { node } = context.repo
   if (!node?.scripts.build) {
-    const own = await inLanguage(context, goBuild, 'build')
+    const own = await inLanguage(context, goBuild)
     if (own.length) return lackingImage(allOf(own))
     return {
       ...{ looked: true, status: 'needs_review', sub: '1 finding', findings: [noDockerfile()] },
