@@ -129,6 +129,27 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     { found: [['plovin.missing.tests.python', null, null, 'No unit tests']] },
   ],
   [
+    'pytest that skips all tests',
+    unitTests,
+    PYTHON,
+    { '.venv/bin/pytest': ['===== 2 skipped, 1 warning in 0.12s =====', 0] },
+    { status: 'needs_review', found: [['plovin.missing.tests.python', null, null, 'No unit test ran']] },
+  ],
+  [
+    'go test without a test',
+    unitTests,
+    GO,
+    { '.tools/go': ['ok  \texample.com/shop/pay\t0.002s [no tests to run]', 0] },
+    { status: 'needs_review', found: [['plovin.missing.tests.go', null, null, 'No unit test ran']] },
+  ],
+  [
+    'go vet in a module below another one, beside Python',
+    lint,
+    { ...GO, 'requirements.txt': '', 'tools/go.mod': 'module example.com/tools\n' },
+    { '.tools/go': ['', 0] },
+    { status: 'passed', summary: 'go vet found no problems · tools: go vet found no problems' },
+  ],
+  [
     'go test',
     unitTests,
     GO,

@@ -6,6 +6,7 @@ import { OS } from '../../../core/platform'
 import { executableNames, isExecutable, which } from '../../../core/process'
 import { plural } from '../../common/text'
 import { type Found, finding, setupFinding } from '../findings/finding'
+import { MISSING_RULE } from '../findings/rules'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckContext, CheckOutcome } from '../records'
 import { commandLine } from '../repository/commands'
@@ -101,7 +102,7 @@ export const pytest: Language = {
         `Python packages that the tests need aren’t installed: ${foreign.join(', ')}`,
       )
     return tested(context, ran, words('pytest', 'passed'), {
-      isEmpty: result.code === NO_TESTS,
+      isEmpty: result.code === NO_TESTS || (result.code === 0 && ALL_SKIPPED.test(output)),
       failures: pytestFailures(output),
     })
   },
@@ -109,6 +110,8 @@ export const pytest: Language = {
 
 /** What pytest ends with where it has found no test. */
 const NO_TESTS = 5
+/** "=== 3 skipped, 1 warning in 0.02s ===" */
+const ALL_SKIPPED = /^(?:=+ )?(?:\d+ (?:skipped|deselected|warnings?)(?:, )?)+ in /m
 
 /** "FAILED tests/test_pay.py::test_pay - AssertionError: assert 2 == 1" */
 const SUMMARY = /^(FAILED|ERROR) ([^:\n]+?\.py)(?:::(\S+))?(?: - (.*))?$/gm
@@ -240,7 +243,7 @@ const covers = () => false
 
 const judged = async (context: CheckContext, ran: ScriptRun, check: ScriptCheck): Promise<Look> => ({
   // Modules of Go end where another one begins.
-  covers: part => context.repo.python !== null && isBelow(part.dir, context.repo),
+  covers: part => !check.tool.startsWith('go ') && isBelow(part.dir, context.repo),
   outcome: await judge(context, check.tool.replace(' ', '-'), check, ran),
 })
 
@@ -254,7 +257,8 @@ async function tested(
   const { dir } = context.repo
   // It names the files as it goes on.
   const hasRun: Look['covers'] = part => ran.output.includes(`\n${posix.relative(dir, part.dir)}/`)
-  if (isEmpty || !failures.length) return { covers: hasRun, isEmpty, outcome }
+  if (isEmpty) return { covers: hasRun, isEmpty, outcome: { ...outcome, ...noneRan(check.tool) } }
+  if (!failures.length) return { covers: hasRun, outcome }
   const summary = `${plural(failures.length, 'test')} failed`
   const found = {
     findings: failures,
@@ -264,6 +268,18 @@ async function tested(
   }
   return { covers: hasRun, outcome: { ...outcome, ...found, looked: true } }
 }
+
+/** It may well end as if all were fine. */
+const noneRan = (tool: string) => ({
+  ...{ looked: false, status: 'needs_review' as const, summary: 'No unit test ran', sub: '1 finding' },
+  findings: [
+    finding({
+      ...{ severity: 'medium', title: 'No unit test ran' },
+      rule: `${MISSING_RULE}.tests.${tool === 'pytest' ? 'python' : 'go'}`,
+      fixHint: `${tool} finds none, or skips all that there are. Fix makes them run, or dismiss to go on without them.`,
+    }),
+  ],
+})
 
 function missing(
   context: CheckContext,
