@@ -64,11 +64,15 @@ export interface StageMove {
   to: number | null
 }
 
-export const movesOf = (project: ProjectState, target: Pipeline): StageMove[] => {
-  const pairs = pair(project.stages, target.stages)
-  return project.stages
-    .map(stage => ({ from: stage.number, to: pairs.find(({ from }) => from === stage)?.number ?? null }))
-    .filter(({ from, to }) => from !== to)
+export const movesOf = ({ stages }: ProjectState, target: Pipeline): StageMove[] => {
+  const pairs = pair(stages, target.stages)
+  const moves = stages.map(stage => ({
+    from: stage.number,
+    to: pairs.find(({ from }) => from === stage)?.number ?? null,
+  }))
+  // Earlier versions left there what a stage had that was dropped.
+  const left = pairs.slice(stages.length).map(({ number }) => ({ from: number, to: null }))
+  return [...moves, ...left].filter(({ from, to }) => from !== to)
 }
 
 export const newStage = (projectId: string, number: number, settings: TemplateStage): StageState => ({
