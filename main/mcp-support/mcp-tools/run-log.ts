@@ -19,6 +19,12 @@ export async function tellRunLog(runId: string): Promise<Result<{ lines: ToldLin
   const log = await getRunLogs(runId)
   if (!log.ok) return log
   const all = log.data.lines.flatMap(line => told(line) ?? [])
+  const lines = newestOf(all)
+  return ok({ lines, truncated: log.data.truncated || lines.length < all.length || lines[0] !== all[0] })
+}
+
+/** As many as fit, and the end of the last one where that alone is too long. */
+export function newestOf(all: readonly ToldLine[]): ToldLine[] {
   const lines: ToldLine[] = []
   let left = MOST_CHARACTERS
   for (const line of all.toReversed()) {
@@ -26,7 +32,8 @@ export async function tellRunLog(runId: string): Promise<Result<{ lines: ToldLin
     if (left < 0) break
     lines.unshift(line)
   }
-  return ok({ lines, truncated: log.data.truncated || lines.length < all.length })
+  const last = all.at(-1)
+  return lines.length || !last ? lines : [{ ...last, text: `…${last.text.slice(-MOST_CHARACTERS / 2)}` }]
 }
 
 function told({ ts: at, text, stream }: RunLogLine): ToldLine | null {
