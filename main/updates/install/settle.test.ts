@@ -62,6 +62,15 @@ test('what failed goes, and the version that was left stays', () => {
   expect(versions()).toEqual(['0.1.0', '0.2.0', '0.4.0'])
 })
 
+test('whoever went back, and came here again, can still go back', () => {
+  const { root, userData, data } = halfway()
+  keepVersion(root, { root, version: '0.2.0', userData }, data)
+  writeUnfinished(userData, { root, from: '0.2.0', to: '0.1.0', startedAt: '2026-01-01T00:00:00Z' })
+  expect(returnFromUpdate({ root, version: '0.2.0', userData }, data).notStarted).toBe('0.1.0')
+  keepVersion(root, { root, version: '0.2.0', userData }, data)
+  expect([existsSync(join(root, '0.1.0')), readBefore(root)]).toEqual([true, '0.1.0'])
+})
+
 test.runIf(process.platform === 'linux')('an impatient second start leaves the change alone', async () => {
   const { root, userData } = halfway()
   expect(isChanging(userData)).toBe(false)

@@ -2,6 +2,7 @@
 // that the new one didn't start.
 
 import { readFileSync, rmSync } from 'node:fs'
+import { isNewerVersion } from '../versions'
 import { type OwnData, putBack } from './data'
 import { readCurrent, removeFailed, removeOldVersions, writeBefore, writeCurrent } from './layout'
 import { forgetUnfinished, readUnfinished } from './unfinished'
@@ -42,7 +43,8 @@ export function returnFromUpdate({ root, version, userData }: Running, data: Own
     forgetUnfinished(userData)
   }
   if (!isHere || onTrial) return { notStarted: null, onTrial }
-  attempt(() => removeFailed(update.root, update.to))
+  // An older one has worked before, and no release brings it again: a window closed too soon, or a power cut, isn't its fault.
+  if (isNewerVersion(update.to, update.from)) attempt(() => removeFailed(update.root, update.to))
   return { notStarted: update.to, onTrial }
 }
 
