@@ -69,7 +69,7 @@ try {
   mkdirSync(data, { recursive: true, mode: 0o700 })
   accessSync(data, constants.W_OK)
 } catch {
-  endWith(`${app.name} keeps your data in ${data}, and may not write there.`)
+  await endWith(`${app.name} keeps your data in ${data}, and may not write there.`)
 }
 initDiagnostics(join(data, 'logs'))
 
@@ -80,8 +80,8 @@ if (await initDeepLinks(() => showWindow(window)).catch(error => endWith(error.m
   app.quit()
 }
 
-function endWith(reason: string): never {
+async function endWith(reason: string): Promise<never> {
   console.error(reason)
-  if (installed) tellWithoutWindow(app.name, reason)
+  if (installed) await tellWithoutWindow(app.name, reason)
   process.exit(1)
 }

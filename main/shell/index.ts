@@ -57,7 +57,7 @@ export function createShell(options: ShellOptions): Shell {
     failed(error) {
       const reason = error instanceof Error ? error.message : String(error)
       process.stderr.write(`${reason}\n`)
-      if (options.packaged) tellWithoutWindow(name, reason)
+      if (options.packaged) void tellWithoutWindow(name, reason)
       process.exitCode = 1
       setImmediate(app.quit) // the window that could not open is gone by then, and asks nobody
     },

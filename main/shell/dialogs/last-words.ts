@@ -1,18 +1,23 @@
 // Says why no window comes to whoever started the application with a click, and so reads nothing that it prints.
 
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 
 const PROGRAMS = [
   (title: string, text: string) => ['zenity', '--error', '--no-markup', `--title=${title}`, `--text=${text}`],
   (title: string, text: string) => ['kdialog', '--title', title, '--error', text],
 ]
 
-/** Where one of these programs is there. It outlives this process. */
-export function tellWithoutWindow(title: string, text: string, programs = PROGRAMS): void {
+/** Where one of these programs is there. It outlives this process, which may end once this is through. */
+export async function tellWithoutWindow(title: string, text: string, programs = PROGRAMS): Promise<void> {
   const [next, ...others] = programs
   if (process.platform !== 'linux' || !next) return
   const [program, ...args] = next(title, text)
-  spawn(program!, args, { detached: true, stdio: 'ignore' })
-    .on('error', () => tellWithoutWindow(title, text, others))
-    .unref()
+  const child = spawn(program!, args, { detached: true, stdio: 'ignore' })
+  child.unref()
+  try {
+    await once(child, 'spawn')
+  } catch {
+    await tellWithoutWindow(title, text, others)
+  }
 }
