@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { chmodSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -114,5 +114,25 @@ test.runIf(process.platform === 'linux')('nobody else can keep it from starting'
   chmodSync(shared, 0o777)
   expect(await start()()).toBe(true)
 })
+
+test.runIf(process.platform !== 'win32')(
+  'data on a disk without permissions has its lock elsewhere',
+  async () => {
+    const inData = join(folder, 'data', 'instance')
+    mkdirSync(inData, { recursive: true })
+    // A copy made without them is closed again.
+    chmodSync(inData, 0o755)
+    expect(await start()()).toBe(true)
+    expect(statSync(inData).mode & 0o777).toBe(0o700)
+    locks.splice(0)[0]?.release()
+
+    // A link is open to everybody, whatever one does, as each folder of such a disk is.
+    rmSync(inData, { recursive: true })
+    mkdirSync(join(folder, 'real'))
+    symlinkSync(join(folder, 'real'), inData)
+    expect(await start()()).toBe(true)
+    expect(await start()('next')).toBe(false)
+  },
+)
 
 const address = () => join(folder, 'data', 'instance', 'socket')

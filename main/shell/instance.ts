@@ -1,7 +1,7 @@
 // One running application for each user-data folder: a later start hands its command line to the first and ends.
 
 import { createHash } from 'node:crypto'
-import { lstatSync, mkdirSync, openSync, realpathSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, openSync, realpathSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -12,7 +12,7 @@ const LONGEST_MESSAGE = 100_000
 const TAKEN = 'taken'
 /** On macOS, where it is shortest. */
 const LONGEST_SOCKET = 103
-const NO_SOCKETS = ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'EINVAL']
+const NO_SOCKETS = ['EPERM', 'ENOSYS', 'ENOTSUP', 'EOPNOTSUPP', 'EINVAL']
 
 /** Takes the command line of a later start; false while this instance is on its way out. */
 type Welcome = (argv: string[]) => boolean
@@ -38,7 +38,7 @@ export function createInstanceLock(userData: string): InstanceLock {
     async take(welcome, argv = process.argv) {
       const shared = addressInShared(userData)
       const own = addressInData(userData)
-      if (!own) return takeAt(shared, welcome, argv)
+      if (!own || !canClose(dirname(own))) return takeAt(shared, welcome, argv)
       if (isOurs(dirname(shared)) && (await handOver(shared, argv))) return false
       try {
         return await takeAt(own, welcome, argv)
@@ -87,6 +87,20 @@ function listen(address: string, welcome: Welcome): Promise<Server | null> {
   })
 }
 
+/** False on disks of other systems, where every folder is open to everybody, and may belong to nobody here. */
+function canClose(folder: string): boolean {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  try {
+    // A copy of the data may have been made without its permissions.
+    if (!isClosed(folder) && lstatSync(folder).isDirectory()) chmodSync(folder, 0o700)
+  } catch {
+    // It isn't ours.
+  }
+  return isClosed(folder)
+}
+
+const isClosed = (folder: string) => !(lstatSync(folder).mode & 0o077)
+
 /** In a folder that others can write to, another user could wait for our command lines. */
 function ownFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -100,8 +114,7 @@ function ownFolder(folder: string): void {
 
 function isOurs(folder: string): boolean {
   try {
-    const { uid, mode } = lstatSync(folder)
-    return uid === process.getuid?.() && !(mode & 0o077)
+    return lstatSync(folder).uid === process.getuid?.() && isClosed(folder)
   } catch {
     return false
   }
