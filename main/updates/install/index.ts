@@ -12,6 +12,7 @@ import { UpdateFailure } from '../failures'
 import type { InstallPlan } from '../releases'
 import { isNewerVersion } from '../versions'
 import { isInstallation, readBefore, readCurrent } from './layout'
+import { isChanging } from './settle'
 import { forgetUnfinished, unfinishedFile, writeUnfinished } from './unfinished'
 import { mayWrite, unpack } from './unpack'
 
@@ -80,8 +81,13 @@ export async function goBack(root: string, from: string, userData: string): Prom
   return change(root, from, before, userData)
 }
 
-const change = (root: string, from: string, to: string, userData: string): Promise<Outcome> =>
-  whenFree(async () => {
+let changing: Promise<Outcome> | null = null
+
+/** Once, however often it is asked for: of two changes each would end what the other starts. */
+function change(root: string, from: string, to: string, userData: string): Promise<Outcome> {
+  changing ??= whenFree(async () => {
+    // The application is still on its way out for the one before.
+    if (isChanging(userData)) return
     const update = { root, from, to, startedAt: new Date().toISOString() }
     writeUnfinished(userData, update)
     const script = join(root, from, 'switch.mjs')
@@ -95,7 +101,11 @@ const change = (root: string, from: string, to: string, userData: string): Promi
     } catch {
       // On a disk that is full by now, what was written before does.
     }
+  }).finally(() => {
+    changing = null
   })
+  return changing
+}
 
 /** The question comes first: an installer that has begun can't be called back. */
 async function whenFree(begin: () => Promise<unknown>): Promise<Outcome> {
