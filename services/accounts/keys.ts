@@ -46,13 +46,25 @@ export function gatewaySecret(folder: string, keyStore?: () => KeyStore): Gatewa
     // `sealed` is what the key store made of it, in base64.
     const stored = readSecret<{ key: string } | { sealed: string }>(file, ['key'], ['sealed'])
     const store = keyStore?.()
+    const closed = async (key: string) => {
+      const sealed = (await store?.available()) ? await store?.seal(key) : undefined
+      return sealed && { sealed: Buffer.from(sealed).toString('base64') }
+    }
     if (!stored) {
       const key = randomBytes(32).toString('hex')
-      const sealed = (await store?.available()) ? await store?.seal(key) : undefined
-      writeSecret(file, sealed ? { sealed: Buffer.from(sealed).toString('base64') } : { key })
+      writeSecret(file, (await closed(key)) ?? { key })
       return key
     }
-    if ('key' in stored) return stored.key
+    if ('key' in stored) {
+      // Made while there was no key store, or a locked one. From then on new secrets count on its being closed away.
+      try {
+        const sealed = await closed(stored.key)
+        if (sealed) writeSecret(file, sealed)
+      } catch (error) {
+        console.warn('[services] The key of the secrets still lies open:', error)
+      }
+      return stored.key
+    }
     const opened = await store?.open(Buffer.from(stored.sealed, 'base64')).catch(() => undefined)
     if (opened) return opened
     // A store that is open, and still doesn't open this, has another key than the one that closed it.
