@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { Shell } from '../shell/types'
 import { OS } from './platform'
-import { keepSignIn, readSealedFile, removeSealedFile, writeSealedFile } from './sealed-file'
+import { keepSignIn, keepsSecrets, readSealedFile, removeSealedFile, writeSealedFile } from './sealed-file'
 import { setShell } from './shell'
 
 const folder = mkdtempSync(join(tmpdir(), 'sealed-'))
@@ -56,6 +56,14 @@ test('without a key store a sign-in holds until the application quits, and reach
   removeSealedFile('sign-in.bin')
   expect(await readSealedFile('sign-in.bin')).toBeUndefined()
 
+  await keepSignIn('unlocked-later.bin', 'ours')
+  expect([await keepsSecrets(), existsSync(join(folder, 'unlocked-later.bin'))]).toEqual([false, false])
+  available = true
+  expect(await keepsSecrets()).toBe(true)
+  expect(readFileSync(join(folder, 'unlocked-later.bin'), 'utf8')).toMatch(/^sealed /)
+  expect(await readSealedFile('unlocked-later.bin')).toBe('ours')
+
+  available = false
   await keepSignIn('sign-in.bin', 'old')
   available = true
   await keepSignIn('sign-in.bin', 'new')

@@ -31,6 +31,17 @@ export async function keepSignIn(name: string, value: unknown): Promise<Result<n
   return saved.error.code === KEY_STORE_UNAVAILABLE ? ok(null) : saved
 }
 
+/** Whether the key store opens. Then it takes what it couldn't before: nobody is told any more that this ends with the application. */
+export async function keepsSecrets(): Promise<boolean> {
+  if (!(await shell().keyStore.available())) return false
+  for (const [name, text] of untilQuit) {
+    const sealed = await seal(text)
+    // Meanwhile the user may have disconnected.
+    if (sealed && untilQuit.get(name) === text) write(name, sealed)
+  }
+  return true
+}
+
 /** Fails while the file can't be opened but may be later: whoever takes that for nothing would replace it. */
 export async function openSealedFile(name: string): Promise<Result<unknown>> {
   const held = untilQuit.get(name)
@@ -50,6 +61,10 @@ export async function openSealedFile(name: string): Promise<Result<unknown>> {
 export async function writeSealedFile(name: string, value: unknown): Promise<Result<null>> {
   const sealed = await seal(JSON.stringify(value))
   if (!sealed) return fail(KEY_STORE_UNAVAILABLE, `Encrypted storage (${OS.keychain}) is unavailable.`)
+  return write(name, sealed)
+}
+
+function write(name: string, sealed: Uint8Array): Result<null> {
   try {
     const path = pathOf(name)
     mkdirSync(dirname(path), { recursive: true })

@@ -3,6 +3,7 @@
 import { IpcChannels } from '../bridge/app'
 import { handle } from '../bridge/handlers'
 import { config } from '../config'
+import { keepsSecrets } from '../sealed-file'
 import { shell } from '../shell'
 import { registerKeptTexts } from './kept-texts'
 
@@ -28,6 +29,6 @@ export function registerAppHandlers(): void {
     return { name, version, platform, arch, shellVersion, runtimeVersion, isPackaged, links }
   })
   handle(IpcChannels.openDocs, () => shell().system.openAddress(config().docsUrl))
-  handle(IpcChannels.keepsSecrets, () => shell().keyStore.available())
+  handle(IpcChannels.keepsSecrets, keepsSecrets)
   handle(IpcChannels.pickDirectory, from => shell().dialogs.chooseFolder({}, from))
 }
