@@ -158,8 +158,8 @@ test('two people talk at the same time, and over a line that breaks', async () =
   await say(ines, 'Noon is fine.')
 
   line.mend()
+  // What he has written meanwhile is sent by itself.
   await rui.getByText('Noon is fine.').first().waitFor()
-  await retry.click()
   await agree(ines, rui, [...texts, ...questions, 'At noon.', 'Noon is fine.', 'Or at one?'])
   for (const page of [ines, rui]) await expect.poll(() => unread(page)).toEqual([0])
   await picture(ines, 'messages')

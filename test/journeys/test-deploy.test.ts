@@ -80,7 +80,7 @@ test.runIf(host)('a tested product is deployed, and what its visitors see is app
   const broken = 'console.log(process.env)\nprocess.exit(1)\n'
   await repository.commit({ Dockerfile: startedBy('broken.js'), 'broken.js': broken })
   await button('Deploy again').click()
-  await page.getByText('No known cause: the agent investigates…').waitFor()
+  await page.getByText('No known cause: the agent investigates…').first().waitFor()
   await picture(page, 'failed')
   expect(await visit()).toBe('200 one')
   // Whatever comes out of the product’s log waits for its user.
