@@ -91,3 +91,29 @@ test('an iteration adds to what is live, and may still change the SPEC', async (
     spec: { currentVersion: 2 },
   })
 })
+
+test('after an iteration that was given up, nothing is live: its features are still to be built', async () => {
+  const content = JSON.stringify(pipeline(['premise', 'features', 'implementation']))
+  const t = await testStages({ pipelineFile: { content } })
+  registerDefinitionStages()
+  const generate = async (names: string[]) => {
+    t.planTurn(/8 to 20 features/, [
+      { write: '.vask/specs/features.json', content: JSON.stringify(names.map(name => ({ name }))) },
+    ])
+    must(await stage02.generate(t.id, { prioritization: 'MoSCoW', targetRelease: '', instructions: '' }))
+    await vi.waitFor(() => expect(stage02.peek(t.id)?.working).toBe(null), { interval: 20 })
+  }
+  t.planTurn(/vask:start/, [{ write: '.vask/specs/SPEC.md', content: '# One\n' }])
+  must(await stage01.start(t.id))
+  await vi.waitFor(() => expect(stage01.peek(t.id)?.working).toBe(null), { interval: 20 })
+  must(await stage01.approve(t.id, stage01.peek(t.id)?.approves?.mark ?? ''))
+  await generate(['Sales'])
+  must(await stage02.approve(t.id, stage02.peek(t.id)?.approves?.mark ?? ''))
+
+  must(await startIteration(t.id, true))
+  must(await stage02.state(t.id))
+  await generate(['Sales'])
+  expect(t.turns().at(-1)?.prompt).toContain('"featureId": "sales"')
+  expect(t.turns().at(-1)?.prompt).not.toContain('already live')
+  expect(stage02.peek(t.id)?.features.map(({ id }) => id)).toEqual(['sales'])
+})

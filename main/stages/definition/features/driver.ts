@@ -42,7 +42,6 @@ import {
   waits,
 } from './memory'
 import { FEATURES_FILE, featuresProtocol, generatePrompt } from './prompts'
-import type { ShippedFeature } from './records'
 
 export const store: StageStore<'features', Stage02Memory> = stageStore<'features', Stage02Memory>({
   kind: 'features',
@@ -51,7 +50,7 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   blank,
   place,
   async load(r) {
-    r.shipped = await shippedBefore(r)
+    Object.assign(r, await shippedBefore(r))
     return ok(null)
   },
   fold,
@@ -64,16 +63,19 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
 })
 
 /** As the newest run was told, or as the iterations themselves say. */
-async function shippedBefore(r: Stage02Memory): Promise<ShippedFeature[]> {
+async function shippedBefore(r: Stage02Memory): Promise<Pick<Stage02Memory, 'shipped' | 'isFirstRelease'>> {
   const told = r.runs.map(run => shippedIn(run.inputs?.shipped)).findLast(features => features.length)
   const iteration = iterationOf(r)
-  if (told || iteration === null) return told ?? []
+  if (told || iteration === null) return { shipped: told ?? [], isFirstRelease: false }
   const listed = await listIterations(r.project.id)
-  if (!listed.ok) return []
-  return listed.data
+  if (!listed.ok) return { shipped: [], isFirstRelease: false }
+  const released = listed.data
     .filter(({ number, shippedAt }) => number < iteration && shippedAt)
     .sort((one, other) => one.number - other.number)
-    .flatMap(({ number, features }) => shippedIn(features, number))
+  return {
+    shipped: released.flatMap(({ number, features }) => shippedIn(features, number)),
+    isFirstRelease: !released.length,
+  }
 }
 
 export const driver: StepDriver<'features', Stage02Memory> = {
@@ -139,7 +141,7 @@ async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<Run
 
 function askForFeatures(r: Stage02Memory, drive: Drive, tree: Tree, spec: string, again: Again | null) {
   const rows = rowsOf(r)
-  const iteration = iterationOf(r)
+  const iteration = r.isFirstRelease ? null : iterationOf(r)
   const whole = generatePrompt({
     spec,
     specVersion: r.spec?.currentVersion ?? 1,

@@ -45,6 +45,8 @@ export interface Stage02Memory extends WithActivity {
   /** Of the document as it was last uploaded. */
   saved: string | null
   shipped: ShippedFeature[]
+  /** No earlier iteration was released: it is all to be built. */
+  isFirstRelease: boolean
 }
 
 export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
@@ -62,6 +64,7 @@ export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   generations: 0,
   saved: null,
   shipped: [],
+  isFirstRelease: false,
 })
 
 export function place(r: Stage02Memory, artifacts: Artifact[]): void {
