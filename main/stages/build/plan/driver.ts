@@ -7,8 +7,8 @@ import { AGENT_PRODUCT, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
-import { getArtifactContent, inDrive, inWorkspace } from '../../../session'
-import type { Run } from '../../../session/records'
+import { getArtifactContent, inDrive, inWorkspace, listIterations } from '../../../session'
+import type { Project, Run } from '../../../session/records'
 import { settle } from '../../common/decisions'
 import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
@@ -145,8 +145,9 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   const path = join(tree.path, PLAN_FILE)
   const before = await stampOf(path)
   const begun = await begunPhases(r.project.id)
+  const basis = await basisOf(r.project)
   const plan = await orOnceMore(
-    again => askForPlan(r, drive, tree, { product, design, spec: specText, begun }, again),
+    again => askForPlan(r, drive, tree, { product, design, spec: specText, begun, ...basis }, again),
     async ({ engine }) => {
       const isWritten = (await stampOf(path)) !== before
       const text = isWritten ? await readStageFile(targetOf(r), PLAN_FILE) : null
@@ -159,28 +160,33 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   return keepBegun(plan, begun, r.scope)
 }
 
+/** Iterations that were given up may have left code, but nothing that is in use. */
+async function basisOf(project: Project): Promise<Pick<Planning, 'iteration' | 'isUnreleased'>> {
+  const iteration = planIteration(project)
+  const listed = iteration === null ? null : await listIterations(project.id)
+  const isUnreleased =
+    listed?.ok === true && !listed.data.some(each => each.number < project.iteration && each.shippedAt)
+  return { iteration: isUnreleased ? null : iteration, isUnreleased }
+}
+
 function askForPlan(
   r: Stage05Memory,
   drive: Drive,
   tree: Tree,
-  { product, design, spec, begun }: Pick<Planning, 'product' | 'design' | 'spec' | 'begun'>,
+  known: Pick<Planning, 'product' | 'design' | 'spec' | 'begun' | 'iteration' | 'isUnreleased'>,
   again: Again | null,
 ) {
-  const screens = product || spec ? [] : ['.vask/design/screens.json']
+  const screens = known.product || known.spec ? [] : ['.vask/design/screens.json']
   const readable = [`${SPECS}/SPEC.md`, `${SPECS}/architecture.md`, ...screens]
   const whole = generatePrompt({
-    product,
-    design,
-    spec,
+    ...known,
     features: r.scope,
     current: planOf(r),
     feedback: r.asked?.feedback ?? null,
     files: readable.filter(path => existsSync(join(tree.path, path))),
     stages: r.project.stages,
-    begun,
     premise: r.project.premise || r.project.description,
     featuresDoc: featuresDoc(r),
-    iteration: planIteration(r.project),
   })
   const ask = {
     purpose: 'plan',

@@ -53,6 +53,8 @@ export interface Planning {
   featuresDoc: string
   /** Of a loop, from its second on. */
   iteration: number | null
+  /** Iterations before this one ended without a release. */
+  isUnreleased?: boolean
 }
 
 const LONGEST_PREMISE = 4000
@@ -104,7 +106,9 @@ function designOnly({ featuresDoc, premise }: Planning): string {
     : task
 }
 
-function iterationBlock({ iteration, product, features }: Planning): string | null {
+function iterationBlock({ iteration, isUnreleased, product, features }: Planning): string | null {
+  if (isUnreleased)
+    return 'Nothing of this product was released yet. An earlier attempt may have left code in this checkout: read it, and plan what is missing on top of it.'
   if (iteration === null) return null
   const shipped =
     product && SHIPPED.test(product.content)

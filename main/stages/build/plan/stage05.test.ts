@@ -8,11 +8,13 @@ import {
   getArtifactContent,
   listPhases,
   patchRun,
+  startIteration,
   startRun,
 } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { line } from '../../common/log'
 import { type TestStages, testStages } from '../../for-tests'
+import { IN_ROUNDS } from '../../test-deploy/drive/for-tests'
 import { startApplication } from '../../whole-applications'
 import { stage05 } from './operations'
 import type { PlanDecision, Stage05View } from './records'
@@ -360,4 +362,14 @@ test('an automatic gate waits for a person while a feature stands in no phase', 
   expect((await done(t, stage05.generate(t.id, 'Plan all'))).phase).toBe('approved')
   expect(await phasesOf(t)).toEqual(['Sale: Ticket sales'])
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toContain('Sale'))
+})
+
+test('after an iteration that was given up, the whole product is still to be planned', async () => {
+  const t = await testStages({ ...IN_ROUNDS, upTo: 'phase_breakdown' })
+  must(await startIteration(t.id, true))
+  await t.approve('features')
+  t.planTurn(MARK, [writes(PLAN)])
+  await done(t, stage05.generate(t.id))
+  expect(t.turns()[0]?.prompt).toMatch(/Nothing of this product was released yet[\s\S]*2 to 5 phases/)
+  expect(t.turns()[0]?.prompt).not.toContain('already live')
 })
