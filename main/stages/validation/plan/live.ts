@@ -3,7 +3,6 @@
 import { pad2 } from '../../../../common/texts'
 import type { PlannedScenario, ValidationPlan } from '../records'
 import { canWalk } from './reuse'
-import { userScenarios } from './scenarios'
 
 /** What the approved validation of a release has walked. */
 export interface Released {
@@ -27,23 +26,22 @@ export function withLive(
   own: ValidationPlan,
   releases: readonly Released[],
 ): { plan: ValidationPlan; lost: string[] } {
-  const known = new Set(own.scenarios.map(identityOf))
+  const signIn = own.signIn ?? releases.find(({ plan }) => plan.signIn)?.plan.signIn
+  const known = new Set(own.scenarios.map(scenario => identityOf(scenario, walkerOf(scenario, signIn))))
   const live: PlannedScenario[] = []
   const lost: string[] = []
   for (const { iteration, plan, passed } of releases) {
-    const users = userScenarios(plan)
     for (const scenario of plan.scenarios) {
-      const identity = identityOf(scenario)
+      const as = walkerOf(scenario, plan.signIn)
+      const identity = identityOf(scenario, as)
       if (known.has(identity)) continue
       known.add(identity)
       if (!passed.has(scenario.key)) continue
-      const as = users.includes(scenario.key) ? 'user' : 'visitor'
       if (canWalk(scenario)) live.push({ ...scenario, as, since: scenario.since ?? iteration })
       else lost.push(scenario.name)
     }
   }
   const locale = own.locale ?? localeOf(releases)
-  const signIn = own.signIn ?? releases.find(({ plan }) => plan.signIn)?.plan.signIn
   const last = Math.max(0, ...own.scenarios.map(({ key }) => Number(key.slice(2))))
   const scenarios = [
     ...own.scenarios,
@@ -56,4 +54,10 @@ export function withLive(
 export const localeOf = (releases: readonly Released[]): string | undefined =>
   releases.find(({ plan }) => plan.locale)?.plan.locale
 
-const identityOf = ({ steps, as = 'visitor' }: PlannedScenario): string => JSON.stringify([as, steps])
+type Walker = NonNullable<PlannedScenario['as']>
+
+/** Where nobody can sign in, all are visitors, whatever the plan says. */
+const walkerOf = ({ as }: PlannedScenario, signIn: ValidationPlan['signIn']): Walker =>
+  signIn && as === 'user' ? 'user' : 'visitor'
+
+const identityOf = ({ steps }: PlannedScenario, as: Walker): string => JSON.stringify([as, steps])

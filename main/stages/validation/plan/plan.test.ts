@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ValidationPlan } from '../records'
+import type { PlannedScenario, ValidationPlan } from '../records'
+import { type Released, withLive } from './live'
 import { parsePlan, withMore } from './parse'
 import { planPrompt, planProtocol, verifyPrompt } from './prompts'
 import { decideReuse, type PriorPlan, productHash } from './reuse'
@@ -250,3 +251,31 @@ test.each<[string, PriorPlan | null, boolean, boolean, string | null]>([
 ])('%s', (_, before, replan, reuse, line) =>
   expect(decideReuse(before, NOW, replan)).toEqual({ reuse, line }),
 )
+
+test('what a release has given up doesn’t come back, nor anything twice, where a plan names users and nobody can sign in', () => {
+  const scenarioOf = (path: string, at: number): PlannedScenario => ({
+    key: `S-0${at + 1}`,
+    feature: 'Shop',
+    name: path,
+    as: 'user',
+    steps: [
+      { action: 'goto', path },
+      { action: 'expect_status', status: 200 },
+    ],
+  })
+  const planOf = (...paths: string[]): ValidationPlan => ({
+    scenarios: paths.map(scenarioOf),
+    requirements: [],
+  })
+  const first: Released = { iteration: 1, plan: planOf('/a', '/old'), passed: new Set(['S-01', 'S-02']) }
+  const { plan } = withLive(planOf('/b'), [first])
+  expect(plan.scenarios.map(({ name }) => name)).toEqual(['/b', '/a', '/old'])
+  // The one that failed was ignored.
+  const second: Released = { iteration: 2, plan, passed: new Set(['S-01', 'S-02']) }
+  const next = withLive(planOf('/c'), [second, first]).plan
+  expect(next.scenarios.map(({ name, since }) => [name, since])).toEqual([
+    ['/c', undefined],
+    ['/b', 2],
+    ['/a', 1],
+  ])
+})
