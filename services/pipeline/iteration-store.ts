@@ -23,8 +23,8 @@ export const backlogItem = (row: Row<'backlog'>): BacklogItem => ({
 interface ChosenFeature extends ShippedFeature {
   /** Ids of backlog items. */
   answers?: string[]
-  /** Chosen after the code was built, or released: it isn't part of that. */
-  isLate?: boolean
+  /** Chosen after the code was built, or released: the run that has built the product without it. */
+  missedBy?: string
 }
 
 type KeptFeatures = Pick<Row<'iterations'>, 'features' | 'shipped_at'>
@@ -34,7 +34,8 @@ const chosenIn = ({ features }: Pick<KeptFeatures, 'features'>): ChosenFeature[]
 export const featuresOf = (row: Pick<KeptFeatures, 'features'>): ShippedFeature[] =>
   chosenIn(row).map(({ id, name, description }) => ({ id, name, description }))
 
-const isShipped = ({ shipped_at }: KeptFeatures, { isLate }: ChosenFeature) => shipped_at !== null && !isLate
+const isShipped = ({ shipped_at }: KeptFeatures, { missedBy }: ChosenFeature) =>
+  shipped_at !== null && !missedBy
 
 /** For whoever chooses the features: what is live already, and what people asked for. */
 export async function featureInputs(
@@ -84,13 +85,15 @@ export const FeatureChoices = z.array(
 /** Choosing again replaces the earlier choice, also in the backlog. */
 export async function chooseFeatures(tx: Tx, project: ProjectState, choices: FeatureChoice[]): Promise<void> {
   const before = await runningIteration(tx, project)
-  const isBuilt = before.shipped_at !== null || implementationOf(project)?.status === 'done'
-  const built = chosenIn(before).filter(({ isLate }) => !isLate)
+  const build = implementationOf(project)
+  const newest =
+    before.shipped_at !== null || build?.status === 'done' ? (build?.last_run_id ?? 'none') : null
+  const earlier = chosenIn(before)
   const features = choices
     .filter(choice => choice.included)
     .map(({ featureId: id, name, description, answers }): ChosenFeature => {
-      const isLate = isBuilt && !built.some(feature => feature.id === id)
-      return { id, name, description, ...(answers && { answers }), ...(isLate && { isLate }) }
+      const { missedBy } = earlier.find(feature => feature.id === id) ?? { missedBy: newest }
+      return { id, name, description, ...(answers && { answers }), ...(missedBy && { missedBy }) }
     })
   await keepFeatures(tx, project, features)
   if (project.kind !== 'loop') return
@@ -176,14 +179,17 @@ export async function shipIteration(tx: Tx, project: ProjectState, at: string): 
     .execute()
   const chosen = chosenIn(await runningIteration(tx, project))
   // Without another build, what was chosen after it isn't in the product.
-  const isOld = implementationOf(project)?.stale === 1
-  const features = isOld ? chosen.filter(({ isLate }) => !isLate) : chosen
-  if (!isOld)
-    await keepFeatures(
-      tx,
-      project,
-      chosen.map(({ isLate: _, ...feature }) => feature),
-    )
+  const build = implementationOf(project)
+  const isMissing = ({ missedBy }: ChosenFeature) => missedBy !== undefined && missedBy === build?.last_run_id
+  const features = chosen.filter(feature => !isMissing(feature))
+  await keepFeatures(
+    tx,
+    project,
+    chosen.map(feature => {
+      const { missedBy: _, ...released } = feature
+      return isMissing(feature) ? feature : released
+    }),
+  )
   const taken = await tx
     .selectFrom('backlog')
     .select(['id', 'source_type', 'source_id'])

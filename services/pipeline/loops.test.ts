@@ -217,6 +217,28 @@ test('an iteration ships what was chosen and hands the rest to the next one', as
   expect(inputs.backlog).toHaveLength(5)
 })
 
+test('a feature that was chosen late is live once it is built, whatever is approved anew afterwards', async () => {
+  const { builder, path, review, approve, finish } = await loopProject()
+  const choose = async (...ids: string[]) => {
+    await review(2)
+    const featureSelection = ids.map(featureId => ({
+      ...{ featureId, included: true, movedToBacklog: false, name: featureId, description: '' },
+    }))
+    expect(await approve(2, { featureSelection })).toMatchObject({ status: 200 })
+  }
+  await finish(1)
+  await choose('cart')
+  await finish(6, 3)
+  await choose('cart', 'late')
+  await finish(6, 5)
+  await finish(4, 4)
+  await finish(10, 7)
+  await builder('POST', `${path}/iterations`)
+  const { inputs } = (await builder('GET', `/runs/${await review(2)}`)).data
+  expect(inputs.shipped.map(({ id }: { id: string }) => id)).toEqual(['cart', 'late'])
+  expect(inputs.backlog).toEqual([])
+})
+
 test('a new plan keeps what is built and being built, also when it has another phase in its place', async () => {
   const { builder, path } = await loopProject()
   const phase = (number: number, name: string, features: string[], weeks = 1) => ({
