@@ -70,10 +70,15 @@ export function elsewhereOf(r: Pick<StageRecord, 'runs'>): Run['drive'] {
 
 export const newestRun = ({ runs }: Pick<StageRecord, 'runs'>): Run | null => runs.at(-1) ?? null
 
-/** The file, unless an earlier iteration has made it: the stage goes on with that one, and has no result of its own yet. */
+/**
+ * The file, unless an earlier iteration has made it: the stage goes on with that one, and has no result of its own yet.
+ * Its newest version may come from another stage: there, too, people ask their teammates to change it.
+ */
 export const ownFile = ({ runs }: Pick<StageRecord, 'runs'>, artifact: Artifact | null): Artifact | null => {
-  const run = artifact?.producedByRunId
-  return !run || runs.some(({ id }) => id === run) ? artifact : null
+  const maker = artifact?.producedByRunId
+  const isOwn = ({ id, outputs }: Run) =>
+    id === maker || outputs.some(({ artifactId }) => artifactId === artifact?.id)
+  return !maker || runs.some(isOwn) ? artifact : null
 }
 
 /**

@@ -154,11 +154,16 @@ test('an edit counts at once, also offline, and outlives a new list', async () =
   expect(await approve(t)).toMatchObject({ error: { message: 'Include at least one feature.' } })
 })
 
-test('the document that somebody has uploaded is approved and merged', async () => {
+test.each<[string, number | null]>([
+  ['somebody has uploaded', null],
+  ['a teammate of another stage has changed', 1],
+])('the document that %s is approved and merged', async (_, stage) => {
   const t = await testFeatures()
+  const [other] = stage ? must(await listStageRuns(t.id, stage)) : []
   t.planTurn(MARK, [writes(FEATURES)])
   const { product } = await done(t, stage02.generate(t.id, INPUTS))
-  must(await createArtifactVersion(product!.id, { producedByRunId: null, content: '# Theirs\n', note: null }))
+  const theirs = { producedByRunId: other?.id ?? null, content: '# Theirs\n', note: null }
+  must(await createArtifactVersion(product!.id, theirs))
   expect(await approve(t)).toMatchObject({
     error: { code: 'conflict', message: 'The feature list changed. Look at it, then approve.' },
   })
