@@ -9,14 +9,13 @@ import { type Checkout, findCheckout, inWorkTree, lockedGit, plumbing } from '..
 import { call } from '../../../session'
 import { READS_ONLY } from '../../build'
 import { fetchNewest, hasCommit } from '../../common/deploying/commit'
-import { passed } from '../../common/deploying/deployments'
 import { mayDeploy, refusedReviewer } from '../../common/may-deploy'
 import { newestRun, workNow } from '../../common/record'
 import { type Job, start } from '../../common/work'
 import { readFeaturesDocument } from '../../definition'
 import { NOTES, type Stage10Memory } from '../memory'
 import { phaseOf } from '../record/standing'
-import { liveRelease, versionOf } from '../record/versions'
+import { hasOldNotes, liveRelease, versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
 import { noteDraft, notesPath } from './file'
@@ -32,17 +31,11 @@ export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
     return begin(r, false)
   })
 
-/** They went out with the version before: what is new in the next one, they don't tell. */
-function areOld(r: Stage10Memory): boolean {
-  const last = passed(r).find(({ rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId)
-  return r.notes !== null && last !== undefined && r.notes.updatedAt < last.createdAt
-}
-
 /**
  * When the stage is looked at: the first draft for a version comes by itself, to those who could have asked for it.
  */
 export async function maybeDraft(r: Stage10Memory): Promise<void> {
-  const isMissing = () => !r.notes || (areOld(r) && store.approves(r) !== null)
+  const isMissing = () => !r.notes || (hasOldNotes(r) && store.approves(r) !== null)
   const isWanted = () => isMissing() && !r.beside.has(NOTES) && phaseOf(r) !== 'locked'
   if (r.notesTried || !isWanted()) return
   r.notesTried = true
@@ -70,7 +63,7 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const before = await call<ReleaseNotes | null>('GET', place)
   if (!before.ok) throw new Error(before.error.message)
   r.notes = before.data
-  if (isFirst && before.data && !areOld(r)) return
+  if (isFirst && before.data && !hasOldNotes(r)) return
   const checkout = r.checkout ?? (await findCheckout(r.project.id))
   if (!checkout)
     throw new Error(`The project isn’t checked out on ${OS.thisDevice}: write the notes by hand.`)

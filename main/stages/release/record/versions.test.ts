@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Deployment } from '../../../deploy/records'
+import { newEntry } from '../drive/plan'
 import { memory, release } from '../for-tests'
 import type { Stage10Memory } from '../memory'
 import { liveRelease, rollbackTarget } from './versions'
@@ -63,4 +64,13 @@ test('nothing is offered that went another way, or of which nobody knows how it 
   const byWorkflow = [v2, v1].map(each => ({ ...each, route: 'github_actions' as const }))
   expect(rollbackTarget(memory({ deployments: byWorkflow }))).toBeNull()
   expect(rollbackTarget(memory({ deployments: [v2, v1], entries: {} }))).toBeNull()
+})
+
+test('a release isn’t called by the number of the one before when nobody has written notes for it', () => {
+  const calledWith = (updatedAt: string) => {
+    const r = memory({ deployments: [v1], notes: { version: 'v1.5.0', body: 'Tickets', updatedAt } })
+    return newEntry(r, v2, { version: 'v2', image: 'acme/shop:v2', sha: null }).called
+  }
+  expect(calledWith('2020-01-01T00:00:00.000Z')).toBeNull()
+  expect(calledWith('2030-01-01T00:00:00.000Z')).toBe('v1.5.0')
 })

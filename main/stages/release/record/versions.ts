@@ -37,6 +37,12 @@ export function liveVersion(r: Known): string | null {
   return live && versionOf(r, live)
 }
 
+/** They went out with the version before: what is new in the next one, and its number, they don't tell. */
+export function hasOldNotes(r: Pick<Stage10Memory, 'deployments' | 'notes'>): boolean {
+  const last = passed(r).find(({ rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId)
+  return Boolean(r.notes && last && r.notes.updatedAt < last.createdAt)
+}
+
 export interface LiveRelease {
   deployment: Deployment
   /** Null: neither a log nor this computer tells what was done for it. */
