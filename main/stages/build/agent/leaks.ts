@@ -34,7 +34,9 @@ const tellingOf = (secrets: readonly { name: string; value: string }[]) =>
 
 /** Of the whole vault, what no push may have. The user's own commits are among those: only what is a key for certain holds them up. */
 export const tellingSecrets = async () =>
-  tellingOf(await vaultValues()).filter(({ name, value }) => isCredential(name) || RANDOM.test(value))
+  tellingOf(await vaultValues()).filter(
+    ({ name, value }) => isCredential(name) || /(?:^|_)KEY$/i.test(name) || RANDOM.test(value),
+  )
 
 const RANDOM = /^(?=.*\d)(?=.*[a-z])[\w+/=.-]{24,}$/i
 
