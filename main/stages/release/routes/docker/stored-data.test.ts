@@ -102,19 +102,19 @@ ${shop(name, '/orders')}`
   test('stays with migrations that go on after a cancel until they have ended', async () => {
     const database = (name: string) =>
       `process.title = 'postgres'
-if (require('fs').existsSync('/orders/migrating')) require('fs').writeFileSync('/orders/two-at-once', '')
-${shop(name, '/orders')}`
-    const declares = ['VOLUME /orders']
+if (require('fs').existsSync('/bookings/migrating')) require('fs').writeFileSync('/bookings/two-at-once', '')
+${shop(name, '/bookings')}`
+    const declares = ['VOLUME /bookings']
     const one = version(database('one'), {}, declares)
     await release(one)
     expect(await order('a')).toBe('200 one a')
-    const migrationCommand = 'touch /orders/migrating; sleep 10; rm /orders/migrating'
+    const migrationCommand = 'touch /bookings/migrating; sleep 10; rm /bookings/migrating'
     const two = version(database('two'), { liveVersion: one.plan.version, migrationCommand }, declares)
     const stop = new AbortController()
     const canceled = expect(release({ ...two, signal: stop.signal })).rejects.toThrow(Canceled)
     const migrations = () => engine.docker('ps', '-q', '--filter', 'label=plovin.migrates')
     await expect.poll(migrations).not.toBe('')
-    await expect.poll(() => engine.docker('exec', migrations(), 'ls', '/orders')).toContain('migrating')
+    await expect.poll(() => engine.docker('exec', migrations(), 'ls', '/bookings')).toContain('migrating')
     stop.abort()
     await canceled
     expect(await undoChanges(two)).toMatchObject([{ kind: 'container', error: null }])
