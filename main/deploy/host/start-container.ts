@@ -2,7 +2,7 @@
 // pointed to the new one.
 
 import { shellQuoted } from '../../core/process'
-import { StepError } from '../steps/errors'
+import { StepError, throwIfCanceled } from '../steps/errors'
 import { shortHash } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
@@ -238,7 +238,10 @@ async function stopLive(
   if (!plan.changes.some(change => change.kind === 'container' && change.name === name))
     await context.before({ kind: 'container', name })
   const stop = `docker stop -t ${patienceS} ${shellQuoted(name)}`
-  const { code, stderr } = await onHost(context, stop, { timeoutMs: (patienceS + 60) * 1000 })
+  // Canceled, it would go on there, and Docker takes what is still stopping for running: nothing would start it again.
+  const toItsEnd = { ...context, signal: new AbortController().signal }
+  const { code, stderr } = await onHost(toItsEnd, stop, { timeoutMs: (patienceS + 60) * 1000 })
+  throwIfCanceled(context.signal)
   if (code !== 0) throw new StepError(`Couldn’t stop ${name}: ${tail(stderr, 1) || `exit ${code}`}`)
   live.running = false
 }

@@ -10,6 +10,7 @@ import { startContainer } from '../host/start-container'
 import { cleanUp } from '../publish/clean-up'
 import { configureProxy } from '../publish/configure-proxy'
 import { published } from '../publish/for-tests'
+import { Canceled } from '../steps/errors'
 import { type TestStep, testSetup, testStep } from '../steps/for-tests'
 import { keepChanges, undoChanges } from './undo'
 
@@ -106,6 +107,28 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     await Promise.allSettled(two.map(start))
     await expect.poll(world.visit).toBe('200 newest')
     await Promise.all(two.map(undoChanges))
+    await expect.poll(world.visit).toBe('200 1')
+  })
+
+  test('the live version answers again after a cancel while it was being stopped', async () => {
+    const setup = testSetup({ ports: [{ host: await freePort(), container: 3000 }] })
+    const endsLate = `process.on('SIGTERM', () => setTimeout(() => process.exit(), 3000))\n`
+    const first = version(server(1).replace(ENDS, endsLate), { setup })
+    await publish(first)
+    const second = version(server(2), { setup, liveVersion: first.plan.version })
+    await buildImage(second)
+    const has = (event: string) => () =>
+      engine.docker(
+        ...['events', '--since', '1h', '--until', `${Math.ceil(Date.now() / 1000)}`, '--format', '{{.ID}}'],
+        ...['--filter', `container=${first.plan.container}`, '--filter', `event=${event}`],
+      )
+    const stop = new AbortController()
+    const canceled = expect(startContainer({ ...second, signal: stop.signal })).rejects.toThrow(Canceled)
+    await expect.poll(has('kill')).not.toBe('')
+    stop.abort()
+    await canceled
+    expect(await undoChanges(second)).toMatchObject([{ kind: 'container', error: null }])
+    await expect.poll(has('die')).not.toBe('')
     await expect.poll(world.visit).toBe('200 1')
   })
 
