@@ -3,10 +3,15 @@
 
 import { shellQuoted } from '../../core/process'
 import { StepError } from '../steps/errors'
+import { shortHash, stackName } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { onHost } from './on-host'
 
-/** The label of the container that they run in. */
+/** The container that they run in. */
+export const migrationsName = ({ project }: Pick<StepContext, 'project'>): string =>
+  `${stackName(project, 'production')}-migrations-${shortHash(project.id)}`
+
+/** Its label. */
 export const migratesLabel = ({ project }: Pick<StepContext, 'project'>): string =>
   `plovin.migrates=${project.id}`
 
@@ -15,11 +20,9 @@ const PATIENCE_MS = 60_000
 
 export async function untilMigrated(context: StepContext, patienceMs = PATIENCE_MS): Promise<void> {
   const running = `docker ps -q --filter ${shellQuoted(`label=${migratesLabel(context)}`)}`
+  // What can't be put back is told without its causes, and some never end by themselves.
   const late = new StepError(
-    'Migrations still work on the stored data: no version can start before they have ended.',
-    [
-      `They run on ${context.plan.host}, in the container whose name ends with “migrations” and some letters.`,
-    ],
+    `Migrations still work on the stored data, and no version can start before they have ended. If they hang, end them on ${context.plan.host}: docker stop ${migrationsName(context)}`,
   )
   await onHost(context, `all=$(${running}); [ -z "$all" ] || docker wait $all`, {
     ...{ echo: false, timeoutMs: patienceMs, late },

@@ -13,6 +13,8 @@ interface Place {
   /** That was to go out. */
   version: string
   host: string
+  /** The live version has the stored data for itself. */
+  alone: boolean
 }
 
 type Words = {
@@ -20,9 +22,10 @@ type Words = {
 }
 
 const WORDS: Words = {
-  container: ({ name }, { host }) => ({
+  container: ({ name }, { host, alone }) => ({
     text: `The version before was stopped (${name}).`,
-    byHand: `Start its container on ${host}:`,
+    // Two at once could ruin the data.
+    byHand: `Start its container on ${host}${alone ? ', but only once no migrations run there any more' : ''}:`,
     command: `docker start ${shellQuoted(name)}`,
   }),
   started: ({ name }, { version, host }) => ({
@@ -65,7 +68,8 @@ export function leftoversOf(r: Stage10Memory): Leftover[] {
   if (!entry) return []
   // Whoever is at work on it, here or elsewhere, still needs what it has changed.
   if (newest.result === 'in_progress' && phaseOf(r) === 'running') return []
-  const place = { version: versionOf(r, newest), host: r.host ? hostLabel(r.host) : entry.plan.host }
+  const { host, alone = false } = entry.plan
+  const place = { version: versionOf(r, newest), host: r.host ? hostLabel(r.host) : host, alone }
   // Of several changes of one thing, the first knows what was there.
   const first = new Map(
     entry.plan.changes.toReversed().map(change => [`${change.kind} ${change.name}`, change]),

@@ -275,6 +275,11 @@ test('what couldn’t be put back is told with the way to do it by hand', () => 
     { command: "docker start 'shop-v2'" },
     { byHand: expect.stringContaining('10.0.0.5, port 24000'), command: null },
   ])
+  // Its migrations may go on after a cancel, and have the data for themselves.
+  const entries = { [failed.id]: entryFor(failed, { changes, alone: true }) }
+  expect(view(memory({ deployments: [failed, v2], entries })).leftovers[0]?.byHand).toContain(
+    'only once no migrations run there',
+  )
 })
 
 test('what goes live is told, and when it isn’t live any more', () => {

@@ -3,14 +3,14 @@
 
 import { randomUUID } from 'node:crypto'
 import { shellQuoted } from '../../../../core/process'
-import { migratesLabel, untilMigrated } from '../../../../deploy/host/migrations'
+import { migratesLabel, migrationsName, untilMigrated } from '../../../../deploy/host/migrations'
 import { onHost } from '../../../../deploy/host/on-host'
 import { imageToRun } from '../../../../deploy/host/passed'
 import { throwIfNotWritten, variables } from '../../../../deploy/host/run-single'
 import { freeData } from '../../../../deploy/host/start-container'
 import { storedData } from '../../../../deploy/host/stored-data'
 import { StepError } from '../../../../deploy/steps/errors'
-import { shortHash, stackName } from '../../../../deploy/steps/names'
+import { shortHash } from '../../../../deploy/steps/names'
 import type { StepResult } from '../../../../deploy/steps/records'
 import { withRetry } from '../../../../deploy/steps/retry'
 import { slowDigest } from '../../../../deploy/steps/slow-digest'
@@ -29,7 +29,7 @@ const COMMAND = 'PLOVIN_MIGRATION'
 const RUNS_IT = `command=$${COMMAND}; unset ${COMMAND}; eval "$command"`
 
 export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
-  const { project, plan, mode, migrationCommand, add } = context
+  const { plan, mode, migrationCommand, add } = context
   const skipped = async (detail: string): Promise<StepResult> => {
     // The live version had to stop for those of an earlier release, and hasn't come back yet.
     if (plan.changes.some(({ kind }) => kind === 'container')) await untilMigrated(context)
@@ -39,13 +39,16 @@ export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {})
   if (mode === 'redeploy') return skipped('A redeploy of the live version doesn’t run its migrations again')
   if (!migrationCommand) return skipped('No migration command in the production setup')
 
-  const container = `${stackName(project, 'production')}-migrations-${shortHash(project.id)}`
+  const container = migrationsName(context)
   const mark = markOf(context, migrationCommand)
   for (;;) {
     const there = await lookFor(context, container)
     if (there) {
       const isOwn = there.mark === mark
-      if (there.isRunning) add(`Migrations are running on ${plan.host} already: waiting for them.`, 'warn')
+      if (there.isRunning) {
+        const way = `If they hang, end them there: docker stop ${container}`
+        add(`Migrations are running on ${plan.host} already: waiting for them. ${way}`, 'warn')
+      }
       // What an earlier release has printed is no news.
       const code = there.isRunning || isOwn ? await exitOf(context, container, secondMs) : null
       if (code === 0 && isOwn) return PASSED
