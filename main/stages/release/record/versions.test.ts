@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Deployment } from '../../../deploy/records'
 import { newEntry } from '../drive/plan'
-import { memory, release } from '../for-tests'
+import { entryFor, memory, release } from '../for-tests'
 import type { Stage10Memory } from '../memory'
-import { liveRelease, rollbackTarget } from './versions'
+import { hasOldNotes, liveRelease, rollbackTarget } from './versions'
 
 beforeEach(() => vi.useFakeTimers({ now: new Date('2026-01-02T00:00:00.000Z') }))
 afterEach(() => vi.useRealTimers())
@@ -73,4 +73,14 @@ test('a release isn’t called by the number of the one before when nobody has w
   }
   expect(calledWith('2020-01-01T00:00:00.000Z')).toBeNull()
   expect(calledWith('2030-01-01T00:00:00.000Z')).toBe('v1.5.0')
+})
+
+test('notes that were written for the next version are still its own after the live one went out once more', () => {
+  const again = release('v1', { id: 'dep_again', createdAt: '2026-01-01T12:00:00.000Z' })
+  const notes = { version: 'v1.6.0', body: 'Tickets', updatedAt: '2026-01-01T11:00:00.000Z' }
+  const first = { ...v1, createdAt: '2026-01-01T10:00:00.000Z' }
+  const r = memory({ deployments: [again, first], notes })
+  expect(hasOldNotes(r)).toBe(true)
+  r.entries[again.id] = { ...entryFor(again), redeploy: true }
+  expect(hasOldNotes(r)).toBe(false)
 })

@@ -37,9 +37,12 @@ export function liveVersion(r: Known): string | null {
   return live && versionOf(r, live)
 }
 
-/** They went out with the version before: what is new in the next one, and its number, they don't tell. */
-export function hasOldNotes(r: Pick<Stage10Memory, 'deployments' | 'notes'>): boolean {
-  const last = passed(r).find(({ rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId)
+/** They went out with the version before: what is new in the next one, they don't tell. */
+export function hasOldNotes(r: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>): boolean {
+  // Those for the next one may be written already when the live one goes out once more.
+  const last = passed(r).find(
+    ({ id, rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId && !r.entries[id]?.redeploy,
+  )
   return Boolean(r.notes && last && r.notes.updatedAt < last.createdAt)
 }
 
