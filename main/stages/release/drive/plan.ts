@@ -9,7 +9,7 @@ import { stageRoute } from '../../common/deploying/deployments'
 import { releasedPart } from '../../common/deploying/setup/fields'
 import type { Stage10Memory } from '../memory'
 import { addressNow } from '../record/live'
-import { hasOldNotes, liveRelease } from '../record/versions'
+import { liveRelease, nameByNotes } from '../record/versions'
 import type { ReleaseEntry } from '../records'
 import { appliedBy } from '../setup/fingerprint'
 import { setupForSteps } from '../setup/for-steps'
@@ -59,8 +59,7 @@ export function newEntry(
   }
   // The repository's workflow has variables of its own.
   const applied = route === 'github_actions' ? null : appliedBy(setupForSteps(r), null)
-  const own = hasOldNotes(r) ? null : r.notes?.version
-  const called = redeploy ? liveRelease(r)?.entry?.called : own
+  const called = redeploy ? liveRelease(r)?.entry?.called : nameByNotes(r, version)
   return { plan: plans[route](), config, applied, redeploy, called: called ?? null }
 }
 

@@ -46,6 +46,19 @@ export function hasOldNotes(r: Pick<Stage10Memory, 'deployments' | 'entries' | '
   return Boolean(r.notes && last && r.notes.updatedAt < last.createdAt)
 }
 
+/** What the notes call a version that is still to go out. Null: they are those of another one, which has gone out. */
+export function nameByNotes(r: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>, version: string) {
+  const name = r.notes?.version ?? null
+  // Somebody may have corrected them since.
+  const isTaken = r.deployments.some(
+    each =>
+      ['succeeded', 'rolled_back'].includes(each.result) &&
+      r.entries[each.id]?.called === name &&
+      versionOf(r, each) !== version,
+  )
+  return isTaken || hasOldNotes(r) ? null : name
+}
+
 export interface LiveRelease {
   deployment: Deployment
   /** Null: neither a log nor this computer tells what was done for it. */

@@ -8,6 +8,7 @@ import { testSetup } from '../../../deploy/steps/for-tests'
 import type { Run, Stage } from '../../../session/records'
 import type { newestRun } from '../../common/record'
 import { approves } from '../approves'
+import { newEntry } from '../drive/plan'
 import { entryFor, logged, memory, release, testProduction } from '../for-tests'
 import type { Stage10Memory } from '../memory'
 import { servicesCheck } from '../preflight/services'
@@ -280,6 +281,17 @@ test('what couldn’t be put back is told with the way to do it by hand', () => 
   expect(view(memory({ deployments: [failed, v2], entries })).leftovers[0]?.byHand).toContain(
     'only once no migrations run there',
   )
+})
+
+test('notes that are corrected after their release don’t name the next one, nor does the screen call it so', () => {
+  const notes = { version: 'v1.5.0', body: 'Tickets', updatedAt: '2030-01-01T00:00:00.000Z' }
+  const r = memory({ deployments: [v1], notes })
+  expect(view(r).releaseNotes?.version).toBe('v1.5.0')
+  r.entries[v1.id] = { ...entryFor(v1), called: 'v1.5.0' }
+  expect(newEntry(r, v2, { version: 'v2', image: 'acme/shop:v2', sha: null }).called).toBeNull()
+  expect(view(r).releaseNotes).toMatchObject({ version: null, body: 'Tickets' })
+  // A version that goes out again keeps its name.
+  expect(newEntry(r, v2, { version: 'v1', image: 'acme/shop:v1', sha: null }).called).toBe('v1.5.0')
 })
 
 test('what goes live is told, and when it isn’t live any more', () => {

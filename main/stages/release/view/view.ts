@@ -7,7 +7,7 @@ import { approves } from '../approves'
 import { NOTES, type Stage10Memory } from '../memory'
 import { preflightItems } from '../preflight/rows'
 import { blockers, driverElsewhere, phaseOf } from '../record/standing'
-import { liveRelease, versionOf } from '../record/versions'
+import { liveRelease, liveVersion, nameByNotes, versionOf } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'
 import { isMissed } from '../schedule/file'
 import { changesForLive, differencesOf } from '../setup/changes'
@@ -28,6 +28,7 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
   const [newest] = r.deployments
   const run = newestRun(r)
   const { upstream, notes, schedule, image, config } = r
+  const isNext = image !== null && image.version !== liveVersion(r)
   return {
     ...{ projectName: r.project.name, working: r.working, elsewhere: driverElsewhere(r), route, phase },
     upstream: upstream && {
@@ -46,7 +47,11 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
     ...{ lastRollback: r.lastRollback, config, configProblem: r.setupProblem },
     ...{ variables: variablesView(r), differences: differencesOf(r), redeploy: redeployView(r, phase) },
     testHostname: r.testSetup?.hostname || null,
-    releaseNotes: notes && { ...notes, drafted: r.drafted },
+    releaseNotes: notes && {
+      ...{ ...notes, drafted: r.drafted },
+      // The next version is shown by it.
+      ...(isNext && { version: nameByNotes(r, image.version) }),
+    },
     draftingNotes: r.beside.has(NOTES),
     ...{ notesError: r.notesError, featuresDoc: r.featuresDoc, summary: r.summary, channel: r.channel },
     schedule: schedule && {
