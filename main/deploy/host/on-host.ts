@@ -16,6 +16,12 @@ export interface OnHostOptions extends Omit<SshOptions, 'signal'> {
   late?: StepError
 }
 
+/** For a command that would go on there when it is cut off here: what follows a cancel has to find it done. */
+export const toItsEnd = <Context extends Pick<StepContext, 'signal'>>(context: Context): Context => ({
+  ...context,
+  signal: new AbortController().signal,
+})
+
 /** The command's own failures are its exit code; a host that can't be reached ends the step. */
 export async function onHost(
   { host, env, signal, add }: Pick<StepContext, 'host' | 'env' | 'signal' | 'add'>,

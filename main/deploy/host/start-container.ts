@@ -26,7 +26,7 @@ import {
   removeContainer,
 } from './containers'
 import { holdsData } from './holds-data'
-import { onHost } from './on-host'
+import { onHost, toItsEnd } from './on-host'
 import { imageToRun } from './passed'
 import { PortTaken, runSingle } from './run-single'
 import { hasStoredData } from './stored-data'
@@ -238,9 +238,8 @@ async function stopLive(
   if (!plan.changes.some(change => change.kind === 'container' && change.name === name))
     await context.before({ kind: 'container', name })
   const stop = `docker stop -t ${patienceS} ${shellQuoted(name)}`
-  // Canceled, it would go on there, and Docker takes what is still stopping for running: nothing would start it again.
-  const toItsEnd = { ...context, signal: new AbortController().signal }
-  const { code, stderr } = await onHost(toItsEnd, stop, { timeoutMs: (patienceS + 60) * 1000 })
+  // Docker takes what is still stopping for running: nothing would start it again.
+  const { code, stderr } = await onHost(toItsEnd(context), stop, { timeoutMs: (patienceS + 60) * 1000 })
   throwIfCanceled(context.signal)
   if (code !== 0) throw new StepError(`Couldn’t stop ${name}: ${tail(stderr, 1) || `exit ${code}`}`)
   live.running = false

@@ -1,7 +1,7 @@
 // Migrations on a real host: production's data has them once, whatever happens meanwhile.
 
 import { execFileSync } from 'node:child_process'
-import { readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
@@ -64,6 +64,26 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     expect(
       readdirSync(join(engine.folder, 'ssh/home/.plovin')).filter(name => name.includes('migrations')),
     ).toEqual([])
+  })
+
+  test('whoever cancels while they are being started finds them running', async () => {
+    const begun = join(engine.folder, 'begun')
+    const slow = join(engine.folder, 'slow-ssh')
+    const script = `#!/bin/sh
+case "$*" in *"sh -s") touch ${begun}; sleep 1;; esac
+exec ${sshCommand} "$@"
+`
+    writeFileSync(slow, script, { mode: 0o755 })
+    setConfig({ ...config(), sshCommand: slow })
+    const step = version(server(1), { migrationCommand: 'sleep 5' })
+    const stop = new AbortController()
+    const canceled = expect(migrate({ ...step, signal: stop.signal })).rejects.toThrow(Canceled)
+    await expect.poll(() => existsSync(begun)).toBe(true)
+    stop.abort()
+    await canceled
+    expect(engine.docker('ps', '--quiet', '--filter', `label=plovin.migrates=${step.project.id}`)).not.toBe(
+      '',
+    )
   })
 
   test('migrations end as they end, whatever they print, and nobody else on the host reads their command', async () => {

@@ -4,12 +4,12 @@
 import { randomUUID } from 'node:crypto'
 import { shellQuoted } from '../../../../core/process'
 import { migratesLabel, migrationsName, untilMigrated } from '../../../../deploy/host/migrations'
-import { onHost } from '../../../../deploy/host/on-host'
+import { onHost, toItsEnd } from '../../../../deploy/host/on-host'
 import { imageToRun } from '../../../../deploy/host/passed'
 import { throwIfNotWritten, variables } from '../../../../deploy/host/run-single'
 import { freeData } from '../../../../deploy/host/start-container'
 import { storedData } from '../../../../deploy/host/stored-data'
-import { StepError } from '../../../../deploy/steps/errors'
+import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import { shortHash } from '../../../../deploy/steps/names'
 import type { StepResult } from '../../../../deploy/steps/records'
 import { withRetry } from '../../../../deploy/steps/retry'
@@ -104,7 +104,10 @@ async function begin(
   add(run, 'cmd')
   // The container has them by then.
   const input = `${files}\n${stored.prepare}\n${run}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
-  const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input, timeoutMs: START_MS })
+  // Whoever brings the live version back after a cancel looks for them first.
+  const started = await onHost(toItsEnd(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
+  throwIfCanceled(context.signal)
+  const { code, stdout, stderr } = started
   throwIfNotWritten(context, { stdout, stderr })
   if (code === 0) return true
   if (/is already in use by container/.test(stderr)) return false
