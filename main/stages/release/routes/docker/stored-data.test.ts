@@ -108,13 +108,16 @@ ${shop(name, '/bookings')}`
     const one = version(database('one'), {}, declares)
     await release(one)
     expect(await order('a')).toBe('200 one a')
-    const migrationCommand = 'touch /bookings/migrating; sleep 10; rm /bookings/migrating'
+    // The image has a shell and Node.js alone.
+    const end = `setTimeout(() => require('fs').rmSync('/bookings/migrating'), 10000)`
+    const migrationCommand = `: > /bookings/migrating; node -e "${end}"`
     const two = version(database('two'), { liveVersion: one.plan.version, migrationCommand }, declares)
     const stop = new AbortController()
     const canceled = expect(release({ ...two, signal: stop.signal })).rejects.toThrow(Canceled)
     const migrations = () => engine.docker('ps', '-q', '--filter', 'label=plovin.migrates')
     await expect.poll(migrations).not.toBe('')
-    await expect.poll(() => engine.docker('exec', migrations(), 'ls', '/bookings')).toContain('migrating')
+    const look = 'test -e /bookings/migrating && echo migrating'
+    await expect.poll(() => engine.docker('exec', migrations(), 'sh', '-c', look)).toBe('migrating')
     stop.abort()
     await canceled
     expect(await undoChanges(two)).toMatchObject([{ kind: 'container', error: null }])
