@@ -16,8 +16,8 @@ export function Notices09({ s, onAccount }: Notices09Props) {
   const { phase, run, working, error, gitError, outdated, elsewhere } = s.state
   return (
     <>
-      {/* What runs it again stands in the bar above. */}
-      {error !== null && !working && phase !== 'interrupted' && (
+      {/* What runs it again stands in the bar above, and below, that it was interrupted. */}
+      {error !== null && !working && !(phase === 'interrupted' && error === run?.error?.message) && (
         <InlineAlert tone="danger" title="The validation didn’t finish" actions={<WayOn way={s.state.way} />}>
           {error}
         </InlineAlert>

@@ -82,6 +82,20 @@ test.each<[string, Stage09View, string[]]>([
   await expectAccessible()
 })
 
+test('why an interrupted validation can’t begin again is said, and that it was interrupted only once', async () => {
+  const error = { code: 'interrupted', message: 'Interrupted: Plovin was quit while this stage was running.' }
+  const cutOff: Stage09View = {
+    ...interrupted,
+    run: { ...interrupted.run!, status: 'failed', error },
+    error: error.message,
+  }
+  await open(cutOff)
+  await expect.element(page.getByText(/stopped before it finished/)).toBeVisible()
+  await expect.element(page.getByText(error.message)).not.toBeInTheDocument()
+  push('stage09:event', { ...cutOff, error: 'Chromium isn’t installed.' })
+  await expect.element(page.getByText('Chromium isn’t installed.')).toBeVisible()
+})
+
 test('the first failure shows what the browser saw, and is ignored with a reason', async () => {
   await open(review)
   const failure = row('The duty officer sees two changed levels')
