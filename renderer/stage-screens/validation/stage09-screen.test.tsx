@@ -51,6 +51,8 @@ beforeEach(() =>
 
 const elsewhere = { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 0 }
 const nobody = { username: null, needed: 3, error: null }
+// A question shows itself once, and that is another test's.
+const anotherQuestion = { ...asking.autoFix.question!, at: '2026-03-05T14:00:00Z' }
 
 test.each<[string, Stage09View, string[]]>([
   ['the deployment isn’t approved', locked, ['Open stage 08']],
@@ -71,6 +73,11 @@ test.each<[string, Stage09View, string[]]>([
   ['nobody could sign in', { ...review, testAccount: nobody }, ['Add test account']],
   ['the failure is being mended', fixing, []],
   ['another version answers', outdated, ['Re-run validation']],
+  [
+    'another version answers than the one that the agent asks about',
+    { ...asking, outdated: outdated.outdated, autoFix: { ...asking.autoFix, question: anotherQuestion } },
+    ['Re-run validation'],
+  ],
   ['everything holds', ready, ['Approve and go to production']],
   ['the failure is ignored', waivedReady, ['Approve and go to production']],
   ['it is approved', approved, ['Go to stage 10']],

@@ -47,7 +47,12 @@ export function FixBar({ s }: { s: LoadedStage09 }) {
         {problems && !active && (
           <StageActionsGuard>
             {question && (
-              <Button variant="primary" icon={Reply} disabled={s.held} onClick={() => setAnswering(true)}>
+              <Button
+                variant={way === 'answer' ? 'primary' : 'secondary'}
+                icon={Reply}
+                disabled={s.held}
+                onClick={() => setAnswering(true)}
+              >
                 Answer
               </Button>
             )}
