@@ -36,7 +36,7 @@ export function Header08({ state }: { state: Stage08View }) {
         <>
           {fixing ? (
             <Badge variant="running" label="Being fixed" />
-          ) : phase === 'interrupted' && !early ? (
+          ) : phase === 'interrupted' ? (
             <StatusPill tone="warning" icon={Pause} label="Interrupted" />
           ) : early && phase === 'live' ? (
             <Badge variant="done" label="Preview is live" />

@@ -39,6 +39,7 @@ test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
 test.each<[string, Stage08View]>([
   ['not_started', preview],
   ['running', { ...preview, phase: 'running' }],
+  ['failed', { ...preview, phase: 'failed' }],
   ['failed', { ...idle, runFailure: { run: 3, message: 'GitHub is away.' } }],
   ['running', { ...running, runFailure: { run: 3, message: 'GitHub is away.' } }],
   ['needs_review', live],

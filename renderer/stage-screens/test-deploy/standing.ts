@@ -18,7 +18,7 @@ export function badgeOf({
   runFailure,
   stage,
 }: Pick<Stage08View, 'early' | 'phase' | 'runFailure' | 'stage'>): BadgeVariant {
-  if (early) return phase === 'running' ? 'running' : 'not_started'
+  if (early) return phase === 'running' || phase === 'failed' ? phase : 'not_started'
   if (runFailure && phase !== 'running') return 'failed'
   switch (phase) {
     case 'running':
