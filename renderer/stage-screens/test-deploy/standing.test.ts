@@ -21,7 +21,7 @@ import {
 } from './for-tests'
 import { entryText } from './rail/history-card'
 import { toolLine } from './rail/tools-card'
-import { badgeOf, countLine, retryLabel, retryTitle, shown, wayOn } from './standing'
+import { badgeOf, countLine, retryLabel, retryTitle, shown, suggestedSetup, wayOn } from './standing'
 import { summaryOf } from './steps/preflight-row'
 
 test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
@@ -65,6 +65,18 @@ const withFixes = (...places: DiagnosisFix['where'][]): Stage08View => {
   const fixes = places.map(where => ({ ...fix!, where, setup: null }))
   return { ...diagnosed, diagnosis: { ...diagnosis!, fixes } }
 }
+
+test('of two ways to set the same, the likelier one leads on, and none once one is taken', () => {
+  const { diagnosis, config } = diagnosed
+  const [fix] = diagnosis!.fixes
+  const ports = [8080, 9090].map(containerPort => ({ ...fix!, setup: { containerPort } }))
+  const paths = { ...fix!, setup: { smokePaths: ['/health'] } }
+  const next = (fixes: DiagnosisFix[], containerPort: number) =>
+    suggestedSetup({ diagnosis: { ...diagnosis!, fixes }, config: { ...config!, containerPort } })
+  expect(next(ports, 3000)).toEqual({ containerPort: 8080 })
+  expect(next(ports, 8080)).toBeNull()
+  expect(next([...ports, paths], 8080)).toEqual({ smokePaths: ['/health'] })
+})
 
 test.each<[ReturnType<typeof wayOn>, string, Stage08View]>([
   ['agent', 'nobody knows why', failed],

@@ -90,10 +90,18 @@ export function shown(value: unknown): string {
 export const isInSetup = (changes: SetupChanges, config: SetupView | null): boolean =>
   (Object.keys(changes) as (keyof SetupChanges)[]).every(key => shown(config?.[key]) === shown(changes[key]))
 
+/** The likeliest change of the setup that is still to make. One that sets the same as a made one was the alternative. */
+export function suggestedSetup({ diagnosis, config }: Pick<Stage08View, 'diagnosis' | 'config'>) {
+  if (!config) return null
+  const suggested = (diagnosis?.fixes ?? []).map(({ setup }) => setup).filter(setup => setup !== null)
+  const made = suggested.filter(setup => isInSetup(setup, config)).flatMap(setup => Object.keys(setup))
+  return suggested.find(setup => !Object.keys(setup).some(key => made.includes(key))) ?? null
+}
+
 /** What was found out comes first: the same would only fail again. */
-function remedy({ diagnosis, config }: Stage08View): 'apply' | 'change' | null {
-  const fixes = diagnosis?.fixes ?? []
-  if (fixes.some(({ setup }) => setup && config && !isInSetup(setup, config))) return 'apply'
+function remedy(state: Stage08View): 'apply' | 'change' | null {
+  if (suggestedSetup(state)) return 'apply'
+  const fixes = state.diagnosis?.fixes ?? []
   return fixes.length > 0 && fixes.every(({ where }) => where === 'code') ? 'change' : null
 }
 

@@ -7,7 +7,7 @@ import { Button, cx, Pill, reveal } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Code } from '../../common'
 import { isHeld } from '../actions'
-import { isInSetup, shown, wayOn } from '../standing'
+import { isInSetup, shown, suggestedSetup, wayOn } from '../standing'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './diagnosis.module.css'
 
@@ -106,6 +106,7 @@ export function SetupChange({ s, setup, config }: SetupChangeProps) {
   const wasSet = (key: keyof SetupChanges) => shown(before?.[key]) === shown(setup[key])
   const [taken, setTaken] = useState(false)
   const applied = taken || isInSetup(setup, config)
+  const leads = !applied && wayOn(s.state) === 'apply' && setup === suggestedSetup(s.state)
   return (
     <div className={styles.setup}>
       <dl className={styles.changes}>
@@ -126,7 +127,7 @@ export function SetupChange({ s, setup, config }: SetupChangeProps) {
       <StageActionsGuard allow="canDeploy">
         <Button
           size="sm"
-          variant={!applied && wayOn(s.state) === 'apply' ? 'primary' : 'secondary'}
+          variant={leads ? 'primary' : 'secondary'}
           icon={applied ? Check : Settings}
           disabled={isHeld(s) || s.state.working !== null || applied || !config}
           onClick={async () => setTaken(await s.applySetupFix(setup))}
