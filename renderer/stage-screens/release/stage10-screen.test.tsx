@@ -133,6 +133,7 @@ test('the word releases what was on the screen when it was typed', async () => {
   const deploy = dialog.getByRole('button', { name: 'Deploy to production' })
   await expect.element(dialog).toHaveTextContent('will switch from 4f2a91c to 9c3e07b')
   await expect.element(dialog).toHaveTextContent('ports changed')
+  await expect.element(dialog).toHaveTextContent(/1 migration(?!s)/)
   await expect
     .element(dialog.getByRole('alert'))
     .toHaveTextContent('DATABASE_URL leads to one of its data stores')

@@ -3,7 +3,7 @@ import { CircleCheck, CircleSlash, Clock, LoaderCircle, Play } from 'lucide-reac
 import type { Ref } from 'react'
 import type { Iteration, Project } from '../../../../main/session/records'
 import { NEEDS_CONNECTION, useAction } from '../../../ui/data'
-import { formatDate, pad2 } from '../../../ui/format'
+import { counted, formatDate, pad2 } from '../../../ui/format'
 import { Button, cx, Icon, InlineAlert, ProgressBar } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import styles from './iterations.module.css'
@@ -48,7 +48,7 @@ export function IterationCards({
           <Icon icon={Clock} />
         </button>
         <span className={styles.title}>Queued</span>
-        <span className={styles.facts}>{openBacklog} features waiting in backlog</span>
+        <span className={styles.facts}>{counted(openBacklog, 'feature')} waiting in backlog</span>
         <ProgressBar value={0} label={`Iteration ${next}, queued`} />
       </div>
     </div>
@@ -79,7 +79,7 @@ function IterationCard({ iteration, project }: { iteration: Iteration; project: 
       </span>
       <span className={styles.title}>{titleOf(iteration, project, complete)}</span>
       <span className={styles.facts}>
-        {stagesDone} / {stagesTotal} stages · {featureCount} features
+        {stagesDone} / {counted(stagesTotal, 'stage')} · {counted(featureCount, 'feature')}
       </span>
       <ProgressBar
         value={stagesTotal ? stagesDone / stagesTotal : 0}

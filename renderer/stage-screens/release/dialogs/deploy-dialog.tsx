@@ -86,14 +86,14 @@ const Summary = ({ summary }: Pick<Stage10View, 'summary'>) => (
   <fieldset aria-label="Release summary" className={styles.summary}>
     {(
       [
-        [summary.features, 'features'],
-        [summary.phases, 'phases'],
-        [summary.migrations, 'migrations'],
-        [summary.scenariosPassed, 'scenarios passed'],
+        [summary.features, 'feature', 'features'],
+        [summary.phases, 'phase', 'phases'],
+        [summary.migrations, 'migration', 'migrations'],
+        [summary.scenariosPassed, 'scenario passed', 'scenarios passed'],
       ] as const
-    ).map(([count, what]) => (
-      <span key={what}>
-        <strong>{count}</strong> {what}
+    ).map(([count, one, many]) => (
+      <span key={one}>
+        <strong>{count}</strong> {count === 1 ? one : many}
       </span>
     ))}
   </fieldset>
