@@ -170,8 +170,10 @@ function Releases({ s, onDialog }: Actions10Props) {
   const failed = phase === 'failed'
   const canRetry = failed && hasBegun(s.state)
   const isSame = canRetry && image?.version === deployment?.version
+  // What has missed its time has its own button, in the notice that says so.
+  const isMissed = schedule?.overdue === true && schedule.version === image?.version
   // Whoever has just gone back from a version isn't led to it again.
-  const isTempting = !isSame && !(phase === 'live' && deployment?.rollbackOf)
+  const isTempting = !isSame && !isMissed && !(phase === 'live' && deployment?.rollbackOf)
   return (
     <>
       <Redeploy s={s} onDialog={onDialog} />

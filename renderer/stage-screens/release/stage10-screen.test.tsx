@@ -59,7 +59,7 @@ test.each<[string, Stage10View, string[]]>([
   ['the checklist fails', blocked, []],
   ['everything has passed', ready, ['Deploy to production']],
   ['it is scheduled', scheduled, ['Deploy to production']],
-  ['its time has passed', overdue, ['Deploy to production', 'Deploy now']],
+  ['its time has passed', overdue, ['Deploy now']],
   [
     'its time has passed, and another version is there',
     { ...overdue, image: { ...overdue.image!, version: '1b2c3d4' } },
