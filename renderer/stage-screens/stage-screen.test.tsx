@@ -2,7 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../ui/kit/tokens.css'
-import { answer, callsOf } from '../for-tests/fake-bridge'
+import { answer, callsOf, push } from '../for-tests/fake-bridge'
 import { ok, openProjectScreen, refused } from '../for-tests/project-screen'
 import { projectOf, stagesOf } from '../projects/pipeline/for-tests'
 import { App } from '../ui/app/app'
@@ -39,6 +39,19 @@ test('a stage that can’t be loaded is asked for again', async () => {
   await button('Try again').click()
   await expect.element(button('Start stage 01')).toBeVisible()
   expect(callsOf('pipeline:stage01-state').at(-1)).toEqual(['prj_tidewatch', true])
+})
+
+test('a stage isn’t started while the services are away', async () => {
+  const connect = (online: boolean) =>
+    push('connectivity:changed', { online, since: 0, nextCheckAt: null, checking: false })
+  onTestFinished(() => connect(true))
+  answer({ 'pipeline:stage01-state': () => ok(view01()) })
+  await render(<App />)
+  await expect.element(button('Start stage 01')).toBeEnabled()
+  connect(false)
+  await expect.element(button('Start stage 01')).toBeDisabled()
+  connect(true)
+  await expect.element(button('Start stage 01')).toBeEnabled()
 })
 
 test('the time that is spent on a stage counts, and not the time that it is only open', async () => {

@@ -81,24 +81,24 @@ function Control({ s }: { s: LoadedStage07 }) {
   switch (phase) {
     case 'not_started':
       return (
-        <Button variant="primary" icon={Play} disabled={s.busy} onClick={s.start}>
+        <OnlineButton variant="primary" icon={Play} disabled={s.busy} onClick={s.start}>
           Run the checks again
-        </Button>
+        </OnlineButton>
       )
     case 'running':
       return cancel
     case 'interrupted':
       return (
         <>
-          <Button variant="primary" icon={Play} disabled={s.busy} onClick={s.resume}>
+          <OnlineButton variant="primary" icon={Play} disabled={s.busy} onClick={s.resume}>
             Resume
-          </Button>
+          </OnlineButton>
           {isOpen && cancel}
         </>
       )
     default:
       return (
-        <Button
+        <OnlineButton
           variant={needsRerun(s.state) ? 'primary' : 'secondary'}
           icon={RefreshCw}
           disabled={s.busy}
@@ -106,7 +106,7 @@ function Control({ s }: { s: LoadedStage07 }) {
           onClick={s.start}
         >
           Re-run all
-        </Button>
+        </OnlineButton>
       )
   }
 }

@@ -4,9 +4,8 @@ import { policyLine } from '../../../main/core/bridge/testing-policy'
 import type { Stage } from '../../../main/session/records'
 import type { CheckKey } from '../../../main/stages/checks/records'
 import { OS, pad2 } from '../../ui/format'
-import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { PlannedWork, useStageAgent } from '../common'
+import { OnlineButton, PlannedWork, useStageAgent } from '../common'
 import styles from './stage07-screen.module.css'
 import type { LoadedStage07 } from './use-stage07'
 
@@ -67,9 +66,9 @@ export function TestingEmpty({ s, upstream }: TestingEmptyProps) {
       {!elsewhere && !missingRepository && (
         <>
           <StageActionsGuard>
-            <Button variant="primary" icon={Play} disabled={s.busy} onClick={s.start}>
+            <OnlineButton variant="primary" icon={Play} disabled={s.busy} onClick={s.start}>
               {canceled ? 'Run the checks again' : 'Run checks'}
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
           <p className={styles.notes}>
             The LLM review uses {product} (a few cents to a dollar per run).

@@ -170,9 +170,9 @@ function Control({ s }: { s: LoadedStage06 }): ReactNode {
     </Button>
   )
   const goOn = (label: string) => (
-    <Button variant="primary" icon={Play} disabled={busy} onClick={s.start}>
+    <OnlineButton variant="primary" icon={Play} disabled={busy} onClick={s.start}>
       {label}
-    </Button>
+    </OnlineButton>
   )
 
   const reply = working?.talking && stop('Stop reply', `Stops ${product}’s reply`)

@@ -104,9 +104,9 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
       )
     case 'interrupted':
       return (
-        <Button variant="primary" icon={Play} disabled={held} onClick={s.resume}>
+        <OnlineButton variant="primary" icon={Play} disabled={held} onClick={s.resume}>
           Resume deployment
-        </Button>
+        </OnlineButton>
       )
     case 'failed': {
       const way = wayOn(s.state)
@@ -116,7 +116,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
           {way !== 'route' && !early && again('ghost')}
           {rollBack}
           {way === 'route' ? (
-            <Button
+            <OnlineButton
               variant="primary"
               icon={Rocket}
               title="The stage’s tools changed how it deploys"
@@ -124,9 +124,9 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
               onClick={s.start}
             >
               {DEPLOY_ON[deployRouteOf(stage.tools)]}
-            </Button>
+            </OnlineButton>
           ) : (
-            <Button
+            <OnlineButton
               variant={way === 'retry' ? 'primary' : 'secondary'}
               icon={RotateCcw}
               title={retryTitle(s.state)}
@@ -134,7 +134,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
               onClick={s.retry}
             >
               {retryLabel(s.state)}
-            </Button>
+            </OnlineButton>
           )}
         </>
       )

@@ -5,7 +5,7 @@ import { policyLine } from '../../../main/core/bridge/testing-policy'
 import { pad2 } from '../../ui/format'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { OpenStage, PlannedWork } from '../common'
+import { OnlineButton, OpenStage, PlannedWork } from '../common'
 import styles from './stage09-screen.module.css'
 import { canStart09 } from './standing'
 import type { LoadedStage09 } from './use-stage09'
@@ -77,9 +77,14 @@ export function ValidationEmpty({ s }: { s: LoadedStage09 }) {
       {!elsewhere && (
         <>
           <StageActionsGuard>
-            <Button variant="primary" icon={Play} disabled={s.held || !canStart09(s.state)} onClick={s.start}>
+            <OnlineButton
+              variant="primary"
+              icon={Play}
+              disabled={s.held || !canStart09(s.state)}
+              onClick={s.start}
+            >
               Run validation
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
           <p title="Test settings (top bar): this project, this computer" className={styles.policy}>
             {policyLine(testing)}

@@ -2,8 +2,9 @@
 import { Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { StageView } from '../../../../main/core/bridge/stage-views'
-import { Button, EmptyState, type KitIcon } from '../../../ui/kit'
+import { EmptyState, type KitIcon } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
+import { OnlineButton } from '../frame/online-button'
 import type { Shown, StageHandle } from '../frame/stage-view'
 import styles from './first-run.module.css'
 
@@ -48,9 +49,9 @@ export const FirstRun = ({
         !failure &&
         !s.state.elsewhere && (
           <StageActionsGuard>
-            <Button variant="primary" icon={startIcon} disabled={s.held} onClick={onStart}>
+            <OnlineButton variant="primary" icon={startIcon} disabled={s.held} onClick={onStart}>
               {label}
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
         )
       }

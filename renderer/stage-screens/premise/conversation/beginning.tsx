@@ -1,8 +1,7 @@
 /** What stands in the conversation before the stage’s first turn on this machine. */
 import { Play } from 'lucide-react'
-import { Button } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { useStageAgent } from '../../common'
+import { OnlineButton, useStageAgent } from '../../common'
 import type { LoadedStage01 } from '../use-stage01'
 import styles from './conversation.module.css'
 
@@ -33,9 +32,9 @@ export function StartCard({ s: { state, pending, held, start } }: { s: LoadedSta
         to review.
       </p>
       <StageActionsGuard>
-        <Button variant="primary" icon={Play} loading={pending} disabled={held} onClick={start}>
+        <OnlineButton variant="primary" icon={Play} loading={pending} disabled={held} onClick={start}>
           Start stage 01
-        </Button>
+        </OnlineButton>
       </StageActionsGuard>
     </section>
   )

@@ -3,9 +3,9 @@ import { LayoutTemplate, Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
-import { Button, EmptyState } from '../../../ui/kit'
+import { EmptyState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { LockedStage, Pane, PaneBody, useStageAgent } from '../../common'
+import { LockedStage, OnlineButton, Pane, PaneBody, useStageAgent } from '../../common'
 import { FlowError, PenMissing } from '../notices'
 import type { LoadedStage04 } from '../use-stage04'
 import { inputsOf } from '../words'
@@ -84,9 +84,9 @@ function FirstDesign({ s, onGenerate }: Pick<BeginningProps, 's' | 'onGenerate'>
           error === null &&
           !elsewhere && (
             <StageActionsGuard>
-              <Button variant="primary" icon={Sparkles} disabled={s.held} onClick={onGenerate}>
+              <OnlineButton variant="primary" icon={Sparkles} disabled={s.held} onClick={onGenerate}>
                 {isPage ? 'Generate page' : 'Generate screen flow'}
-              </Button>
+              </OnlineButton>
             </StageActionsGuard>
           )
         }
