@@ -13,7 +13,7 @@ import {
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton } from '../common'
-import { hasBegun, hasNewer, isThrough, versionBefore } from './standing'
+import { hasBegun, hasNewer, isThrough, nameOf, versionBefore } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
@@ -55,7 +55,7 @@ function Control({ s, onDialog }: Actions10Props) {
     <Button
       variant={phase === 'live' || phase === 'locked' ? 'secondary' : 'ghost'}
       icon={Undo2}
-      title={`Back to ${production.previous.version}`}
+      title={`Back to ${nameOf(s.state, production.previous.version)}`}
       disabled={s.held}
       onClick={() => onDialog('rollback')}
     >
@@ -131,7 +131,7 @@ function Control({ s, onDialog }: Actions10Props) {
             disabled={s.held}
             onClick={s.cancel}
           >
-            {before ? `Put ${before} back` : 'Undo the release'}
+            {before ? `Put ${nameOf(s.state, before)} back` : 'Undo the release'}
           </Button>
         </>
       )

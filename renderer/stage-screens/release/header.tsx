@@ -32,7 +32,7 @@ import {
 } from '../../ui/kit'
 import { useStageAccess } from '../../ui/session'
 import { Elapsed, shortSha } from '../common'
-import { badgeOf, isShowingRelease, otherUpstream } from './standing'
+import { badgeOf, isShowingRelease, nameOf, otherUpstream } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export function Header10({ s }: { s: LoadedStage10 }) {
@@ -47,7 +47,11 @@ export function Header10({ s }: { s: LoadedStage10 }) {
           {phase === 'interrupted' ? (
             <StatusPill tone="warning" icon={Pause} label="Interrupted" />
           ) : phase === 'locked' && production.live ? (
-            <StatusPill tone="success" icon={BadgeCheck} label={`${production.live.version} is live`} />
+            <StatusPill
+              tone="success"
+              icon={BadgeCheck}
+              label={`${nameOf(s.state, production.live.version)} is live`}
+            />
           ) : (
             <Badge variant={badgeOf(s.state)} />
           )}
@@ -169,7 +173,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
           <>
             <p>
               {previous
-                ? `${previous.version} stays available for a one-click rollback.`
+                ? `${nameOf(state, previous.version)} stays available for a one-click rollback.`
                 : 'The project is in production.'}
             </p>
             {url && (
@@ -188,19 +192,19 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
         ...{ icon: Lock, tone: 'neutral' },
         title: other ? `Waiting for stage ${pad2(other.number)}` : 'Waiting for the validation',
         description: production.live
-          ? `The next version goes out once ${what} is approved. ${production.live.version} can be set up and redeployed meanwhile.`
+          ? `The next version goes out once ${what} is approved. ${nameOf(state, production.live.version)} can be set up and redeployed meanwhile.`
           : `Production opens once ${what} is approved.`,
       }
     }
   }
 }
 
-function runningGate({ working, deployment, redeploy, production }: Stage10View): GateCardProps {
+function runningGate({ working, deployment, redeploy, production, releases }: Stage10View): GateCardProps {
   const kind = working?.kind ?? (deployment?.rollbackOf ? 'rollback' : 'deploy')
-  const version = redeploy?.version ?? production.live?.version ?? 'the live version'
+  const version = redeploy?.version ?? production.live?.version
   const titles = {
     deploy: 'Deploying to production',
-    redeploy: `Redeploying ${version}`,
+    redeploy: `Redeploying ${version ? nameOf({ releases }, version) : 'the live version'}`,
     rollback: 'Rolling back',
     undo: 'Putting production back',
   }

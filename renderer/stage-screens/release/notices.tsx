@@ -7,7 +7,7 @@ import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { SetupProblem, WayOn } from '../common'
 import { Leftovers } from './leftovers'
-import { awaited } from './standing'
+import { awaited, nameOf } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export interface Notices10Props {
@@ -53,7 +53,8 @@ interface SetupChangedProps extends Notices10Props {
 
 /** The setup of another computer is none that the live version should get: nobody is led to that. */
 function SetupChanged({ s, redeploy, onRedeploy }: SetupChangedProps) {
-  const { version, changed, isFromHere } = redeploy
+  const { changed, isFromHere } = redeploy
+  const version = nameOf(s.state, redeploy.version)
   if (!changed?.length) return null
   const changes = changed.join(' · ')
   if (!isFromHere) {

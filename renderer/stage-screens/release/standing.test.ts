@@ -20,7 +20,7 @@ import { gateOf, metaOf } from './header'
 import { validationText } from './notices'
 import { factsOf } from './rail/production-card'
 import { productionForm, productionInput } from './setup/production-form'
-import { hasNewer, notesLines, versionBefore } from './standing'
+import { hasNewer, nameOf, nextName, notesLines, versionBefore } from './standing'
 
 const labels = (state = ready) => metaOf(state).map(({ label }) => label)
 
@@ -55,6 +55,19 @@ test.each([
   ],
   ['nothing, before the first release', first, null],
 ])('what is put back is %s', (_, state, version) => expect(versionBefore(state)).toBe(version))
+
+test('a release keeps its number, unless that is another one’s as well', () => {
+  const releaseNotes = ready.releaseNotes!
+  const releases = [releaseOf(12, 'b2', '', { called: 'v1.4.0' }), releaseOf(11, 'a1', '')]
+  expect(['b2', 'a1'].map(version => nameOf({ releases }, version))).toEqual(['v1.4.0', 'a1'])
+  expect(nextName({ releases, releaseNotes }, 'c3')).toBe('v1.5.0')
+  // Nobody has written new notes yet.
+  expect(nextName({ releases, releaseNotes: { ...releaseNotes, version: 'v1.4.0' } }, 'c3')).toBe('c3')
+  const notOut = [releaseOf(13, 'b3', '', { called: 'v1.5.0', result: 'failed' }), ...releases]
+  expect(nextName({ releases: notOut, releaseNotes }, 'c3')).toBe('v1.5.0')
+  const alike = releases.map(release => ({ ...release, called: 'v1.4.0' }))
+  expect(['b2', 'a1'].map(version => nameOf({ releases: alike }, version))).toEqual(['b2', 'a1'])
+})
 
 test('only a version that isn’t in production yet is offered', () => {
   expect([ready, inProduction, view10({ image: null })].map(hasNewer)).toEqual([true, false, false])

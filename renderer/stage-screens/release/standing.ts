@@ -11,6 +11,25 @@ export const isShowingRelease = ({ phase }: Pick<Stage10View, 'phase'>): boolean
 export const hasNewer = ({ image, production }: Pick<Stage10View, 'image' | 'production'>): boolean =>
   image !== null && image.version !== production.live?.version
 
+/** A release that has failed leaves its number to the mended version. */
+const isAnothers = ({ releases }: Pick<Stage10View, 'releases'>, number: string, version: string): boolean =>
+  releases.some(
+    ({ called, result, version: other }) =>
+      called === number && other !== version && (result === 'succeeded' || result === 'rolled_back'),
+  )
+
+/** What people call a version that went out: by the number of its release, where that tells it from the others. */
+export function nameOf(state: Pick<Stage10View, 'releases'>, version: string): string {
+  const number = state.releases.find(release => release.version === version && release.called)?.called
+  return number && !isAnothers(state, number, version) ? number : version
+}
+
+/** What the next release will be called. Its notes may still be those of the one before. */
+export function nextName(state: Pick<Stage10View, 'releases' | 'releaseNotes'>, version: string): string {
+  const number = state.releaseNotes?.version
+  return number && !isAnothers(state, number, version) ? number : version
+}
+
 /** What answered before the newest release began: that is what "Put … back" brings back. Null: nothing did. */
 export function versionBefore({
   deployment,

@@ -5,6 +5,7 @@ import { ROLLBACK_DAYS } from '../../../../main/core/bridge/release'
 import type { DeployRoute } from '../../../../main/deploy/records'
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { ActionDialog } from '../../common'
+import { nextName } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
 import { Changes, changesOf } from './changes'
 import { ConfirmField, useConfirmation } from './confirmation'
@@ -39,12 +40,12 @@ export const releaseOf = (state: Stage10View) => ({
 })
 
 export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
-  const { channel, summary, releaseNotes, draftingNotes } = s.state
+  const { channel, summary, draftingNotes } = s.state
   const [options, setOptions] = useState(() => defaultOptions(channel))
   const { shown, isGiven, give, field } = useConfirmation(releaseOf(s.state))
   const host = shown.host ?? 'production'
   // The notes may be finished while the word is typed: that changes nothing of what goes out.
-  const name = (!draftingNotes && releaseNotes?.version) || shown.version
+  const name = draftingNotes ? shown.version : nextName(s.state, shown.version)
   return (
     <ActionDialog
       title={`Deploy ${name} to production?`}

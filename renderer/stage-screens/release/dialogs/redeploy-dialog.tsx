@@ -4,6 +4,7 @@ import { useState } from 'react'
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { InlineAlert } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
+import { nameOf } from '../standing'
 import { Changes, changesOf } from './changes'
 import { ConfirmField, useConfirmation } from './confirmation'
 import { type ReleaseDialogProps, STOPS_FIRST } from './deploy-dialog'
@@ -20,7 +21,8 @@ export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
     testStores: changesOf(s.state).testStores,
     held: heldFor(s.state),
   })
-  const { version, changed } = shown
+  const { changed } = shown
+  const version = nameOf(s.state, shown.version)
   return (
     <ActionDialog
       title={`Redeploy ${version}?`}

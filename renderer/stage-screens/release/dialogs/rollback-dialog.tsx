@@ -2,16 +2,18 @@
 import { Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { ActionDialog } from '../../common'
+import { nameOf } from '../standing'
 import { type ReleaseDialogProps, STOPS_FIRST } from './deploy-dialog'
 
 export function RollbackDialog({ s, onClose }: ReleaseDialogProps) {
   const { live, previous } = s.state.production
   // The one that was offered: a release that comes meanwhile would bring another.
   const [target] = useState(previous)
+  const name = target && nameOf(s.state, target.version)
   return (
     <ActionDialog
-      title={`Roll back production to ${target?.version ?? 'the previous release'}?`}
-      subtitle={`${target?.hostname ?? 'Production'} switches back from ${live?.version ?? 'the live version'} once ${target?.version ?? 'it'} answers again. Migrations aren’t undone.`}
+      title={`Roll back production to ${name ?? 'the previous release'}?`}
+      subtitle={`${target?.hostname ?? 'Production'} switches back from ${live ? nameOf(s.state, live.version) : 'the live version'} once ${name ?? 'it'} answers again. Migrations aren’t undone.`}
       width={520}
       labels={['Roll back', 'Starting…']}
       icon={Undo2}

@@ -7,7 +7,7 @@ import { Button, InlineAlert, type KVItem, KVList } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Environment } from '../../common/deploy/environment'
 import { portsLabel } from '../../common/deploy/rows'
-import { hasNewer } from '../standing'
+import { hasNewer, nameOf, nextName } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
 import styles from './rail.module.css'
 
@@ -18,10 +18,11 @@ export interface ProductionCardProps {
 }
 
 export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) {
-  const { production, image, releaseNotes, config, configProblem, phase } = s.state
+  const { production, image, config, configProblem, phase } = s.state
   const { hostname, url, live, previous } = production
   const by = useMemberName(live?.by)
   const next = hasNewer(s.state) ? image : null
+  const nextCalled = next && nextName(s.state, next.version)
   return (
     <Environment
       label="Production card"
@@ -34,8 +35,8 @@ export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) 
           none: 'Nothing in production yet',
         },
         {
-          text: next && (releaseNotes?.version ?? next.version),
-          label: `Next version${next && releaseNotes?.version ? ` · ${next.version}` : ''}`,
+          text: nextCalled,
+          label: `Next version${next && nextCalled !== next.version ? ` · ${next.version}` : ''}`,
           tone: 'accent',
           none: '—',
         },
@@ -47,7 +48,7 @@ export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) 
         {previous && phase !== 'running' && (
           <StageActionsGuard allow="canDeploy">
             <Button size="sm" icon={Undo2} disabled={s.busy} onClick={onRollback}>
-              Roll back to {previous.version}
+              Roll back to {nameOf(s.state, previous.version)}
             </Button>
           </StageActionsGuard>
         )}
@@ -87,7 +88,7 @@ export function factsOf(state: Stage10View, by: string | null): KVItem[] {
     names.some(Boolean) && { key: 'Variables', value: names.filter(Boolean).join(' · ') },
     previous && {
       ...{ key: 'Rollback to', mono: true },
-      value: `${previous.version} · until ${formatDate(previous.until)}`,
+      value: `${nameOf(state, previous.version)} · until ${formatDate(previous.until)}`,
     },
     lastRollback && {
       key: 'Last rollback',
