@@ -1,6 +1,6 @@
 /** The fields of a setup that are right as they are for most products. */
 import { ChevronRight } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { Icon } from '../../../ui/kit'
 import styles from './fields.module.css'
 
@@ -12,13 +12,18 @@ export interface AdvancedProps {
   children: ReactNode
 }
 
-export const Advanced = ({ about, open = false, children }: AdvancedProps) => (
-  <details open={open} className={styles.advanced}>
-    <summary>
-      <Icon icon={ChevronRight} size={14} className={styles.chevron} />
-      <strong>Advanced</strong>
-      <span className={styles.about}>{about}</span>
-    </summary>
-    <div className={styles.more}>{children}</div>
-  </details>
-)
+export function Advanced({ about, open = false, children }: AdvancedProps) {
+  // Whoever has just mended it in there mustn’t have it closed under their hands.
+  const [opened, setOpened] = useState(open)
+  if (open && !opened) setOpened(true)
+  return (
+    <details open={opened} className={styles.advanced}>
+      <summary>
+        <Icon icon={ChevronRight} size={14} className={styles.chevron} />
+        <strong>Advanced</strong>
+        <span className={styles.about}>{about}</span>
+      </summary>
+      <div className={styles.more}>{children}</div>
+    </details>
+  )
+}

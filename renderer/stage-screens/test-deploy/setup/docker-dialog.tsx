@@ -77,7 +77,7 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
       />
       <Advanced
         about="How it is built, its ports, paths and names"
-        open={!isCompose && !facts.dockerfile && checkout !== null}
+        open={isCompose ? !service.trim() : !facts.dockerfile && checkout !== null}
       >
         {(compose || config?.composeFile) && (
           <FieldGroup label="Runs as" role="radiogroup">

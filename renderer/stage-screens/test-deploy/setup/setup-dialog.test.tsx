@@ -100,6 +100,13 @@ test('the form follows what is found out until something is typed, and keeps tha
   expect(JSON.stringify([localStorage, sessionStorage])).not.toContain('s3cret')
 })
 
+test('what needs a look stands open, and stays so once it is mended', async () => {
+  await open(view08({ config: null, facts: { ...FACTS, dockerfile: null } }))
+  await expect.element(page.getByText(/^No Dockerfile found/)).toBeVisible()
+  push('stage08:event', view08({ config: null, facts: { ...FACTS, dockerfile: null, compose } }))
+  await expect.element(page.getByText(/^The test address routes to it\./)).toBeVisible()
+})
+
 test('the ports are typed in rows, of which the first stays', async () => {
   await open(view08())
   await advanced()
