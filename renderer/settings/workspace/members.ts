@@ -1,6 +1,6 @@
 /** What the workspace page says of members, their invites and their roles. */
 import type { WorkspaceMember, WorkspaceRole } from '../../../main/session/account-records'
-import { ROLE_LABEL } from '../../ui/format'
+import { formatWhen, ROLE_LABEL } from '../../ui/format'
 import type { StatusDotProps } from '../../ui/kit/display/pills'
 
 type Role = WorkspaceMember['role']
@@ -42,16 +42,11 @@ export const byJoined = (one: WorkspaceMember, other: WorkspaceMember) =>
   Number(!one.joinedAt) - Number(!other.joinedAt) ||
   timeOf(one.joinedAt ?? one.invitedAt) - timeOf(other.joinedAt ?? other.invitedAt)
 
-const pattern = (options: Intl.DateTimeFormatOptions) => {
-  const format = new Intl.DateTimeFormat('en-US', options)
-  return (time: string | null) =>
-    Number.isNaN(Date.parse(time ?? '')) ? '—' : format.format(Date.parse(time!)).replaceAll('\u202f', ' ')
-}
+const MONTH = new Intl.DateTimeFormat('en-US', { month: 'short', year: 'numeric' })
 
 /** Mar 2026 */
-export const monthYear = pattern({ month: 'short', year: 'numeric' })
-/** Mar 5, 2:07 PM */
-const supportUntil = pattern({ month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+export const monthYear = (time: string | null) =>
+  Number.isNaN(Date.parse(time ?? '')) ? '—' : MONTH.format(Date.parse(time!))
 
 const DAY = 86_400_000
 
@@ -63,7 +58,7 @@ export function relativeExpiry(time: string | null) {
 
 export function statusOf(member: WorkspaceMember): { tone: StatusDotProps['tone']; words: string } {
   if (!member.isActive) return { tone: 'neutral', words: 'Deactivated' }
-  if (isPlovinSupport(member)) return { tone: 'accent', words: `Until ${supportUntil(member.expiresAt)}` }
+  if (isPlovinSupport(member)) return { tone: 'accent', words: `Until ${formatWhen(member.expiresAt)}` }
   if (isExpired(member)) return { tone: 'danger', words: 'Invite expired' }
   if (isPending(member)) return { tone: 'warning', words: 'Invite pending' }
   return { tone: 'success', words: 'Active' }

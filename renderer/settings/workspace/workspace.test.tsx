@@ -34,7 +34,7 @@ test('members stand in the order they came, each with their state and what can b
   ])
   for (const [name, state] of [
     ['ines', 'Active'],
-    ['jo', /^Until /],
+    ['jo', /^Until \w{3} \d+, \d\d:\d\d$/],
     ['otto', 'Deactivated'],
     ['lena', 'Invite expired'],
     ['rui', 'Invite pending'],

@@ -8,8 +8,8 @@ test('hours and days are called as where they were counted', () => {
     const { label, title } = bucketWords(...asked)
     return [label(start), title(start).replaceAll(/[,\s]+/g, ' ')]
   }
-  expect(words('24h', 'Asia/Tokyo')).toEqual(['08', 'Fri 8 AM'])
-  expect(words('24h', 'Europe/Paris')).toEqual(['00', 'Fri 12 AM'])
+  expect(words('24h', 'Asia/Tokyo')).toEqual(['08', 'Fri 08:30'])
+  expect(words('24h', 'Europe/Paris')).toEqual(['00', 'Fri 00:30'])
   expect(words('14d', 'Asia/Tokyo')).toEqual(['6', 'Fri Mar 6'])
   expect(words('14d', 'America/New_York')).toEqual(['5', 'Thu Mar 5'])
   expect(safeZone('Mars/Olympus')).toBeUndefined()

@@ -5,7 +5,7 @@ type Pattern = [locale: string, options: Intl.DateTimeFormatOptions]
 
 const HOUR: Record<'label' | 'title', Pattern> = {
   label: ['en-GB', { hour: '2-digit', hourCycle: 'h23' }],
-  title: ['en-US', { weekday: 'short', hour: 'numeric' }],
+  title: ['en-US', { weekday: 'short', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' }],
 }
 const DAY: typeof HOUR = {
   label: ['en-US', { day: 'numeric' }],
