@@ -2,7 +2,7 @@
 import { Building2, Folder, KeyRound, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
 import type { SecretView, VaultState } from '../../../main/session/vault/vault'
 import { shortAgo, stagesCell } from '../../integrations/catalog'
-import { OS } from '../../ui/format'
+import { OS, usualStage } from '../../ui/format'
 import { Button, cx, Icon, type KitIcon, Pill, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import { isOverdue } from './ages'
 import styles from './secrets.module.css'
@@ -84,7 +84,7 @@ function SecretRow({ secret, overdue, canManage, onRotate, onDelete }: SecretRow
         )}
       </TD>
       <TD className={styles.stages}>
-        <code>{stagesCell(stages)}</code>
+        <code title={stages.map(usualStage).join('\n')}>{stagesCell(stages)}</code>
       </TD>
       <TD>
         <span data-tone={tone} className={cx(styles.age, overdue && styles.toned)}>

@@ -28,6 +28,7 @@ test('the vault tells what is due, and which secrets are someone else’s', asyn
     .element(row('WAREHOUSE_LABEL_PRINTER_ACCESS_TOKEN'))
     .toHaveTextContent(/only their computers can pass it to stages/)
   await expect.element(row('SENTRY_DSN')).toHaveTextContent(/06 · 08 · 10/)
+  await expect.element(row('SENTRY_DSN').getByTitle(/^06 · \w.*10 · \w/s)).toBeVisible()
   await expectAccessible()
   await page.getByRole('radio', { name: 'Project 1' }).click()
   await expect.element(row('SENTRY_DSN')).not.toBeInTheDocument()
