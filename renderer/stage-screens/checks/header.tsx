@@ -56,8 +56,19 @@ export function gateNote(
   next: Stage | null,
   canApprove: boolean,
 ): string {
-  if (phase === 'approved') return unlockedPhrase(next)
-  return phase === 'ready' ? approvalPhrase(next, canApprove) : gateReasons.join(' ')
+  switch (phase) {
+    case 'approved':
+      return unlockedPhrase(next)
+    case 'ready':
+      return approvalPhrase(next, canApprove)
+    case 'locked':
+      return 'The stage before has to be approved first.'
+    // To the gate, what was cut off still runs.
+    case 'interrupted':
+      return 'The run was cut off: resume it first.'
+    default:
+      return gateReasons.join(' ')
+  }
 }
 
 export function Header07({ state, next }: { state: Stage07View; next: Stage | null }) {

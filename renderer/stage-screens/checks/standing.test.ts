@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { checkOf, findingOf } from './for-tests'
+import { gateNote } from './header'
 import { detailOf } from './standing'
 
 const found = (rule: string | null, title: string) => [findingOf(title, { rule })]
@@ -15,4 +16,12 @@ test.each([
   ],
 ])('the line under a check that has failed tells why in a few words', (findings, summary, text) => {
   expect(detailOf(checkOf('lint', { status: 'failed', findings, summary }))).toEqual({ text, tone: 'danger' })
+})
+
+test('nothing is said to run that was cut off', () => {
+  const gateReasons = ['Checks are still running.']
+  expect(gateNote({ phase: 'running', gateReasons }, null, true)).toBe('Checks are still running.')
+  expect(gateNote({ phase: 'interrupted', gateReasons }, null, true)).toBe(
+    'The run was cut off: resume it first.',
+  )
 })
