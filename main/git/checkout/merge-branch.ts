@@ -21,7 +21,8 @@ export async function mergeBranch(
   handle: CheckoutHandle,
   { branch, base, paragraphs, again }: BranchMerge,
 ): Promise<string | null> {
-  const held = await heldBack(handle, localRef(branch))
+  // What the base branch has already doesn't get there by this: its next push says what the user can do about it.
+  const held = await heldBack(handle, localRef(branch), localRef(base))
   if (held) throw new GitError(`${held.what}. ${branch} isn’t merged until its commits are without it.`)
   const merged = await mergeHere(handle, localRef(branch), branch, paragraphs)
   if (merged.code === 0) return sha(handle, 'HEAD')

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { hold } from '../checkout/hold'
+import { mergeBranch } from '../checkout/merge-branch'
 import { lockedGit } from '../checkout/queue'
 import { gitProject } from '../for-tests'
 import { GitError } from './git-error'
@@ -42,4 +43,21 @@ test('a stage goes back to before a secret on its own line, and keeps what the b
     expect(await tree.takeBackSecrets()).toEqual({ before, files: ['pay.yaml'] })
     expect(shop.git('rev-parse', 'HEAD')).toBe(before)
   })
+})
+
+test('what the base branch has itself keeps no other work from being merged', async () => {
+  const [ofUser, ofAgent] = ['pw-0123456789', 'sk-live-0123456789']
+  onPushing(async () => [ofUser, ofAgent].map(value => ({ name: 'KEY', value })))
+  onTestFinished(() => onPushing(async () => []))
+  const shop = gitProject()
+  shop.commit('compose.yaml', `key: ${ofUser}\n`)
+  const merge = (branch: string, file: string, content: string) => {
+    shop.git('switch', '--quiet', '--create', branch)
+    shop.commit(file, content)
+    shop.git('switch', '--quiet', 'main')
+    const options = { branch, base: 'main', paragraphs: [`Merge ${branch}`], again: 'retry' }
+    return lockedGit(shop.checkout, handle => mergeBranch(handle, options))
+  }
+  expect(await merge('work', 'shop.js', 'sell()\n')).toBe(shop.git('rev-parse', 'main'))
+  await expect(merge('leak', 'pay.js', ofAgent)).rejects.toThrow('pay.js has the value of KEY')
 })
