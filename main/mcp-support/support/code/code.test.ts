@@ -116,6 +116,16 @@ test.each([
     'variable "db_password" {\n  default = [redacted]\n}',
   ],
   ['web.config', '<add key="DbPassword" value="cat" />', '<add key="DbPassword" value=[redacted]'],
+  [
+    'k8s/web.yaml',
+    '@@ -4,3 +4,3 @@ parameters:\n   required: true\n-  value: cat\n+  value: dog\n - name: PORT\n   value: 80',
+    '@@ -4,3 +4,3 @@ parameters:\n   required: true\n-  value: [redacted]\n+  value: [redacted]\n - name: PORT\n   value: 80',
+  ],
+  [
+    'Info.plist',
+    '<key>API_KEY</key>\n<string>cat</string>\n<key>PORT</key>\n<string>80</string>',
+    '<key>API_KEY</key>\n<string>[redacted]\n<key>PORT</key>\n<string>80</string>',
+  ],
   ['Dockerfile', 'ENV DB_PASSWORD cat\nENV PORT 80', 'ENV DB_PASSWORD [redacted]\nENV PORT 80'],
   ['src/a.ts', 'const password = "cat"', 'const password = "cat"'],
 ])('of the settings in %s, no secret’s value is shown: %j', (path, text, shown) =>

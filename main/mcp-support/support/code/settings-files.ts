@@ -14,9 +14,12 @@ const NAMED = new RegExp(`${SECRET.source}["']?[ \\t]{0,8}(?:[:=]|>)[ \\t]*`, 'i
 /** "ENV DB_PASSWORD cat" */
 const AFTER_BLANK = new RegExp(`^[-+ \\t]*(?:ENV|ARG)[ \\t]+\\w{0,48}?${SECRET.source}[ \\t]+`, 'i')
 
-/** Name and value may also stand side by side: "- name: DB_PASSWORD" and "value: cat", 'key="DbPassword" value="cat"' */
-const NAME = /\b(?:name|key|variable)["']?[ \t]{0,8}[:= ][ \t]{0,8}["']?([\w.-]+)/gi
-const VALUE = /\b(?:value|default)["']?[ \t]{0,8}[:=][ \t]*/i
+/**
+ * Name and value may also stand side by side: "- name: DB_PASSWORD" and "value: cat", 'key="DbPassword" value="cat"',
+ * "<key>API_KEY</key>" and "<string>cat</string>"
+ */
+const NAME = /\b(?:name|key|variable)["']?[ \t]{0,8}[:= >][ \t]{0,8}["']?([\w.-]+)/gi
+const VALUE = /(?:(?<!\/)\b(?:value|default)["']?[ \t]{0,8}[:=>]|<string>)[ \t]*/i
 
 const MARK = '[redacted]'
 /** The value stands in the lines below, further in. */
@@ -38,6 +41,8 @@ export function hideSettings(path: string, text: string): string {
         return `${line.slice(0, indent)}${MARK}`
       const names = Array.from(line.matchAll(NAME), ([, name = '']) => name)
       if (names.length) isSecrets = names.some(name => SECRET.test(name))
+      // Nor of the first lines that a patch shows of a place.
+      else if (line.startsWith('@@ ')) isSecrets = true
       const named = NAMED.exec(line) ?? AFTER_BLANK.exec(line) ?? (isSecrets ? VALUE.exec(line) : null)
       if (!named) return line
       const end = named.index + named[0].length
