@@ -16,10 +16,14 @@ const WORDS = /^(?:[a-z]{1,20}|\d{1,12})(?:[\s\-_./:@]+(?:[a-z]{1,20}|\d{1,5}))*
 /** "https://api.example.com/v1", "info@shop24.example": the code has to say where it turns to. */
 const ADDRESS = /^(?:https?:\/\/|[\w.+-]+@)[a-z\d.-]+\.[a-z]{2,}(?::\d+)?(?:\/v\d+)?\/?$/i
 
+/** "STRIPE_PUBLISHABLE_KEY", "GOOGLE_CLIENT_ID": pages have to name them, whatever builds these, and everybody can read them there. */
+const FOR_PAGES = /(?:^|_)(?:(?:PUBLISHABLE|PUBLIC|ANON|SITE)_KEY|CLIENT_ID)$/i
+
 /** Several words may be a pass phrase, when their name says so. */
 const isTelling = (name: string, value: string): boolean =>
   value.length >= SHORTEST &&
   !isPublic(name) &&
+  !FOR_PAGES.test(name) &&
   (isCredential(name) || !ADDRESS.test(value)) &&
   (!WORDS.test(value) || (isCredential(name) && value.length >= SHORTEST_PHRASE && /[^a-z]/i.test(value)))
 

@@ -376,7 +376,9 @@ test('neither a secret’s value nor what was installed or built gets into a com
   must(await create({ ...secret, name: 'STRIPE_KEY', value }))
   must(await create({ ...secret, name: 'REGION', value: 'southeast' }))
   must(await create({ ...secret, name: 'API_URL', value: 'https://api.example.com/v1' }))
-  const leak = `// southeast, https://api.example.com/v1\npay('${value}')\n`
+  must(await create({ ...secret, name: 'STRIPE_PUBLISHABLE_KEY', value: 'pk_live_51H8x9Qz' }))
+  const open = '// southeast, https://api.example.com/v1, pk_live_51H8x9Qz\n'
+  const leak = `${open}pay('${value}')\n`
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { write: 'pay.js', content: leak },
     { write: 'node_modules/pay/index.js', content: 'x\n' },
@@ -384,7 +386,7 @@ test('neither a secret’s value nor what was installed or built gets into a com
     { say: 'COMMIT: feat: pay' },
   ])
   t.planTurn(/^Your work can’t be committed like this/m, [
-    { write: 'pay.js', content: '// southeast, https://api.example.com/v1\npay(process.env.STRIPE_KEY)\n' },
+    { write: 'pay.js', content: `${open}pay(process.env.STRIPE_KEY)\n` },
     { say: 'COMMIT: feat: pay by card' },
   ])
   t.planTurn(/^Implement VASK task VASK-2 /m, [
