@@ -45,6 +45,24 @@ test('a stage goes back to before a secret on its own line, and keeps what the b
   })
 })
 
+test('what everybody can read on another branch may be pushed with this one, as after a merge that was taken back', async () => {
+  const [open, secret] = ['pw-0123456789', 'sk-live-0123456789']
+  onPushing(async () => [open, secret].map(value => ({ name: 'KEY', value })))
+  onTestFinished(() => onPushing(async () => []))
+  const shop = gitProject()
+  await hold(shop.stage(7), {}, async tree => {
+    shop.commit('pay.js', secret)
+    shop.git('switch', '--quiet', 'main')
+    shop.commit('compose.yaml', open)
+    shop.git('push', '--quiet', 'origin', 'main')
+    shop.git('switch', '--quiet', tree.branch)
+    shop.git('merge', '--quiet', '--no-edit', 'main')
+    expect(await tree.takeBackSecrets()).toMatchObject({ files: ['compose.yaml', 'pay.js'] })
+    shop.commit('pay.js', 'process.env.KEY')
+    expect(await tree.takeBackSecrets()).toBeNull()
+  })
+})
+
 test('what the base branch has itself keeps no other work from being merged', async () => {
   const [ofUser, ofAgent] = ['pw-0123456789', 'sk-live-0123456789']
   onPushing(async () => [ofUser, ofAgent].map(value => ({ name: 'KEY', value })))

@@ -3,6 +3,7 @@
 
 import { ask, type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { isAncestor } from './is-ancestor'
+import { only } from './pathspec'
 import { sha } from './sha'
 
 export interface Secret {
@@ -49,9 +50,14 @@ export async function heldBack(
   if (!found.length) return null
   const edge = await must(handle, ['rev-list', '--boundary', ...own])
   const theirs = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
+  const newest = ['--sort=-committerdate', `--count=${MOST_BRANCHES}`, '--format=%(objectname)']
+  const tips = await must(handle, ['for-each-ref', ...newest, 'refs/remotes/origin'])
+  const branches = tips.split('\n').filter(Boolean)
   for (const { name, value, commit: first, path: place } of found) {
     // Moved, or written once more: everybody can read it already.
     if (theirs.length && (await holds(handle, theirs, [value]))) continue
+    // The same on another branch: its merge was taken back with what stood below it.
+    if (place && branches.length && (await holds(handle, branches, [value], [place]))) continue
     const what = `${place || `The message of commit ${first.slice(0, 7)}`} has the value of ${name}`
     return { what, before: await lastWithout(handle, own, first) }
   }
@@ -71,14 +77,17 @@ async function lastWithout(
 }
 
 const COMMIT = /^[\da-f]{40,64}$/
+const MOST_BRANCHES = 100
 
-/** Whether one of these lines stands in any file of the commits. */
+/** Whether one of these lines stands in any file of the commits, or in one of those at `paths`. */
 export async function holds(
   handle: CheckoutHandle,
   commits: readonly string[],
   lines: readonly string[],
+  paths: readonly string[] = [],
 ): Promise<boolean> {
   // Not among the arguments, which all users of the computer can read.
-  const args = ['grep', '--quiet', '--text', '--fixed-strings', '-f', '-', ...commits, '--']
+  const wanted = ['grep', '--quiet', '--text', '--fixed-strings', '-f', '-', ...commits]
+  const args = paths.length ? [...wanted, ...only(paths)] : [...wanted, '--']
   return (await ask(handle, args, undefined, { input: lines.join('\n') })) !== null
 }

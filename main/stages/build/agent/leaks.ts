@@ -70,7 +70,8 @@ export async function leaksIn(
   // An earlier turn's, which the application's end has cut off.
   const taken = merges ? null : await tree.takeBackSecrets()
   const from = taken?.before ?? since
-  const known = [...(from ? [from] : []), ...(merges ? ['MERGE_HEAD'] : [])]
+  // What was taken back may have had a merge of the base branch above it.
+  const known = [...(from ? [from] : []), ...(merges ? ['MERGE_HEAD'] : []), `refs/heads/${tree.base}`]
   const leaks: Leak[] = []
   for (const path of new Set([...(paths ?? (await tree.changed(from))), ...(taken?.files ?? [])])) {
     // These stay out of every commit.

@@ -435,6 +435,17 @@ test('what an agent had committed when the application ended isn’t pushed with
   t.checkout.commit('pay.js', `pay('${value}', 1)\n`)
   const row = r.phases[0]!
   expect(await pushAll(r, newestRun(r)!, row)).toContain('pay.js has the value of STRIPE_KEY')
+  // A colleague's, and everybody can read it.
+  const password = 'pw-0123456789'
+  must(
+    await create({ scope: 'workspace', projectId: null, stages: [6], name: 'DB_PASSWORD', value: password }),
+  )
+  t.checkout.git('switch', '--quiet', 'main')
+  t.checkout.commit('compose.yaml', `password: ${password}\n`)
+  t.checkout.git('push', '--quiet', t.remote.path, 'main')
+  t.checkout.git('update-ref', 'refs/remotes/origin/main', 'main')
+  t.checkout.git('switch', '--quiet', row.branch!)
+  t.checkout.git('merge', '--quiet', '--no-edit', 'main')
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { write: 'cart.js', content: 'cart()\n' },
     { say: 'COMMIT: feat: cart' },
