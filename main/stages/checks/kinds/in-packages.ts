@@ -78,11 +78,20 @@ interface Called {
 }
 
 /** Whether a script that has run has called it: a check may have had a tool of the package run in the script's place. */
-const hasCalled = (name: string, part: RepoFacts, { done, script }: Called): boolean =>
+const hasCalled = (
+  name: string,
+  part: RepoFacts,
+  { done, script }: Called,
+  packages: readonly RepoFacts[],
+): boolean =>
   done.some(({ dir, outcome, covers }) => {
     const ran = outcome.config.settings.find(({ label }) => label === 'Script')?.value
     if (ran === undefined) return false
-    if (ran.includes(name) && (!dir || dir === part.dir)) return true
+    const goesTo = (each: RepoFacts) => runsIn(each, ran, '')
+    // Where it names none of Python's packages, their tools find all below. Modules of Go end where another one begins.
+    const findsAll = () => !name.startsWith('go ') && !packages.some(each => each.python && goesTo(each))
+    const isReached = () => goesTo(part) || findsAll()
+    if (ran.includes(name) && (dir === part.dir || (!dir && isReached()))) return true
     return covers(part) && part.node?.scripts[script]?.includes(name)
   })
 
@@ -95,7 +104,8 @@ export async function inLanguage(
   const { repo, signal, log } = context
   const looks: (Look & { dir: string })[] = []
   for (const part of [repo, ...repo.packages]) {
-    if (signal.aborted || hasCalled(name, part, called) || looks.some(({ covers }) => covers(part))) continue
+    if (signal.aborted || looks.some(({ covers }) => covers(part))) continue
+    if (hasCalled(name, part, called, repo.packages)) continue
     const own = await within(context, part)
     if (!(await has(own))) continue
     if (part.dir) log(`In ${part.dir}:`)

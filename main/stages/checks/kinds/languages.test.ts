@@ -101,6 +101,28 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     { found: expect.arrayContaining([['test.failed', 'tests/test_pay.py', 4, 'test_pay failed']]) },
   ],
   [
+    'pytest in a package that the script which calls it doesn’t go to',
+    unitTests,
+    {
+      'package.json': '{ "scripts": { "test": "cd api && pytest" } }',
+      ...below('api', PYTHON),
+      ...below('worker', PYTHON),
+    },
+    { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'worker/.venv/bin/pytest': [PYTEST, 1] },
+    { found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
+  ],
+  [
+    'pytest once where a script calls it for all packages',
+    unitTests,
+    {
+      'package.json': '{ "scripts": { "test": "npm run lint --prefix web; pytest" } }',
+      'web/package.json': '{ "scripts": { "lint": "true" } }',
+      ...below('api', PYTHON),
+    },
+    { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'api/.venv/bin/pytest': [PYTEST, 1] },
+    { status: 'passed', found: [] },
+  ],
+  [
     'pytest without the product’s packages',
     unitTests,
     PYTHON,
