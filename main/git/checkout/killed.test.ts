@@ -44,7 +44,12 @@ case $HOW in
   locked) touch "$LOCK" ;;
   after) "$REAL" "$@" ;;
 esac
-kill -9 $PPID
+asks=$PPID
+# On Linux the application has a small process start its programs.
+if grep -q 'starts programs' "/proc/$asks/cmdline" 2> /dev/null; then
+  asks=$(sed -n 's/^PPid:[^0-9]*//p' "/proc/$asks/status")
+fi
+kill -9 "$asks"
 `
 
 /** False when it was killed. */

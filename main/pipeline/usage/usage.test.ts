@@ -52,7 +52,8 @@ test('what the work took turns up in the project’s metrics', async () => {
     const seen = await db.selectFrom('stage_activity').selectAll().execute()
     expect(seen).toMatchObject([{ stage_number: 1, active_seconds: 600 }])
   })
-  expect(readFileSync(join(userData, 'metrics-device.json'), 'utf8')).toMatch(/^{"deviceId":"[\w-]{36}"}$/)
+  const device: unknown = JSON.parse(readFileSync(join(userData, 'metrics-device.json'), 'utf8'))
+  expect(device).toEqual({ deviceId: expect.stringMatching(/^[\w-]{36}$/) })
 })
 
 test('a record that can’t be sent costs the work nothing', async () => {
