@@ -26,10 +26,10 @@ case "$*" in *ControlMaster=yes*) exec ${host.sshCommand} "$@" ;; esac
 printf .. >> ${count}
 at=$(wc -c < ${count})
 dies=$(cat ${dies})
-if [ $((at - 1)) -eq "$dies" ]; then kill -9 $PPID; exit 1; fi
+if [ $((at - 1)) -eq "$dies" ]; then kill -9 $DYING_APPLICATION; exit 1; fi
 if [ "$at" -ne "$dies" ]; then exec ${host.sshCommand} "$@"; fi
 ${host.sshCommand} "$@"
-kill -9 $PPID
+kill -9 $DYING_APPLICATION
 `,
     { mode: 0o755 },
   )

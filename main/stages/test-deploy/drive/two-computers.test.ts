@@ -19,7 +19,7 @@ case "$*" in *"docker stop"*) test -e ${deadly} && dies=1;; esac
 if [ -z "$dies" ]; then exec ${host.sshCommand} "$@"; fi
 rm ${deadly}
 ${host.sshCommand} "$@"
-kill -9 $PPID
+kill -9 $DYING_APPLICATION
 `,
     { mode: 0o755 },
   )
