@@ -21,7 +21,7 @@ const dialog = page.getByRole('dialog')
 const search = page.getByRole('searchbox', { name: 'Search teammates' })
 const address = () => router.state.location.pathname + router.state.location.search
 /** The screen there is loaded when it is first opened. */
-const expectPath = (path: string) => expect.poll(address, { timeout: 20_000 }).toBe(path)
+const expectPath = (path: string) => expect.poll(address).toBe(path)
 
 const show = (crew: AgenticTeamOverview) => answer({ 'agentic-team:overview': () => ok(crew) })
 

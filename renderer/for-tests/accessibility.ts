@@ -3,7 +3,7 @@ import axe from 'axe-core'
 import { expect } from 'vitest'
 
 /** What is still on its way when it is looked at first is looked at again. */
-export const expectAccessible = () => expect.poll(barriers, { timeout: 10_000 }).toEqual([])
+export const expectAccessible = () => expect.poll(barriers).toEqual([])
 
 async function barriers() {
   // Half faded in, no text has its contrast yet. Spinners never end.

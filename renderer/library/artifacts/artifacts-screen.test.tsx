@@ -68,7 +68,7 @@ describe('the table', () => {
     await page.getByRole('radio', { name: /Needs review/ }).click()
     await expect.element(row('SPEC.md')).not.toBeInTheDocument()
     await pull.getByRole('button', { name: 'Open review' }).click()
-    await expect.poll(() => router.state.location.pathname, { timeout: 20_000 }).toBe('/pipeline/stage/6')
+    await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/6')
   })
 
   test('is worked with by keyboard: a row opens its details, and gets the focus back', async () => {

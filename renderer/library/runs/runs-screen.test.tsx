@@ -75,7 +75,7 @@ test('tells of each run, and leads to its stage', async () => {
   await expectAccessible()
 
   await row('Run #3').getByRole('button').click()
-  await expect.poll(address, { timeout: 20_000 }).toBe('/pipeline/stage/7')
+  await expect.poll(address).toBe('/pipeline/stage/7')
 })
 
 test('is narrowed by project, stage and status', async () => {
@@ -213,5 +213,5 @@ test('a run of an earlier iteration opens by itself: its stage has begun anew', 
     await dialog.getByRole('button', { name: 'Close' }).click()
   }
   await row('Run #4').getByRole('button').click()
-  await expect.poll(address, { timeout: 20_000 }).toBe('/pipeline/stage/7')
+  await expect.poll(address).toBe('/pipeline/stage/7')
 })

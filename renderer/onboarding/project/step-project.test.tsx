@@ -47,8 +47,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name })
 const field = (name: string) => page.getByRole('textbox', { name })
 const finish = button('Finish and open project')
 /** The screen there is loaded when it is first opened. */
-const expectPath = (path: string) =>
-  expect.poll(() => router.state.location.pathname, { timeout: 20_000 }).toBe(path)
+const expectPath = (path: string) => expect.poll(() => router.state.location.pathname).toBe(path)
 
 test.each([
   ['acme/field-ops_app.git', 'Field Ops App'],

@@ -20,8 +20,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name })
 const heading = (name: string) => page.getByRole('heading', { name, exact: true })
 const field = (name: string) => page.getByRole('textbox', { name })
 /** The screen there is loaded when it is first opened. */
-const expectPath = (path: string) =>
-  expect.poll(() => router.state.location.pathname, { timeout: 20_000 }).toBe(path)
+const expectPath = (path: string) => expect.poll(() => router.state.location.pathname).toBe(path)
 const github = { connected: true, valid: true, login: 'ines', orgs: ['halden'] }
 const repository = (name: string) => ({
   id: `id of ${name}`,

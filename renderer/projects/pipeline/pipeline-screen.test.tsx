@@ -16,8 +16,7 @@ import { loopOf, projectOf, runOf, stagesOf } from './for-tests'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const group = (name: string) => page.getByRole('group', { name, exact: true })
-const expectPath = (path: string) =>
-  expect.poll(() => router.state.location.pathname, { timeout: 20_000 }).toBe(path)
+const expectPath = (path: string) => expect.poll(() => router.state.location.pathname).toBe(path)
 
 const done = (count: number, ...then: StageStatus[]): StageStatus[] => [...Array(count).fill('done'), ...then]
 

@@ -23,9 +23,7 @@ const with_ = (name: string | RegExp) => conversations.getByRole('button', { nam
 const pathOf = ({ id }: { id: string }) => `/team/messages/${id}`
 /** The screens are loaded when they are first opened. */
 const expectPath = (path: string) =>
-  expect
-    .poll(() => router.state.location.pathname + router.state.location.search, { timeout: 20_000 })
-    .toBe(path)
+  expect.poll(() => router.state.location.pathname + router.state.location.search).toBe(path)
 const timesSaid = (text: string) => log.getByText(text, { exact: true }).elements().length
 
 /** The user goes to another window, or comes back and asks for what is new at once. */

@@ -27,9 +27,7 @@ const map = page.getByRole('table', { name: 'Projects by stage' })
 const row = (name: string) => members.getByRole('row', { name })
 /** The screen there is loaded when it is first opened. */
 const expectPath = (path: string) =>
-  expect
-    .poll(() => router.state.location.pathname + router.state.location.search, { timeout: 20_000 })
-    .toBe(path)
+  expect.poll(() => router.state.location.pathname + router.state.location.search).toBe(path)
 
 beforeEach(() => openProjectScreen('/team', exampleTeam().answers))
 

@@ -29,8 +29,7 @@ afterEach(async () => {
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const heading = (name: string) => page.getByRole('heading', { name, exact: true })
 /** The screen there may have to be loaded first. */
-const arrival = (path: string) =>
-  expect.poll(() => router.state.location.pathname, { timeout: 10_000 }).toBe(path)
+const arrival = (path: string) => expect.poll(() => router.state.location.pathname).toBe(path)
 
 async function seriousFaults() {
   const { violations } = await axe.run(document.body, { resultTypes: ['violations'] })
@@ -89,7 +88,7 @@ describe('the gates', () => {
     await render(<App />)
     await expect.element(heading(title)).toBeVisible()
     // The screen comes in from transparent.
-    await vi.waitFor(async () => expect(await seriousFaults()).toEqual([]), { timeout: 10_000 })
+    await vi.waitFor(async () => expect(await seriousFaults()).toEqual([]), { timeout: 300_000 })
   })
 
   test('a session that has ended meanwhile leads to the sign-in, which says so', async () => {

@@ -16,8 +16,7 @@ import { publicStatus } from './workers/public-status'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 /** The screen there may have to be loaded first. */
-const arrival = (path: string) =>
-  expect.poll(() => router.state.location.pathname, { timeout: 30_000 }).toBe(path)
+const arrival = (path: string) => expect.poll(() => router.state.location.pathname).toBe(path)
 
 describe('the frame', () => {
   beforeEach(async () => {
