@@ -75,7 +75,7 @@ exec ${sshCommand} "$@"
 `
     writeFileSync(slow, script, { mode: 0o755 })
     setConfig({ ...config(), sshCommand: slow })
-    const step = version(server(1), { migrationCommand: 'sleep 5' })
+    const step = version(server(1), { migrationCommand: 'node -e "setTimeout(() => {}, 20000)"' })
     const stop = new AbortController()
     const canceled = expect(migrate({ ...step, signal: stop.signal })).rejects.toThrow(Canceled)
     await expect.poll(() => existsSync(begun)).toBe(true)
