@@ -57,9 +57,9 @@ test('an invite that no mail brings is passed on by whoever may invite, until it
   const invited = await admin('POST', '/workspace/members', { email: 'ana@example.com', role: 'reviewer' })
   const path = `/workspace/members/${invited.data.id}`
   const { text } = (await admin('POST', `${path}/letter`)).data
-  expect(text).toMatch(/\/account\/password\/\w+\n\nThen sign in as ana@example\.com/)
+  expect(text).toMatch(/\/account\/password\/[\w-]+\n\nThen sign in as ana@example\.com/)
   // It opens an account: no table has it.
-  const secret = /password\/(\w+)/.exec(text)![1]!
+  const secret = /password\/([\w-]+)/.exec(text)![1]!
   expect(JSON.stringify(await house.db.selectFrom('answers').selectAll().execute())).not.toContain(secret)
   const reviewer = await member(workspaceId, 'reviewer', 'Rui')
   expect((await reviewer('POST', `${path}/letter`)).error?.code).toBe('forbidden')
