@@ -106,18 +106,19 @@ function identity(_, prompt) {
   ]
 }
 
-/** One task for each feature that the prompt lists. */
+/** One task for each feature that the prompt lists. Those that an interrupted turn has left keep their numbers. */
 function planPhase(_, prompt) {
   const [, list = ''] = /<features>\n([\s\S]*?)\n<\/features>/.exec(prompt) ?? []
-  const first = Number(/^id: (\d+)/m.exec(prompt)?.[1] ?? 1)
+  let next = Number(/^id: (\d+)/m.exec(prompt)?.[1] ?? 1)
+  const [, left = ''] = /left these task files: (.*)\. Review/.exec(prompt) ?? []
   const features = [...list.matchAll(/^- (\S+) — ([^—\n]+)/gm)].map(([, slug, name]) => ({
     slug,
     name: name.trim(),
   }))
   return [
-    ...features.flatMap(({ slug, name }, at) => {
-      const id = String(first + at).padStart(3, '0')
+    ...features.flatMap(({ slug, name }) => {
       const folder = `.vask/tasks/feature-${slug}`
+      const id = new RegExp(`${folder}/(\\d+)-`).exec(left)?.[1] ?? String(next++).padStart(3, '0')
       const head = [
         '| ID | Título | Área | Prioridade | Estimativa | Status | Depende de |',
         '|---|---|---|---|---|---|---|',

@@ -35,10 +35,23 @@ test('an agent that is left to itself takes a product from its premise to a serv
   expect(readdirSync(join(cwd, '.vask/specs'))).toHaveLength(3)
 
   const features = ids.map((id: string) => `- ${id} — A name — S — What it is`).join('\n')
-  tell(
-    `Prepare phase 1 · Book of the MVP\n\n<features>\n${features}\n</features>\n\n<task>\n---\nid: 007\n</task>`,
+  const plan = (first: string, left = '') =>
+    tell(
+      `Prepare phase 1 · Book of the MVP\n\n<features>\n${features}\n</features>\n\n${left}\n\n<task>\n---\nid: ${first}\n</task>`,
+    )
+  plan('007')
+  const task = `.vask/tasks/feature-${ids[1]}/008-build-it.md`
+  expect(read(task)).toMatch(/^---\nid: 008\ntitle: A name\n/)
+  rmSync(join(cwd, `.vask/tasks/feature-${ids[0]}`), { recursive: true })
+  plan(
+    '009',
+    `An earlier attempt was interrupted and left these task files: ${task}. Review and complete them, …`,
   )
-  expect(read(`.vask/tasks/feature-${ids[1]}/008-build-it.md`)).toMatch(/^---\nid: 008\ntitle: A name\n/)
+  const tasksOf = (id: string) => readdirSync(join(cwd, `.vask/tasks/feature-${id}`))
+  expect([ids[0], ids[1]].map(tasksOf)).toEqual([
+    ['009-build-it.md', 'README.md'],
+    ['008-build-it.md', 'README.md'],
+  ])
   expect(tell('Implement VASK task VASK-7 — A name (x.md)')).toMatch(/\nCOMMIT: feat\(book\): a name$/)
 
   const server = spawn(process.execPath, ['server.js'], { cwd, env: { PORT: '0' } })
