@@ -5,7 +5,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { programDoubles } from '../../../../test/doubles/programs'
 import { published } from '../../../deploy/publish/for-tests'
 import { clearSealed } from '../../../integrations'
-import { memory, release, testProduction } from '../for-tests'
+import { ADDRESS, memory, release, testProduction } from '../for-tests'
+import { readLive } from '../record/live'
 import { placeConfig } from '../record/load'
 import { dockerChecks } from './on-docker'
 
@@ -78,4 +79,22 @@ test('what a release onto a host needs is looked at, and told with the tool that
   Object.assign(t.r, { host: null })
   placeConfig(t.r)
   expect((await t.check()).image_signed_scanned).toMatch(/^no The Docker host isn’t set up.*\[docker\]$/)
+})
+
+test('a host that takes its time is asked until it tells what the live version has stored', async () => {
+  const t = await shop()
+  const path = t.programs.env.PATH
+  t.answersWith(
+    `for command; do :; done\ncase $command in *"docker ps -a"*) sleep 5;; esac\nexport PATH='${path}'\nexec sh -c "$command"`,
+  )
+  t.proxy.hosts.push({
+    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.5' },
+    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+  })
+  const container = `shop-v1|running|acme/shop:v1|${t.r.project.id}|production|v1|24000||\n`
+  for (let count = 0; count < 4; count++) t.programs.plan('docker ps', { stdout: container })
+  t.programs.plan('docker diff', { stdout: 'A /orders\n' })
+  // A screen looks meanwhile, and gives up soon.
+  void readLive(t.r)
+  expect((await t.check()).stored_data).toMatch(/^no v1 has stored \/orders in its container/)
 })

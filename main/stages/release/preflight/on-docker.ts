@@ -20,6 +20,7 @@ import { hostPortsCheck } from '../../../deploy/compose/host-ports'
 import { cloudflareReady, zoneInfo } from '../../../deploy/dns/records'
 import { imageToRun } from '../../../deploy/host/passed'
 import type { DeployPlan } from '../../../deploy/steps/records'
+import { passed } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
 import { hostnameOf, liveNow } from '../record/live'
 import type { LocalCheck, ProductionConfig } from '../records'
@@ -38,15 +39,17 @@ const ASK_MS = 20_000
 
 export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> {
   const live = await liveNow(r)
+  const { stored_data, served_throughout, address_free } = r.local
+  // Where that can't be told now, what was found last still holds.
+  const isKnown = live !== null || !passed(r).length
   const [image, cloudflare, route, rollback, stored, alone, free] = await Promise.all([
     imageCheck(r, env),
     cloudflareItem(hostnameOf(r)),
     proxyCheck(r, env),
     rollbackCheck(r, live, env),
-    // Where that can't be told now, what was found last still holds.
-    storedCheck(r, live).catch(() => r.local.stored_data),
-    aloneCheck(r, live).catch(() => r.local.served_throughout),
-    freeCheck(r, live).catch(() => r.local.address_free),
+    isKnown ? storedCheck(r, live).catch(() => stored_data) : stored_data,
+    isKnown ? aloneCheck(r, live).catch(() => served_throughout) : served_throughout,
+    freeCheck(r, live).catch(() => address_free),
   ])
   const services = servicesCheck(r)
   return {

@@ -13,8 +13,11 @@ import type { Live, Stage10Memory } from '../memory'
 import { troubleOf } from './on-host/health'
 import { versionOf } from './versions'
 
-/** Longer than a host and a proxy that are there ever need. */
+/** For a screen, which has to go on without them. */
 const ASK_MS = 4000
+
+/** For a release, whose checks hang on it: a busy host takes its time, and is no empty one. */
+const PATIENT_MS = 45_000
 
 /** Also on a computer where production isn't set up. */
 export const hostnameOf = ({ config, deployments, entries }: Stage10Memory): string | null =>
@@ -26,14 +29,14 @@ export const addressNow = (r: Stage10Memory): string | null =>
     .map(({ id }) => r.entries[id]?.config.hostname)
     .find(Boolean) ?? hostnameOf(r)
 
-/** By record: how often it was looked. */
-const looks = new WeakMap<Stage10Memory, number>()
+/** By record: how often it was looked, and which of these looks was the last to find something out. */
+const looks = new WeakMap<Stage10Memory, { begun: number; newest: number }>()
 
 const underWay = new WeakMap<Stage10Memory, Promise<Live | null>>()
 
 /** Null: they can't be asked, or nothing was ever released. Never throws. */
-export function readLive(r: Stage10Memory): Promise<Live | null> {
-  const reading = look(r).finally(() => {
+export function readLive(r: Stage10Memory, limitMs = ASK_MS): Promise<Live | null> {
+  const reading = look(r, limitMs).finally(() => {
     if (underWay.get(r) === reading) underWay.delete(r)
   })
   underWay.set(r, reading)
@@ -42,24 +45,27 @@ export function readLive(r: Stage10Memory): Promise<Live | null> {
 
 /** The same for whoever wants to know what is true now: the record has it too. Somebody may be looking already. */
 export async function liveNow(r: Stage10Memory): Promise<Live | null> {
-  const live = (await (underWay.get(r) ?? readLive(r))) ?? r.live
+  const live = (await underWay.get(r)) ?? (await readLive(r, PATIENT_MS)) ?? r.live
   r.live = live
   return live
 }
 
-async function look(r: Stage10Memory): Promise<Live | null> {
+async function look(r: Stage10Memory, limitMs: number): Promise<Live | null> {
   const route = (passed(r)[0] ?? r.deployments[0])?.route
   const hostname = addressNow(r)
   if (!route || !hostname || route === 'github_actions') return null
-  const turn = (looks.get(r) ?? 0) + 1
-  looks.set(r, turn)
-  const signal = within(ASK_MS)
+  const all = looks.get(r) ?? { begun: 0, newest: 0 }
+  looks.set(r, all)
+  const turn = ++all.begun
+  const signal = within(limitMs)
   const found = await (route === 'vercel'
     ? liveOnVercel(r, hostname, signal)
-    : liveOnHost(r, hostname, signal)
+    : liveOnHost(r, hostname, signal, limitMs)
   ).catch(() => null)
-  // The address may have been moved since: who has looked later knows better.
-  return looks.get(r) === turn ? found : r.live
+  // The address may have been moved since: who has looked later, and seen something, knows better.
+  if (all.newest > turn) return r.live
+  if (found) all.newest = turn
+  return found
 }
 
 export async function contextFor(
@@ -75,6 +81,7 @@ async function liveOnHost(
   r: Stage10Memory,
   hostname: string,
   signal: AbortSignal,
+  timeoutMs: number,
 ): Promise<Stage10Memory['live']> {
   const login = await readProxyLogin()
   if (!login || !r.host) return null
@@ -102,7 +109,7 @@ async function liveOnHost(
   }
   // The host may have been changed since, and the one before goes on answering.
   const probe = await probeThroughProxy(new URL(login.url).hostname, hostname, {
-    ...{ tls: Boolean(target.certificate_id), timeoutMs: ASK_MS, signal },
+    ...{ tls: Boolean(target.certificate_id), timeoutMs, signal },
   })
   if (probe.kind !== 'reached') return nothing
   const plan = plans.find(({ forwardHost, hostPort }) => forwardHost === at && hostPort === port)

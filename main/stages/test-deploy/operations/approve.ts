@@ -11,7 +11,7 @@ import { runsOf } from '../../common/store'
 import { startStage } from '../../starters'
 import { no, refuse } from '../drive/refuse'
 import type { Stage08Memory } from '../memory'
-import { readLive } from '../record/live'
+import { PATIENT_MS, readLive } from '../record/live'
 import { gateReasons } from '../record/standing'
 import { store } from '../store'
 import type { Answer } from './control'
@@ -23,7 +23,7 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
       const refused = refuse(r, 'approve')
       if (refused) return refused
       if (isStageDone(r.stage)) return no('The stage is already approved.')
-      r.live = await readLive(r)
+      r.live = await readLive(r, PATIENT_MS)
       const reasons = gateReasons(r)
       if (reasons.length) {
         store.emit(r)

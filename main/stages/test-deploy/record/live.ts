@@ -13,15 +13,18 @@ import type { Stage08Memory } from '../memory'
 import { planOf } from './fold'
 import { versionOf } from './versions'
 
-/** Longer than a host and a proxy that are there ever need. */
+/** For a screen, which has to go on without them. */
 const ASK_MS = 4000
 
+/** For a decision that hangs on it: a busy host takes its time. */
+export const PATIENT_MS = 20_000
+
 /** Null: they can't be asked, or nothing has been deployed yet. Never throws. */
-export async function readLive(r: Stage08Memory): Promise<Stage08Memory['live']> {
+export async function readLive(r: Stage08Memory, limitMs = ASK_MS): Promise<Stage08Memory['live']> {
   const [newest] = r.deployments
   const route = (passed(r)[0] ?? newest)?.route
   if (!newest || !r.setup?.hostname || route === 'github_actions') return null
-  const signal = within(ASK_MS)
+  const signal = within(limitMs)
   return (route === 'vercel' ? liveOnVercel(r, signal) : liveOnHost(r, signal)).catch(() => null)
 }
 
