@@ -25,13 +25,16 @@ export const DECISIONS: readonly RegExp[] = [
   /^Set up (the environment|production)$/,
 ]
 
+/** Possible at any time: whoever can't approve the result would go round in circles with it. */
+const REPEAT = /^Re-run validation$/
+
 /** What an automatic gate begins, too. */
 export const BEGINNINGS: readonly RegExp[] = [
   /^Generate (features|directions|screen flow)$/,
   /^Plan phases$/,
   /^Start (implementation|phase \d+)$/,
   /^Run (checks|the checks again|validation)$/,
-  /^Re-run validation$/,
+  REPEAT,
   /^Deploy to test$/,
   // Troubles
   /^(Resume|Resume deployment|Continue|Retry|Try again|Retry from (failed step|step \d+ .*))$/,
@@ -125,7 +128,7 @@ async function step(
   for (const name of offers) {
     const button = scope
       .getByRole('button', { name })
-      .and(name === ANYTHING ? standsOut : leads)
+      .and(name === ANYTHING || name === REPEAT ? standsOut : leads)
       .first()
     if (!(await button.isVisible())) continue
     const said = await button.innerText()
