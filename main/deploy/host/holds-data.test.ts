@@ -59,4 +59,10 @@ echo ${mount}
   expect(await holdsData(context, 'shop')).toBeNull()
   hostSays(false, '/data')
   expect(await holdsData(context, 'shop')).toBeNull()
+  const away = 'echo "Cannot connect to the Docker daemon at unix:///var/run/docker.sock." >&2; exit 1'
+  writeFileSync(sshCommand, `#!/bin/sh\n${away}\n`)
+  await expect(holdsData(context, 'shop')).rejects.toThrow('Cannot connect to the Docker daemon')
+  const inspected = `case "$*" in *'docker top'*) ${away};; esac; echo false; echo /data`
+  writeFileSync(sshCommand, `#!/bin/sh\n${inspected}\n`)
+  await expect(holdsData(context, 'shop')).rejects.toThrow('Cannot connect to the Docker daemon')
 })

@@ -2,6 +2,8 @@
 // that: a second one doesn't start, or ruins the files. Whether there is one isn't guessed from the image, but seen at what runs.
 
 import { shellQuoted } from '../../core/process'
+import { StepError } from '../steps/errors'
+import { tail } from '../steps/text'
 import { onHost } from './on-host'
 import { isStoredAt } from './stored-paths'
 
@@ -22,19 +24,29 @@ echo '#'
 ${sample}`
 }
 
-/** Answers what has the stored data for itself: "postgres", "a lock on it". Null: nothing, or nobody can tell. */
+/**
+ * Answers what has the stored data for itself: "postgres", "a lock on it". Null: nothing, or nobody can tell. Throws while Docker doesn't
+ * respond: a moment later it may start a second database.
+ */
 export async function holdsData(
   context: Parameters<typeof onHost>[0],
   container: string,
 ): Promise<string | null> {
   const mounts = `docker inspect --format '{{println .State.Restarting}}{{range .Mounts}}{{if .RW}}{{println .Destination}}{{end}}{{end}}' ${shellQuoted(container)}`
-  const { stdout } = await onHost(context, mounts, { echo: false })
+  const { stdout } = await askDocker(context, mounts)
   const stored = stdout.split('\n').filter(isStoredAt)
   if (!stored.length) return null
   // Between two starts nothing of it is to be seen, and its database would come to the data again and again.
   if (stdout.startsWith('true')) return 'nobody can tell while it keeps restarting'
-  const { code, stdout: seen } = await onHost(context, look(container), { echo: false })
+  const { code, stdout: seen } = await askDocker(context, look(container))
   return code === 0 ? holderIn(seen, stored) : null
+}
+
+async function askDocker(context: Parameters<typeof onHost>[0], command: string) {
+  const answer = await onHost(context, command, { echo: false })
+  if (answer.code !== 0 && /cannot connect to the docker daemon/i.test(answer.stderr))
+    throw new StepError(`Docker can’t tell what works on the stored data: ${tail(answer.stderr, 1)}`)
+  return answer
 }
 
 export function holderIn(seen: string, stored: readonly string[]): string | null {

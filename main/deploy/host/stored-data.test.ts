@@ -43,3 +43,27 @@ test('production keeps its data when the test environment has given up the compo
   hostWith('#', live, container('test', step.plan.version, '2026-01-02', {}))
   expect((await storedData(step)).args).toEqual(["-v 'pictures:/uploads'"])
 })
+
+test('a Docker that can’t tell what production has stored starts no version without it', async () => {
+  const step = await version('v2', { environment: 'production', liveVersion: 'v1' })
+  const folder = mkdtempSync(join(tmpdir(), 'stored-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const answersWith = (docker: string) =>
+    writeFileSync(join(folder, 'docker'), `#!/bin/sh\n${docker}\n`, { mode: 0o755 })
+  const sshCommand = join(folder, 'ssh')
+  const onIt = `#!/bin/sh\nfor command; do :; done\nPATH=${folder}:$PATH exec sh -c "$command"\n`
+  writeFileSync(sshCommand, onIt, { mode: 0o755 })
+  setConfig({ ...config(), sshCommand })
+
+  const away = 'echo "Cannot connect to the Docker daemon" >&2; exit 1'
+  answersWith(away)
+  await expect(storedData(step)).rejects.toThrow('Cannot connect to the Docker daemon')
+  answersWith(`case "$1" in ps) echo 1a2b;; *) ${away};; esac`)
+  await expect(storedData(step)).rejects.toThrow('Cannot connect to the Docker daemon')
+  // One that was removed in between is no reason to stop.
+  const live = container('production', 'v1', '2026-01-01', { '/uploads': 'pictures' })
+  answersWith(`case "$1" in ps) echo 1a2b 3c4d;; inspect) echo '${live}'; exit 1;; *) exit 1;; esac`)
+  expect((await storedData(step)).args).toEqual(["-v 'pictures:/uploads'"])
+  answersWith('[ "$1" = ps ]')
+  expect((await storedData(step)).args).toEqual([])
+})

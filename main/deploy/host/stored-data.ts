@@ -1,8 +1,10 @@
 // What a product stores on disk outlives its versions: it lies in volumes of the project, which each new version gets.
 
 import { shellQuoted } from '../../core/process'
+import { StepError } from '../steps/errors'
 import { stackName } from '../steps/names'
 import type { StepContext } from '../steps/records'
+import { tail } from '../steps/text'
 import { onHost } from './on-host'
 import { imageToRun } from './passed'
 import { isStoredAt, storedIn, volumeKey } from './stored-paths'
@@ -59,9 +61,14 @@ export async function storedData(context: StepContext): Promise<StoredData> {
   const { project, environment, plan, liveVersion } = context
   const script = `${declaredVolumes(imageToRun(context))}
 echo '#'
-all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)})
-[ -z "$all" ] || docker inspect --format ${shellQuoted(NEIGHBOUR)} $all`
-  const { stdout } = await onHost(context, script, { echo: false })
+all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)}) || exit 1
+[ -z "$all" ] || docker inspect --format ${shellQuoted(NEIGHBOUR)} $all | grep .`
+  const { code, stdout, stderr } = await onHost(context, script, { echo: false })
+  // Taken for a host without any data, it would get a version that starts without its customers'.
+  if (code !== 0) {
+    const why = tail(stderr, 1) || `exit ${code}`
+    throw new StepError(`${plan.host} can’t tell what earlier versions have stored: ${why}`)
+  }
   const at = stdout.indexOf('#\n')
   const declared = storedIn(stdout.slice(0, at))
   const all = stdout
