@@ -9,6 +9,7 @@ import { ADDRESS, memory, release, testProduction } from '../for-tests'
 import { readLive } from '../record/live'
 import { placeConfig } from '../record/load'
 import { dockerChecks } from './on-docker'
+import { readPreflight } from './read'
 
 /** Its host's commands are run right here, with a stand-in for Docker. */
 async function shop() {
@@ -97,4 +98,21 @@ test('a host that takes its time is asked until it tells what the live version h
   // A screen looks meanwhile, and gives up soon.
   void readLive(t.r)
   expect((await t.check()).stored_data).toMatch(/^no v1 has stored \/orders in its container/)
+})
+
+test('a look that a way back has overtaken doesn’t tell of the version before it', async () => {
+  const t = await shop()
+  t.answersWith(`for command; do :; done\nexport PATH='${t.programs.env.PATH}'\nexec sh -c "$command"`)
+  t.proxy.hosts.push({
+    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.5' },
+    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+  })
+  const container = `shop-v1|running|acme/shop:v1|${t.r.project.id}|production|v1|24000||\n`
+  for (let count = 0; count < 2; count++) t.programs.plan('docker ps', { stdout: container })
+  expect(await readLive(t.r)).toMatchObject({ version: 'v1' })
+  const [look, reading] = [readLive(t.r), readPreflight(t.r)]
+  t.r.deployments = [release('v0', { rollbackTargetDeploymentId: 'dep_v0' }), ...t.r.deployments]
+  expect(await look).toBeNull()
+  expect(readPreflight(t.r)).not.toBe(reading)
+  await readPreflight(t.r)
 })

@@ -10,6 +10,7 @@ import { stageRoute } from '../../common/deploying/deployments'
 import { projectFile } from '../../common/project-file'
 import { isObject } from '../../common/text'
 import type { Stage10Memory } from '../memory'
+import { lastChange } from '../record/live'
 import type { LocalCheck } from '../records'
 import { type Checks, dockerChecks } from './on-docker'
 import { actionsChecks, vercelChecks } from './on-services'
@@ -29,7 +30,10 @@ const testingOf = ({ project }: Stage10Memory) => stageOfKind(project.stages, 't
 
 /** What this computer finds out depends on it. */
 const aboutOf = (r: Stage10Memory): string =>
-  JSON.stringify([stageRoute(r), r.config, r.image, r.host, r.upstream?.status, testingOf(r)?.stale])
+  JSON.stringify([
+    ...[stageRoute(r), r.config, r.image, r.host, r.upstream?.status, testingOf(r)?.stale],
+    lastChange(r),
+  ])
 
 /** Shared by all who ask meanwhile. Never throws. */
 export function readPreflight(r: Stage10Memory): Promise<void> {

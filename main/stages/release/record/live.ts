@@ -50,6 +50,10 @@ export async function liveNow(r: Stage10Memory): Promise<Live | null> {
   return live
 }
 
+/** A release or a way back that began or ended during a look: what was seen may be older. */
+export const lastChange = ({ deployments: [newest] }: Pick<Stage10Memory, 'deployments'>): string =>
+  newest ? `${newest.id} ${newest.result}` : ''
+
 async function look(r: Stage10Memory, limitMs: number): Promise<Live | null> {
   const route = (passed(r)[0] ?? r.deployments[0])?.route
   const hostname = addressNow(r)
@@ -57,13 +61,14 @@ async function look(r: Stage10Memory, limitMs: number): Promise<Live | null> {
   const all = looks.get(r) ?? { begun: 0, newest: 0 }
   looks.set(r, all)
   const turn = ++all.begun
+  const before = lastChange(r)
   const signal = within(limitMs)
   const found = await (route === 'vercel'
     ? liveOnVercel(r, hostname, signal)
     : liveOnHost(r, hostname, signal, limitMs)
   ).catch(() => null)
   // The address may have been moved since: who has looked later, and seen something, knows better.
-  if (all.newest > turn) return r.live
+  if (all.newest > turn || lastChange(r) !== before) return r.live
   if (found) all.newest = turn
   return found
 }
