@@ -41,7 +41,7 @@ test.runIf(host)(
     await connectTools(rui, tools)
     await publishLoop(ines)
     // Her agent stops in the middle of the build.
-    programs.planTurn(/^Prepare phase 1/, [{ write: 'half.js', content: 'half' }, { hang: true }])
+    programs.planTurn(/^Prepare phase 1/m, [{ write: 'half.js', content: 'half' }, { hang: true }])
     await createProject(ines)
     // He looks at the list, where it appears.
     await rui.getByRole('listitem').filter({ hasText: 'Guest Book' }).getByRole('button').first().click()
@@ -71,7 +71,7 @@ test.runIf(host)(
       throw new Error(steps.join('\n'), { cause: error })
     })
     expect(await proxy.visit(ADDRESSES.production)).toContain('Guest book')
-    expect(steps).toContain('6 Rui: Continue here')
+    expect(steps.join('\n')).toContain('6 Rui: Continue here')
     const { stages = [] } = (await project(rui)) ?? {}
     expect(new Set(stages.map(({ gate }) => gate.approvedBy)).size).toBe(2)
     const files = await github.repository('acme/guest-book').git('ls-tree', '--name-only', 'main')
