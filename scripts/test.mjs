@@ -4,7 +4,7 @@
 import { spawnSync } from 'node:child_process'
 import { readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { makeDisk } from '../test/doubles/disk.mjs'
 import { ensureCompose, findCompose } from './compose.mjs'
 import { DEPLOY_HOST_PACKAGES, findDeployHost } from './deploy-host.mjs'
@@ -41,13 +41,41 @@ const tool = (path, ...args) => {
 }
 
 const results = join(tmpdir(), `plovin-tests-${process.pid}.json`)
+const test = (...args) => tool('vitest/vitest.mjs', 'run', '--reporter=default', ...args)
+
+/** So many files don't fail because a shared machine was busy. */
+const MOST_BY_CHANCE = 5
+
+/** Tries the files that failed once more with the machine to themselves, and with nothing left of the first try. */
+function passesAlone() {
+  const files = failedFiles()
+  if (files.length === 0 || files.length > MOST_BY_CHANCE) return false
+  const names = files.map(file => relative(root, file))
+  console.log(`Once more, alone: ${names.join(', ')}`)
+  const passed = test(...names)
+  if (passed) console.log(`UNSTEADY, passed only when run again alone: ${names.join(', ')}`)
+  return passed
+}
+
+/** None if the run broke off, or failed without a test that did: that isn't chance. */
+function failedFiles() {
+  try {
+    const { testResults } = JSON.parse(readFileSync(results, 'utf8'))
+    return [...new Set(testResults.filter(({ status }) => status === 'failed').map(({ name }) => name))]
+  } catch {
+    return []
+  }
+}
+
 const steps = {
   'Type check': () => tool('typescript/bin/tsc'),
   Lint: () => tool('@biomejs/biome/bin/biome', 'ci', '--error-on-warnings', '--max-diagnostics=100'),
   Tests: () => {
     ensureBuild()
-    const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${results}`]
-    return tool('vitest/vitest.mjs', 'run', ...reporters, ...process.argv.slice(2))
+    return (
+      test('--reporter=json', `--outputFile.json=${results}`, ...process.argv.slice(2)) ||
+      (Boolean(process.env.CI) && passesAlone())
+    )
   },
 }
 

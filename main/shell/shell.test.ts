@@ -1,6 +1,16 @@
 // The whole shell against the installed browser, without a screen. Playwright stands in for the person at the window.
 
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -392,7 +402,8 @@ describe('the application', () => {
   }
 
   test('keeps a window whose closing was refused, and its storage, over a crash and a restart', async () => {
-    const { shell, window, events, page } = await start('life')
+    const data = `life-${randomUUID()}` // a try that failed may still hold its own
+    const { shell, window, events, page } = await start(data)
     const asked: string[] = []
     const ended: string[] = []
     let keep = true
@@ -420,13 +431,20 @@ describe('the application', () => {
     window.holdsClose(false)
     await closeByPerson(page)
     await soon(() => expect(asked).toHaveLength(2))
-    const again = await personAt(window, 'life')
+    const again = await personAt(window, data)
     expect(await again.evaluate(() => location.hash)).toBe('#/stage/7')
 
+    // The browser writes down what pages keep some seconds later. Other tests may have made this one wait, or not.
+    const storage = join(folder, data, 'browser', 'Default', 'Local Storage', 'leveldb')
+    await soon(() =>
+      expect(readdirSync(storage).some(name => readFileSync(join(storage, name)).includes('kept'))).toBe(
+        true,
+      ),
+    )
     const [browser] = await shell.system.processes()
     process.kill(browser?.pid ?? 0, 'SIGKILL')
     await soon(() => expect(events.some(({ type }) => type === 'gone')).toBe(true))
-    const third = await personAt(window, 'life')
+    const third = await personAt(window, data)
     expect(await third.evaluate(() => location.hash + localStorage.getItem('kept'))).toBe('#/stage/7yes')
     expect([asked.length, ended]).toEqual([2, []])
 
