@@ -45,21 +45,35 @@ test('a stage goes back to before a secret on its own line, and keeps what the b
   })
 })
 
-test('what everybody can read on another branch may be pushed with this one, as after a merge that was taken back', async () => {
-  const [open, secret] = ['pw-0123456789', 'sk-live-0123456789']
-  onPushing(async () => [open, secret].map(value => ({ name: 'KEY', value })))
+test.each(['compose.yaml', 'my compose.yaml', 'configuração.yaml'])(
+  'what everybody can read on another branch may be pushed with this one, as after a merge that was taken back: %s',
+  async file => {
+    const [open, secret] = ['pw-0123456789', 'sk-live-0123456789']
+    onPushing(async () => [open, secret].map(value => ({ name: 'KEY', value })))
+    onTestFinished(() => onPushing(async () => []))
+    const shop = gitProject()
+    await hold(shop.stage(7), {}, async tree => {
+      shop.commit('pay.js', secret)
+      shop.git('switch', '--quiet', 'main')
+      shop.commit(file, open)
+      shop.git('push', '--quiet', 'origin', 'main')
+      shop.git('switch', '--quiet', tree.branch)
+      shop.git('merge', '--quiet', '--no-edit', 'main')
+      expect(await tree.takeBackSecrets()).toMatchObject({ files: [file, 'pay.js'] })
+      shop.commit('pay.js', 'process.env.KEY')
+      expect(await tree.takeBackSecrets()).toBeNull()
+    })
+  },
+)
+
+test('a secret is found in a line that begins like the name of a file, and said to be where it is', async () => {
+  const secret = 'sk-live-0123456789'
+  onPushing(async () => [{ name: 'KEY', value: secret }])
   onTestFinished(() => onPushing(async () => []))
   const shop = gitProject()
-  await hold(shop.stage(7), {}, async tree => {
-    shop.commit('pay.js', secret)
-    shop.git('switch', '--quiet', 'main')
-    shop.commit('compose.yaml', open)
-    shop.git('push', '--quiet', 'origin', 'main')
-    shop.git('switch', '--quiet', tree.branch)
-    shop.git('merge', '--quiet', '--no-edit', 'main')
-    expect(await tree.takeBackSecrets()).toMatchObject({ files: ['compose.yaml', 'pay.js'] })
-    shop.commit('pay.js', 'process.env.KEY')
-    expect(await tree.takeBackSecrets()).toBeNull()
+  shop.commit('notes.txt', `++ ${secret}\n`)
+  expect(await lockedGit(shop.checkout, handle => heldBack(handle, 'main'))).toMatchObject({
+    what: 'notes.txt has the value of KEY',
   })
 })
 

@@ -37,16 +37,21 @@ export async function heldBack(
   const own = [revision, '--not', '--remotes=origin', ...(other ? [other] : []), '--']
   const found: (Secret & { commit: string; path: string })[] = []
   let [commit, path] = ['', '']
+  let isHead = false
   const read = (line: string) => {
     if (COMMIT.test(line)) [commit, path] = [line, '']
-    else if (line.startsWith('+++ ')) path = line.replace(/^\+{3} (?:b\/)?/, '')
+    else if (/^(?:diff |@@)/.test(line)) isHead = line.startsWith('diff ')
+    // A line of a file may begin like this, too. Git ends a name that has blanks with a tab.
+    else if (isHead && line.startsWith('+++ ')) path = line.replace(/^\+{3} (?:b\/)?|\t$/g, '')
     else if (/^[+ ]/.test(line))
       for (const secret of secrets) if (line.includes(secret.value)) found.push({ ...secret, commit, path })
   }
   // The text of a commit is indented, so that it is no mark of anything.
   const all = ['--reverse', '--format=%H%n%w(0,1,1)%B', '--patch', '--cc', '--unified=0']
   const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames']
-  await must(handle, ['log', ...all, ...plain, ...own], { onLine: read, timeoutMs: WORK_TREE_TIMEOUT_MS })
+  // Names with accents, too, are what is looked for on other branches.
+  const log = ['-c', 'core.quotePath=false', 'log']
+  await must(handle, [...log, ...all, ...plain, ...own], { onLine: read, timeoutMs: WORK_TREE_TIMEOUT_MS })
   if (!found.length) return null
   const edge = await must(handle, ['rev-list', '--boundary', ...own])
   const theirs = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
