@@ -70,8 +70,9 @@ export async function leaksIn(
   // An earlier turn's, which the application's end has cut off.
   const taken = merges ? null : await tree.takeBackSecrets()
   const from = taken?.before ?? since
-  // What was taken back may have had a merge of the base branch above it.
-  const known = [...(from ? [from] : []), ...(merges ? ['MERGE_HEAD'] : []), `refs/heads/${tree.base}`]
+  // What was taken back may have had a merge above it: of the base branch, or of what others have pushed to this one.
+  const merged = [`refs/heads/${tree.base}`, `refs/remotes/origin/${tree.branch}`]
+  const known = [...(from ? [from] : []), ...(merges ? ['MERGE_HEAD'] : []), ...merged]
   const leaks: Leak[] = []
   for (const path of new Set([...(paths ?? (await tree.changed(from))), ...(taken?.files ?? [])])) {
     // These stay out of every commit.

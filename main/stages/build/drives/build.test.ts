@@ -446,11 +446,20 @@ test('what an agent had committed when the application ended isn’t pushed with
   t.checkout.git('update-ref', 'refs/remotes/origin/main', 'main')
   t.checkout.git('switch', '--quiet', row.branch!)
   t.checkout.git('merge', '--quiet', '--no-edit', 'main')
+  // The same on the phase's own branch.
+  const theirs = `refs/remotes/origin/${row.branch}`
+  t.checkout.git('fetch', '--quiet', t.remote.path, `+refs/heads/${row.branch}:${theirs}`)
+  t.checkout.git('switch', '--quiet', '--detach', theirs)
+  t.checkout.commit('queue.yaml', `password: ${password}\n`)
+  t.checkout.git('push', '--quiet', t.remote.path, `HEAD:refs/heads/${row.branch}`)
+  t.checkout.git('update-ref', theirs, 'HEAD')
+  t.checkout.git('switch', '--quiet', row.branch!)
+  t.checkout.git('merge', '--quiet', '--no-edit', theirs)
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { write: 'cart.js', content: 'cart()\n' },
     { say: 'COMMIT: feat: cart' },
   ])
-  t.planTurn(/^Your work can’t be committed like this/m, [
+  t.planTurn(/^Your work can’t be committed like this(?![\s\S]*yaml)/m, [
     { write: 'pay.js', content: 'pay(process.env.STRIPE_KEY)\n' },
     { say: 'COMMIT: feat: pay' },
   ])
