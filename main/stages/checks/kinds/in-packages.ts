@@ -1,12 +1,14 @@
 // A repository may have several packages, each with tools of its own. A check runs at the root, and then in each package that it
 // hasn't covered from there: what nothing has looked at isn't green.
 
+import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { plural } from '../../common/text'
 import { REPORTS_DIR } from '../outcome'
 import type { CheckContext, CheckOutcome, CheckStat, Verdict } from '../records'
 import { repoEnv } from '../repository/commands'
+import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { lacksPackages } from './lacks-packages'
 import type { Language } from './languages'
@@ -78,22 +80,37 @@ interface Called {
 }
 
 /** Whether a script that has run has called it: a check may have had a tool of the package run in the script's place. */
-const hasCalled = (
-  name: string,
-  part: RepoFacts,
-  { done, script }: Called,
-  packages: readonly RepoFacts[],
-): boolean =>
+const hasCalled = (name: string, part: RepoFacts, { done, script }: Called, root: string): boolean =>
   done.some(({ dir, outcome, covers }) => {
     const ran = outcome.config.settings.find(({ label }) => label === 'Script')?.value
     if (ran === undefined) return false
-    const goesTo = (each: RepoFacts) => runsIn(each, ran, '')
-    // Where it names none of Python's packages, their tools find all below. Modules of Go end where another one begins.
-    const findsAll = () => !name.startsWith('go ') && !packages.some(each => each.python && goesTo(each))
-    const isReached = () => goesTo(part) || findsAll()
-    if (ran.includes(name) && (dir === part.dir || (!dir && isReached()))) return true
+    // Python's tools find all below. Modules of Go end where another one begins.
+    const finds = () =>
+      !name.startsWith('go ') && placesOf(name, ran, root).some(place => isBelow(part.dir, { dir: place }))
+    if (ran.includes(name) && (dir === part.dir || (!dir && (runsIn(part, ran, '') || finds())))) return true
     return covers(part) && part.node?.scripts[script]?.includes(name)
   })
+
+/** Where the root's script has a tool look: in "api" for "cd api && pytest" and for "pytest api", everywhere ("") for "pytest". */
+function placesOf(name: string, script: string, root: string): string[] {
+  const places: string[] = []
+  let folder = ''
+  for (const [, command = '', end = ''] of script.matchAll(/([^&|;()]+)([&|;()]*)/g)) {
+    const named = command
+      .split(/[\s'"]+/)
+      .filter(Boolean)
+      .map(word => posix.join(folder, word).replace(/^\.?\/?$|\/$/, ''))
+      .filter(path => path.endsWith('.py') || isFolder(join(root, path)))
+    if (/^\s*cd\s/.test(command)) folder = named[0] ?? folder
+    else if (command.includes(name)) places.push(...(named.length ? named : [folder]))
+    // What stands in brackets goes nowhere for what follows.
+    if (end.includes(')')) folder = ''
+  }
+  return places
+}
+
+/** Any word of a script may come here, however long. */
+const isFolder = (path: string) => existsSync(`${path}/.`)
 
 /** Once in each package that this language has, but for those that it has covered from above. */
 export async function inLanguage(
@@ -105,7 +122,7 @@ export async function inLanguage(
   const looks: (Look & { dir: string })[] = []
   for (const part of [repo, ...repo.packages]) {
     if (signal.aborted || looks.some(({ covers }) => covers(part))) continue
-    if (hasCalled(name, part, called, repo.packages)) continue
+    if (hasCalled(name, part, called, repo.root)) continue
     const own = await within(context, part)
     if (!(await has(own))) continue
     if (part.dir) log(`In ${part.dir}:`)

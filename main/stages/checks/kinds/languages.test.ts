@@ -111,6 +111,30 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'worker/.venv/bin/pytest': [PYTEST, 1] },
     { found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
   ],
+  ...['cd backend && pytest', 'pytest backend'].map(
+    (test): [string, CheckDefinition, object, Record<string, [string, number]>, object] => [
+      `pytest in a package beside the folder that a script has it look at: ${test}`,
+      unitTests,
+      {
+        'package.json': JSON.stringify({ scripts: { test } }),
+        'backend/tests/test_shop.py': '',
+        ...below('worker', PYTHON),
+      },
+      { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'worker/.venv/bin/pytest': [PYTEST, 1] },
+      { found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
+    ],
+  ),
+  [
+    'pytest once where a script calls it above a package',
+    unitTests,
+    {
+      'package.json': '{ "scripts": { "test": "cd api && pytest" } }',
+      ...below('api', PYTHON),
+      ...below('api/pay', PYTHON),
+    },
+    { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'api/pay/.venv/bin/pytest': [PYTEST, 1] },
+    { status: 'passed', found: [] },
+  ],
   [
     'pytest once where a script calls it for all packages',
     unitTests,
