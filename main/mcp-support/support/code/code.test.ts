@@ -122,6 +122,12 @@ test.each([
     '@@ -4,3 +4,3 @@ parameters:\n   required: true\n-  value: [redacted]\n+  value: [redacted]\n - name: PORT\n   value: 80',
   ],
   [
+    'a.yaml',
+    '@@ -4,5 +4,5 @@ app:\n     - one\n-    - cat\n+    - dog\n   ports:\n     - 80',
+    '@@ -4,5 +4,5 @@ app:\n     [redacted]\n-    [redacted]\n+    [redacted]\n   ports:\n     - 80',
+  ],
+  ['Dockerfile', '@@ -1,2 +1,2 @@\n RUN npm ci\n-USER node', '@@ -1,2 +1,2 @@\n RUN npm ci\n-USER node'],
+  [
     'Info.plist',
     '<key>API_KEY</key>\n<string>cat</string>\n<key>PORT</key>\n<string>80</string>',
     '<key>API_KEY</key>\n<string>[redacted]\n<key>PORT</key>\n<string>80</string>',

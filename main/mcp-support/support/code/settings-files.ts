@@ -27,10 +27,12 @@ const BELOW = /^(?:[|>][-+\d]{0,2})?\s*$/
 
 /** `text`: of a file, of a patch, or one line of it. */
 export function hideSettings(path: string, text: string): string {
-  if (!SETTINGS.test(segmentsOf(path).at(-1) ?? '')) return text
+  const file = segmentsOf(path).at(-1) ?? ''
+  if (!SETTINGS.test(file)) return text
   let within: { indent: number; all: boolean } | null = null
   // Of a single line, nobody knows what it is the value of.
   let isSecrets = !text.includes('\n')
+  let isUnnamed = false
   return text
     .split('\n')
     .map(line => {
@@ -39,6 +41,10 @@ export function hideSettings(path: string, text: string): string {
       if (within && indent >= 0 && indent <= within.indent) within = null
       if (within && indent >= 0 && (within.all || !/[:={]/.test(line)))
         return `${line.slice(0, indent)}${MARK}`
+      // A patch may begin in the middle of a list, whose name stands above. A Dockerfile has none.
+      if (line.startsWith('@@ ')) isUnnamed = !/^dockerfile/i.test(file)
+      else if (/[:={<]/.test(line)) isUnnamed = false
+      else if (isUnnamed && /\w/.test(line)) return `${line.slice(0, indent)}${MARK}`
       const names = Array.from(line.matchAll(NAME), ([, name = '']) => name)
       if (names.length) isSecrets = names.some(name => SECRET.test(name))
       // Nor of the first lines that a patch shows of a place.
