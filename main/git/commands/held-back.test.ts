@@ -77,6 +77,18 @@ test('a secret is found in a line that begins like the name of a file, and said 
   })
 })
 
+test('a secret is found in a file whose differences git isn’t to show', async () => {
+  const secret = 'sk-live-0123456789'
+  onPushing(async () => [{ name: 'KEY', value: secret }])
+  onTestFinished(() => onPushing(async () => []))
+  const shop = gitProject()
+  shop.commit('.gitattributes', 'dist/** -diff\n')
+  shop.commit('dist/app.js', `pay("${secret}")\n`)
+  expect(await lockedGit(shop.checkout, handle => heldBack(handle, 'main'))).toMatchObject({
+    what: 'dist/app.js has the value of KEY',
+  })
+})
+
 test('what the base branch has itself keeps no other work from being merged', async () => {
   const [ofUser, ofAgent] = ['pw-0123456789', 'sk-live-0123456789']
   onPushing(async () => [ofUser, ofAgent].map(value => ({ name: 'KEY', value })))

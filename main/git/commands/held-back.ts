@@ -46,8 +46,8 @@ export async function heldBack(
     else if (/^[+ ]/.test(line))
       for (const secret of secrets) if (line.includes(secret.value)) found.push({ ...secret, commit, path })
   }
-  // The text of a commit is indented, so that it is no mark of anything.
-  const all = ['--reverse', '--format=%H%n%w(0,1,1)%B', '--patch', '--cc', '--unified=0']
+  // The text of a commit is indented, so that it is no mark of anything. Bundles are often said to have no differences worth showing.
+  const all = ['--reverse', '--format=%H%n%w(0,1,1)%B', '--patch', '--cc', '--unified=0', '--text']
   const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames']
   // Names with accents, too, are what is looked for on other branches.
   const log = ['-c', 'core.quotePath=false', 'log']
