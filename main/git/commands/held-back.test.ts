@@ -66,12 +66,15 @@ test.each(['compose.yaml', 'my compose.yaml', 'configuração.yaml'])(
   },
 )
 
-test('a secret is found in a line that begins like the name of a file, and said to be where it is', async () => {
+test.each([
+  ['a line that begins like the name of a file', '++ %'],
+  ['a file whose lines end as on old computers', 'one\r%\rtwo'],
+])('a secret is found in %s, and said to be where it is', async (_, text) => {
   const secret = 'sk-live-0123456789'
   onPushing(async () => [{ name: 'KEY', value: secret }])
   onTestFinished(() => onPushing(async () => []))
   const shop = gitProject()
-  shop.commit('notes.txt', `++ ${secret}\n`)
+  shop.commit('notes.txt', `${text.replace('%', secret)}\n`)
   expect(await lockedGit(shop.checkout, handle => heldBack(handle, 'main'))).toMatchObject({
     what: 'notes.txt has the value of KEY',
   })

@@ -37,14 +37,19 @@ export async function heldBack(
   const own = [revision, '--not', '--remotes=origin', ...(other ? [other] : []), '--']
   const found: (Secret & { commit: string; path: string })[] = []
   let [commit, path] = ['', '']
-  let isHead = false
+  let [isHead, isGone] = [false, false]
+  const readText = (line: string) => {
+    // What follows a mere carriage return comes as a line without a mark, and belongs to the one before.
+    if (/^[-+ ]/.test(line)) isGone = line.startsWith('-')
+    if (isGone) return
+    for (const secret of secrets) if (line.includes(secret.value)) found.push({ ...secret, commit, path })
+  }
   const read = (line: string) => {
-    if (COMMIT.test(line)) [commit, path] = [line, '']
+    if (COMMIT.test(line)) [commit, path, isHead] = [line, '', false]
     else if (/^(?:diff |@@)/.test(line)) isHead = line.startsWith('diff ')
     // A line of a file may begin like this, too. Git ends a name that has blanks with a tab.
     else if (isHead && line.startsWith('+++ ')) path = line.replace(/^\+{3} (?:b\/)?|\t$/g, '')
-    else if (/^[+ ]/.test(line))
-      for (const secret of secrets) if (line.includes(secret.value)) found.push({ ...secret, commit, path })
+    else if (!isHead) readText(line)
   }
   // The text of a commit is indented, so that it is no mark of anything. Bundles are often said to have no differences worth showing.
   const all = ['--reverse', '--format=%H%n%w(0,1,1)%B', '--patch', '--cc', '--unified=0', '--text']
