@@ -29,6 +29,13 @@ test.each([
   ['a host that tells nothing', '', null],
 ])('%s', (_, told, holder) => expect(holderIn(told, ['/data'])).toBe(holder))
 
+const context = {
+  host: { host: 'testhost', port: 22, user: 'ana', auth: 'agent', keyPath: null, passphrase: null },
+  env: process.env,
+  signal: new AbortController().signal,
+  add: () => {},
+} as const
+
 test('a version that keeps restarting isn’t taken for one without a database', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'holds-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -47,12 +54,6 @@ echo ${mount}
 `,
       { mode: 0o755 },
     )
-  const context = {
-    host: { host: 'testhost', port: 22, user: 'ana', auth: 'agent', keyPath: null, passphrase: null },
-    env: process.env,
-    signal: new AbortController().signal,
-    add: () => {},
-  } as const
   hostSays(true, '/data')
   expect(await holdsData(context, 'shop')).toContain('keeps restarting')
   hostSays(true, '')
@@ -62,7 +63,27 @@ echo ${mount}
   const away = 'echo "Cannot connect to the Docker daemon at unix:///var/run/docker.sock." >&2; exit 1'
   writeFileSync(sshCommand, `#!/bin/sh\n${away}\n`)
   await expect(holdsData(context, 'shop')).rejects.toThrow('Cannot connect to the Docker daemon')
-  const inspected = `case "$*" in *'docker top'*) ${away};; esac; echo false; echo /data`
+  const newer = away.replace('Cannot connect to the Docker daemon', 'failed to connect to the docker API')
+  writeFileSync(sshCommand, `#!/bin/sh\n${newer}\n`)
+  await expect(holdsData(context, 'shop')).rejects.toThrow('failed to connect to the docker API')
+  const inspected = `case "$*" in *'docker top'*|*'docker ps'*) ${away};; esac; echo false; echo /data`
   writeFileSync(sshCommand, `#!/bin/sh\n${inspected}\n`)
   await expect(holdsData(context, 'shop')).rejects.toThrow('Cannot connect to the Docker daemon')
+})
+
+test('a Docker that is cut off in the middle of its answer is asked once more', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'holds-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const sshCommand = join(folder, 'ssh')
+  setConfig(loadConfig({ PLOVIN_SSH_COMMAND: sshCommand }))
+  const script = `#!/bin/sh
+for last; do :; done
+once() { [ -e "${folder}/$1" ] || { touch "${folder}/$1"; echo 'error during connect: Get "http://docker/json": EOF' >&2; exit 1; }; }
+case "$last" in
+  *'docker top'*) once top; printf '7506 postgres\\n#\\n#\\n' ;;
+  *'docker inspect'*) once inspect; printf 'false\\n/data\\n' ;;
+esac
+`
+  writeFileSync(sshCommand, script, { mode: 0o755 })
+  expect(await holdsData(context, 'shop')).toBe('postgres')
 })

@@ -2,9 +2,8 @@
 // that: a second one doesn't start, or ruins the files. Whether there is one isn't guessed from the image, but seen at what runs.
 
 import { shellQuoted } from '../../core/process'
-import { StepError } from '../steps/errors'
-import { tail } from '../steps/text'
-import { onHost } from './on-host'
+import { askDocker } from './ask-docker'
+import type { onHost } from './on-host'
 import { isStoredAt } from './stored-paths'
 
 /** Some of them don't notice that another one is at the same files. */
@@ -12,6 +11,8 @@ const DATABASES =
   /^(?:postgres|postmaster|mysqld|mariadbd|mongod|redis-server|valkey-server|keydb-server|dragonfly|influxd|clickhouse-serv|cockroach|arangod|neo4j|couchdb|surreal|rethinkdb|firebird|orientdb)$/
 
 const SAMPLES = 4
+
+const UNTOLD = 'what works on the stored data'
 
 /** Processes, mounts and locks, each part ending with a line "#". A lock that a program only takes to write is gone in a moment. */
 const look = (container: string): string => {
@@ -33,20 +34,13 @@ export async function holdsData(
   container: string,
 ): Promise<string | null> {
   const mounts = `docker inspect --format '{{println .State.Restarting}}{{range .Mounts}}{{if .RW}}{{println .Destination}}{{end}}{{end}}' ${shellQuoted(container)}`
-  const { stdout } = await askDocker(context, mounts)
+  const { stdout } = await askDocker(context, mounts, UNTOLD)
   const stored = stdout.split('\n').filter(isStoredAt)
   if (!stored.length) return null
   // Between two starts nothing of it is to be seen, and its database would come to the data again and again.
   if (stdout.startsWith('true')) return 'nobody can tell while it keeps restarting'
-  const { code, stdout: seen } = await askDocker(context, look(container))
+  const { code, stdout: seen } = await askDocker(context, look(container), UNTOLD)
   return code === 0 ? holderIn(seen, stored) : null
-}
-
-async function askDocker(context: Parameters<typeof onHost>[0], command: string) {
-  const answer = await onHost(context, command, { echo: false })
-  if (answer.code !== 0 && /cannot connect to the docker daemon/i.test(answer.stderr))
-    throw new StepError(`Docker can’t tell what works on the stored data: ${tail(answer.stderr, 1)}`)
-  return answer
 }
 
 export function holderIn(seen: string, stored: readonly string[]): string | null {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
 import { version } from '../publish/for-tests'
-import { storedData } from './stored-data'
+import { hasStoredData, storedData } from './stored-data'
 
 /** On a host that has these containers: what the image declares, and a line for each. */
 function hostWith(...answer: string[]): void {
@@ -60,10 +60,27 @@ test('a Docker that can’t tell what production has stored starts no version wi
   await expect(storedData(step)).rejects.toThrow('Cannot connect to the Docker daemon')
   answersWith(`case "$1" in ps) echo 1a2b;; *) ${away};; esac`)
   await expect(storedData(step)).rejects.toThrow('Cannot connect to the Docker daemon')
+  const gone = 'echo "Error: No such object: 3c4d" >&2; exit 1'
   // One that was removed in between is no reason to stop.
   const live = container('production', 'v1', '2026-01-01', { '/uploads': 'pictures' })
-  answersWith(`case "$1" in ps) echo 1a2b 3c4d;; inspect) echo '${live}'; exit 1;; *) exit 1;; esac`)
+  answersWith(`case "$1" in ps) echo 1a2b 3c4d;; inspect) echo '${live}'; ${gone};; *) exit 1;; esac`)
   expect((await storedData(step)).args).toEqual(["-v 'pictures:/uploads'"])
   answersWith('[ "$1" = ps ]')
   expect((await storedData(step)).args).toEqual([])
+
+  // One of two answers is no answer: the other may be the live one's.
+  const cut = 'echo "error during connect: EOF" >&2; exit 1'
+  const test = container('test', 'v2', '2026-01-02', {})
+  answersWith(`case "$1" in ps) echo 1a2b 3c4d;; inspect) echo '${test}'; ${cut};; *) exit 1;; esac`)
+  await expect(storedData(step)).rejects.toThrow('error during connect')
+  // Nor is a container without production's data to be started because Docker was cut off.
+  const once = `[ -e ${folder}/cut ] || { touch ${folder}/cut; ${cut}; }`
+  answersWith(`case "$1 $3" in
+  "inspect {{json .Mounts}}") ${once}; echo '[]';;
+  ps*) echo 1a2b;;
+  inspect*) echo '${live}';;
+  diff*) echo 'A /uploads/own';;
+  *) exit 1;;
+esac`)
+  expect(await hasStoredData(step, 'shop-v0')).toBe(false)
 })

@@ -5,6 +5,7 @@ import { StepError } from '../steps/errors'
 import { stackName } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
+import { askDocker } from './ask-docker'
 import { onHost } from './on-host'
 import { imageToRun } from './passed'
 import { isStoredAt, storedIn, volumeKey } from './stored-paths'
@@ -45,6 +46,10 @@ function neighbourIn(line: string): Neighbour {
   return { environment, version, name, created, mounts: (JSON.parse(mounts.join('|')) ?? []).filter(isKept) }
 }
 
+const UNTOLD = 'what earlier versions have stored'
+
+const isGone = (line: string): boolean => /no such (?:object|container)/i.test(line)
+
 export interface StoredData {
   /** Shell commands that come before the container's. */
   prepare: string
@@ -62,12 +67,12 @@ export async function storedData(context: StepContext): Promise<StoredData> {
   const script = `${declaredVolumes(imageToRun(context))}
 echo '#'
 all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)}) || exit 1
-[ -z "$all" ] || docker inspect --format ${shellQuoted(NEIGHBOUR)} $all | grep .`
-  const { code, stdout, stderr } = await onHost(context, script, { echo: false })
-  // Taken for a host without any data, it would get a version that starts without its customers'.
-  if (code !== 0) {
+[ -z "$all" ] || docker inspect --format ${shellQuoted(NEIGHBOUR)} $all`
+  const { code, stdout, stderr } = await askDocker(context, script, UNTOLD)
+  // Taken for a host without any data, it would get a version that starts without its customers'. One that has gone in between has none.
+  if (code !== 0 && !stderr.trim().split('\n').every(isGone)) {
     const why = tail(stderr, 1) || `exit ${code}`
-    throw new StepError(`${plan.host} can’t tell what earlier versions have stored: ${why}`)
+    throw new StepError(`${plan.host} can’t tell ${UNTOLD}: ${why}`)
   }
   const at = stdout.indexOf('#\n')
   const declared = storedIn(stdout.slice(0, at))
@@ -122,7 +127,7 @@ export async function hasStoredData(context: StepContext, container: string): Pr
   if (!wanted.length) return true
   const name = shellQuoted(container)
   const look = `docker inspect --format '{{json .Mounts}}' ${name} && docker diff ${name}`
-  const { code, stdout } = await onHost(context, look, { echo: false })
+  const { code, stdout } = await askDocker(context, look, UNTOLD)
   if (code !== 0) return true
   const [listed = '', ...changed] = stdout.split('\n')
   const mounts: Mount[] = JSON.parse(listed) ?? []

@@ -1,0 +1,22 @@
+// Questions to a host's Docker on whose answers production's data hangs: a "no" counts only from a Docker that answers.
+
+import type { ChildRunResult } from '../../core/process'
+import { StepError } from '../steps/errors'
+import { tail } from '../steps/text'
+import { onHost } from './on-host'
+
+/**
+ * What fails is asked once more when Docker has shown that it answers: cut off on its way down or up, it says so in other words with each
+ * version. Throws while it doesn't answer. `what`: it can't tell.
+ */
+export async function askDocker(
+  context: Parameters<typeof onHost>[0],
+  command: string,
+  what: string,
+): Promise<ChildRunResult> {
+  const answer = await onHost(context, command, { echo: false })
+  if (answer.code === 0) return answer
+  const { code, stderr } = await onHost(context, 'docker ps -q >/dev/null', { echo: false })
+  if (code === 0) return onHost(context, command, { echo: false })
+  throw new StepError(`Docker can’t tell ${what}: ${tail(stderr, 1) || `exit ${code}`}`)
+}
