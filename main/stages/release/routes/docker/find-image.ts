@@ -12,6 +12,9 @@ import type { ReleaseContext } from '../records'
 
 const PULL_MS = 600_000
 
+/** What a Docker that is off, or just going, has for an answer, by its version. */
+const SILENT = /cannot connect to the docker daemon|failed to connect to the docker api|error during connect/i
+
 export async function findImage(context: ReleaseContext): Promise<StepResult> {
   const { plan, mode, add } = context
   const isBack = mode === 'rollback'
@@ -24,7 +27,7 @@ export async function findImage(context: ReleaseContext): Promise<StepResult> {
     add(`${plan.image} is on ${plan.host} (${found.stdout.trim().slice(7, 19)}).`, 'ok')
     return { detail: `${plan.image} on ${plan.host}${isBack ? ' (kept for the rollback)' : ''}`, used: true }
   }
-  if (/Cannot connect to the Docker daemon/i.test(found.stderr)) {
+  if (SILENT.test(found.stderr)) {
     throw new StepError(
       'Docker isn’t responding on the host.',
       ['The Docker daemon on the host is stopped or restarting.'],
