@@ -1,8 +1,11 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { programDoubles } from '../../../../test/doubles/programs'
+import { config, setConfig } from '../../../core/config'
 import { published } from '../../../deploy/publish/for-tests'
 import { clearSealed } from '../../../integrations'
 import { ADDRESS, memory, release, testProduction } from '../for-tests'
@@ -40,6 +43,8 @@ async function shop() {
 test('what a release onto a host needs is looked at, and told with the tool that mends it', async () => {
   const t = await shop()
   const first = await t.check()
+  // This computer may have a Docker that answers, or none.
+  delete first.stored_data
   expect(first).toEqual({
     image_signed_scanned: 'ok acme/shop:v9 passed the test environment · on 10.0.0.5',
     cloudflare_token_valid: expect.stringMatching(/^ok Cloudflare answers with the grant on /),
@@ -115,4 +120,48 @@ test('a look that a way back has overtaken doesn’t tell of the version before 
   expect(await look).toBeNull()
   expect(readPreflight(t.r)).not.toBe(reading)
   await readPreflight(t.r)
+})
+
+test('what Docker can’t tell counts neither as gone nor as nothing stored', async () => {
+  const t = await shop()
+  const onIt = `export PATH='${t.programs.env.PATH}'\nexec sh -c "$command"`
+  const cutOff = (asked: string) =>
+    t.answersWith(
+      `for command; do :; done\ncase $command in *"${asked}"*) echo 'error during connect: EOF' >&2; exit 1;; esac\n${onIt}`,
+    )
+  t.proxy.hosts.push({
+    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.5' },
+    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+  })
+  cutOff('docker')
+  const away = await t.check()
+  expect(away.image_signed_scanned).toBe(
+    'no Docker isn’t responding on 10.0.0.5: error during connect: EOF [docker]',
+  )
+  expect(away.rollback_target_kept).toBeUndefined()
+  cutOff('docker ps -a')
+  expect((await t.check()).stored_data).toMatch(/^no 10.0.0.5 can’t tell now whether v1 has stored/)
+
+  // The live version has ended: what it has stored is still in it.
+  cutOff('nothing')
+  const container = `shop-v1|exited|acme/shop:v1|${t.r.project.id}|production|v1|24000||\n`
+  t.programs.plan('docker ps', { stdout: container })
+  t.programs.plan('docker diff', { stdout: 'A /orders\n' })
+  expect((await t.check()).stored_data).toMatch(/^no v1 has stored \/orders in its container/)
+})
+
+test('a site that takes longer to answer than a screen waits isn’t said to be gone', async () => {
+  const t = await shop()
+  t.answersWith('true')
+  t.proxy.hosts.push({
+    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.9' },
+    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+  })
+  let asked = 0
+  const slow = createServer(() => void asked++)
+  await new Promise<void>(resolve => slow.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void slow.close().closeAllConnections())
+  setConfig({ ...config(), testProxyPort: (slow.address() as AddressInfo).port })
+  expect(await readLive(t.r, 8000)).toBeNull()
+  expect(asked).toBe(1)
 })

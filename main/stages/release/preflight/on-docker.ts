@@ -20,6 +20,7 @@ import { hostPortsCheck } from '../../../deploy/compose/host-ports'
 import { cloudflareReady, zoneInfo } from '../../../deploy/dns/records'
 import { imageToRun } from '../../../deploy/host/passed'
 import type { DeployPlan } from '../../../deploy/steps/records'
+import { tail } from '../../../deploy/steps/text'
 import { passed } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
 import { hostnameOf, liveNow } from '../record/live'
@@ -29,7 +30,7 @@ import { aloneCheck } from './alone'
 import { cloudflareItem } from './cloudflare'
 import { keptForRollback, keptText, rolledBackDays } from './rollback'
 import { servicesCheck } from './services'
-import { storedCheck } from './stored'
+import { storedCheck, untold } from './stored'
 import { httpsCheck, targetCheck } from './target'
 
 export type Checks = Stage10Memory['local']
@@ -39,7 +40,7 @@ const ASK_MS = 20_000
 
 export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> {
   const live = await liveNow(r)
-  const { stored_data, served_throughout, address_free } = r.local
+  const { stored_data = untold(r), served_throughout, address_free } = r.local
   // Where that can't be told now, what was found last still holds.
   const isKnown = live !== null || !passed(r).length
   const [image, cloudflare, route, rollback, stored, alone, free] = await Promise.all([
@@ -79,8 +80,10 @@ async function isOnHost(
     ...(container ? [`container inspect ${shellQuoted(container)}`] : []),
   ]
   const inspect = looks.map(look => `docker ${look} >/dev/null 2>&1`).join(' || ')
-  const answer = await ssh(host, `{ ${inspect}; } && echo present`, env, { timeoutMs: ON_HOST_MS })
-  return { there: answer.stdout.includes('present'), answer }
+  // A Docker that doesn't answer has lost nothing.
+  const look = `docker version >/dev/null && { { ${inspect}; } && echo present || echo gone; }`
+  const answer = await ssh(host, look, env, { timeoutMs: ON_HOST_MS })
+  return { there: answer.stdout.includes('present'), gone: answer.stdout.includes('gone'), answer }
 }
 
 async function imageCheck({ image, host }: Stage10Memory, env: Env): Promise<LocalCheck | null> {
@@ -95,9 +98,13 @@ async function imageCheck({ image, host }: Stage10Memory, env: Env): Promise<Loc
     const detail = `${version} was tested on ${service}, so there’s no image for ${host.host}: add ${service} to this stage to release it there, or deploy to test with Docker.`
     return { passed: false, detail, toolId: null }
   }
-  const { there, answer } = await isOnHost(host, { image: name, version }, env)
+  const { there, gone, answer } = await isOnHost(host, { image: name, version }, env)
   if (sshFailed(answer) || answer.timedOut)
     return { passed: false, detail: sshProblem(answer, host).message, toolId: 'docker' }
+  if (!there && !gone) {
+    const why = tail(answer.stderr, 1) || `exit ${answer.code}`
+    return { passed: false, detail: `Docker isn’t responding on ${host.host}: ${why}`, toolId: 'docker' }
+  }
   const detail = there
     ? `${name} passed the test environment · on ${host.host}`
     : `${name} isn’t on ${host.host} anymore: deploy to test (stage 08) again.`
@@ -114,7 +121,9 @@ async function rollbackCheck(r: Stage10Memory, live: Live | null, env: Env): Pro
     const detail = `${version} was released on Vercel: Vercel keeps its deployment (roll back to it with Vercel on the stage)`
     return { passed: true, detail, toolId: null }
   }
-  if (!(await isOnHost(host, entry.plan, env, entry.plan.container)).there) {
+  const { there, gone } = await isOnHost(host, entry.plan, env, entry.plan.container)
+  if (!there && !gone) return r.local.rollback_target_kept ?? null
+  if (gone) {
     // What is gone doesn't come back by waiting, and nobody may be kept from getting production up again.
     if (live) {
       // The container may have been seen before it went.

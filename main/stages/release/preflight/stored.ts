@@ -6,6 +6,7 @@ import { placesOf, shownFiles, writtenOutside } from '../../../deploy/host/writt
 import { passed } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
 import { contextFor } from '../record/live'
+import { versionOf } from '../record/versions'
 import type { LocalCheck } from '../records'
 
 const ON_HOST_MS = 45_000
@@ -20,18 +21,29 @@ export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<
         one => one.project === r.project.id && !one.own && one.version === r.image?.version,
       )
     : null
-  const container = live?.container ?? tested?.name
+  // One that has ended still has what it has stored.
+  const [last] = passed(r)
+  const container = live?.container ?? tested?.name ?? (last && r.entries[last.id]?.plan.container)
   if (!container) return null
   const files = await writtenOutside(context, container)
   if (!files.length) return null
   const places = shownFiles(files)
   const detail = tested
     ? `${tested.version} stores ${places} in its container, and each release would start without that: keep the folder with VOLUME in the Dockerfile.`
-    : `${live?.version} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
+    : `${live?.version ?? (last && versionOf(r, last))} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
   return {
     passed: false,
     detail,
     toolId: null,
     asks: `stored ${container} ${placesOf(files).join(' ')}`,
   }
+}
+
+/** While nobody can tell, and nobody ever could. Undefined: no release on a host may have stored anything. */
+export function untold(r: Stage10Memory): LocalCheck | undefined {
+  const [last] = passed(r)
+  if (!r.host || last?.route !== 'docker') return undefined
+  const version = versionOf(r, last)
+  const detail = `${r.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: look again in a moment.`
+  return { passed: false, detail, toolId: null, asks: `untold ${last.id}` }
 }

@@ -116,6 +116,8 @@ async function liveOnHost(
   const probe = await probeThroughProxy(new URL(login.url).hostname, hostname, {
     ...{ tls: Boolean(target.certificate_id), timeoutMs, signal },
   })
+  // A slow site isn't gone.
+  if (signal.aborted) return null
   if (probe.kind !== 'reached') return nothing
   const plan = plans.find(({ forwardHost, hostPort }) => forwardHost === at && hostPort === port)
   return { version: plan?.version ?? null, container: null, at: `${at}:${port}` }
