@@ -165,3 +165,25 @@ test('a site that takes longer to answer than a screen waits isn’t said to be 
   expect(await readLive(t.r, 8000)).toBeNull()
   expect(asked).toBe(1)
 })
+
+test('a host that is gone for good, with all that was on it, doesn’t keep the next release from another one', async () => {
+  const t = await shop()
+  // The new one has the tested image, and nothing else.
+  t.answersWith(
+    'for command; do :; done\ncase $command in *"image inspect"*v9*) echo present;; *"image inspect"*) echo gone;; esac',
+  )
+  t.proxy.hosts.push({
+    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.9' },
+    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+  })
+  // The proxy goes on trying to reach the old one.
+  const trying = createServer(() => {})
+  await new Promise<void>(resolve => trying.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void trying.close().closeAllConnections())
+  setConfig({ ...config(), testProxyPort: (trying.address() as AddressInfo).port })
+  const { rollback_target_kept, stored_data } = await t.check()
+  expect(rollback_target_kept).toBe(
+    'ok v1 is gone from 10.0.0.5, so there’s no rollback to it · nothing is live there',
+  )
+  expect(stored_data).toBeUndefined()
+})

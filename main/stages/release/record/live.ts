@@ -65,7 +65,7 @@ async function look(r: Stage10Memory, limitMs: number): Promise<Live | null> {
   const signal = within(limitMs)
   const found = await (route === 'vercel'
     ? liveOnVercel(r, hostname, signal)
-    : liveOnHost(r, hostname, signal, limitMs)
+    : liveOnHost(r, hostname, signal)
   ).catch(() => null)
   // The address may have been moved since: who has looked later, and seen something, knows better.
   if (all.newest > turn || lastChange(r) !== before) return r.live
@@ -86,7 +86,6 @@ async function liveOnHost(
   r: Stage10Memory,
   hostname: string,
   signal: AbortSignal,
-  timeoutMs: number,
 ): Promise<Stage10Memory['live']> {
   const login = await readProxyLogin()
   if (!login || !r.host) return null
@@ -114,9 +113,9 @@ async function liveOnHost(
   }
   // The host may have been changed since, and the one before goes on answering.
   const probe = await probeThroughProxy(new URL(login.url).hostname, hostname, {
-    ...{ tls: Boolean(target.certificate_id), timeoutMs, signal },
+    ...{ tls: Boolean(target.certificate_id), signal },
   })
-  // A slow site isn't gone.
+  // A site slower than a screen's patience isn't gone. One that a release has waited for in vain is: its host may never come back.
   if (signal.aborted) return null
   if (probe.kind !== 'reached') return nothing
   const plan = plans.find(({ forwardHost, hostPort }) => forwardHost === at && hostPort === port)
