@@ -95,19 +95,32 @@ const hasCalled = (name: string, part: RepoFacts, { done, script }: Called, root
 function placesOf(name: string, script: string, root: string): string[] {
   const places: string[] = []
   let folder = ''
-  for (const [, command = '', end = ''] of script.matchAll(/([^&|;()]+)([&|;()]*)/g)) {
-    const named = command
-      .split(/[\s'"]+/)
-      .filter(Boolean)
-      .map(word => posix.join(folder, word).replace(/^\.?\/?$|\/$/, ''))
-      .filter(path => path.endsWith('.py') || isFolder(join(root, path)))
-    if (/^\s*cd\s/.test(command)) folder = named[0] ?? folder
-    else if (command.includes(name)) places.push(...(named.length ? named : [folder]))
+  // Several commands in quotes each begin at the root, as in brackets: concurrently "cd web && vitest" "pytest"
+  const apart = script.replace(/(['"])\s+\1/g, ')')
+  for (const [, command = '', end = ''] of apart.matchAll(/([^&|;()]+)([&|;()]*)/g)) {
+    const foldersIn = (text: string) =>
+      text
+        .split(/[\s'"=]+/)
+        .filter(Boolean)
+        // "api/test_pay.py::test_pay", "api/tests/*"
+        .map(word => posix.join(folder, word.replace(/::.*|\/[^/]*\*.*/, '')).replace(/^\.?\/?$|\/$/, ''))
+        .filter(path => path.endsWith('.py') || isFolder(join(root, path)))
+    // Also in quotes, for another shell: sh -c "cd api && pytest"
+    const [, goal] = /(?:^|['"])\s*cd\s+(.+)/.exec(command) ?? []
+    if (goal) folder = foldersIn(goal)[0] ?? folder
+    else if (command.includes(name)) {
+      const named = foldersIn(command.replace(NO_PLACE, ' '))
+      places.push(...(named.length ? named : [folder]))
+    }
     // What stands in brackets goes nowhere for what follows.
     if (end.includes(')')) folder = ''
   }
   return places
 }
+
+/** What names a folder, and not to look there: "--cov shop", "--ignore=e2e", "PYTHONPATH=src", "python -m" */
+const NO_PLACE =
+  /\b[A-Z]\w*=\S*|\s--(?:cov|ignore|exclude|extend-exclude|deselect)[\s=]+\S+|\bpython[\d.]*\s+-m\b/g
 
 /** Any word of a script may come here, however long. */
 const isFolder = (path: string) => existsSync(`${path}/.`)

@@ -111,19 +111,25 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'worker/.venv/bin/pytest': [PYTEST, 1] },
     { found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
   ],
-  ...['cd backend && pytest', 'pytest backend'].map(
-    (test): [string, CheckDefinition, object, Record<string, [string, number]>, object] => [
-      `pytest in a package beside the folder that a script has it look at: ${test}`,
-      unitTests,
-      {
-        'package.json': JSON.stringify({ scripts: { test } }),
-        'backend/tests/test_shop.py': '',
-        ...below('worker', PYTHON),
-      },
-      { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'worker/.venv/bin/pytest': [PYTEST, 1] },
-      { found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
-    ],
-  ),
+  ...[
+    'cd backend && pytest',
+    'pytest backend',
+    'sh -c "cd backend && pytest"',
+    'for each in "cd e2e && true" "cd backend && pytest"; do sh -c "$each"; done',
+    'pytest --rootdir=backend',
+    'pytest backend/tests/test_shop.py::test_shop',
+    'pytest backend/tests/test_*',
+  ].map((test): [string, CheckDefinition, object, Record<string, [string, number]>, object] => [
+    `pytest in a package beside the folder that a script has it look at: ${test}`,
+    unitTests,
+    {
+      'package.json': JSON.stringify({ scripts: { test } }),
+      'backend/tests/test_shop.py': '',
+      ...below('worker', PYTHON),
+    },
+    { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'worker/.venv/bin/pytest': [PYTEST, 1] },
+    { found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
+  ]),
   [
     'pytest once where a script calls it above a package',
     unitTests,
@@ -146,6 +152,28 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'api/.venv/bin/pytest': [PYTEST, 1] },
     { status: 'passed', found: [] },
   ],
+  ...[
+    'pytest --cov backend',
+    'pytest --ignore e2e',
+    'PYTHONPATH=backend pytest',
+    'python -m pytest',
+    'for each in "cd e2e && true" "pytest"; do sh -c "$each"; done',
+    'for each in "pytest" "cd e2e && true"; do sh -c "$each"; done',
+  ].map((test): [string, CheckDefinition, object, Record<string, [string, number]>, object] => [
+    `pytest once where a folder in the script isn’t what it looks at: ${test}`,
+    unitTests,
+    {
+      'package.json': JSON.stringify({ scripts: { test } }),
+      ...{ 'backend/shop.py': '', 'e2e/shop.py': '', 'python/shop.py': '' },
+      ...below('worker', PYTHON),
+    },
+    {
+      '.tools/pytest': ['== 3 passed in 0.1s ==', 0],
+      '.tools/python': ['== 3 passed in 0.1s ==', 0],
+      'worker/.venv/bin/pytest': [PYTEST, 1],
+    },
+    { status: 'passed', found: [] },
+  ]),
   [
     'pytest without the product’s packages',
     unitTests,
