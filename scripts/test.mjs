@@ -41,41 +41,51 @@ const tool = (path, ...args) => {
 }
 
 const results = join(tmpdir(), `plovin-tests-${process.pid}.json`)
-const test = (...args) => tool('vitest/vitest.mjs', 'run', '--reporter=default', ...args)
+process.env.PLOVIN_TEST_RESULTS = results
+
+const test = (...args) =>
+  tool(
+    'vitest/vitest.mjs',
+    'run',
+    '--reporter=default',
+    `--reporter=${join(root, 'scripts/test-results.mjs')}`,
+    ...args,
+  )
+
+/** Null: the run broke off. */
+function readResults() {
+  try {
+    return JSON.parse(readFileSync(results, 'utf8'))
+  } catch {
+    return null
+  }
+}
 
 /** So many files don't fail because a shared machine was busy. */
 const MOST_BY_CHANCE = 5
 
-/** Tries the files that failed once more with the machine to themselves, and with nothing left of the first try. */
+/** Tries the files that failed once more, with the machine to themselves and with nothing left of the first try. */
 function passesAlone() {
-  const files = failedFiles()
-  if (files.length === 0 || files.length > MOST_BY_CHANCE) return false
-  const names = files.map(file => relative(root, file))
-  console.log(`Once more, alone: ${names.join(', ')}`)
-  const passed = test(...names)
-  if (passed) console.log(`UNSTEADY, passed only when run again alone: ${names.join(', ')}`)
+  const { files = [], errors = 0 } = readResults() ?? {}
+  // Nobody can tell which file an error outside of all tests belongs to, so no second try can disprove it.
+  if (errors || !files.length || files.length > MOST_BY_CHANCE) return false
+  const names = files.map(file => relative(root, file)).join(', ')
+  console.log(`Once more, alone: ${names}`)
+  const passed = test(...files)
+  if (passed) console.log(`UNSTEADY, passed only when run again alone: ${names}`)
   return passed
 }
 
-/** None if the run broke off, or failed without a test that did: that isn't chance. */
-function failedFiles() {
-  try {
-    const { testResults } = JSON.parse(readFileSync(results, 'utf8'))
-    return [...new Set(testResults.filter(({ status }) => status === 'failed').map(({ name }) => name))]
-  } catch {
-    return []
-  }
-}
+let counts = null
 
 const steps = {
   'Type check': () => tool('typescript/bin/tsc'),
   Lint: () => tool('@biomejs/biome/bin/biome', 'ci', '--error-on-warnings', '--max-diagnostics=100'),
   Tests: () => {
     ensureBuild()
-    return (
-      test('--reporter=json', `--outputFile.json=${results}`, ...process.argv.slice(2)) ||
-      (Boolean(process.env.CI) && passesAlone())
-    )
+    const passed = test(...process.argv.slice(2))
+    counts = readResults()
+    return passed || (Boolean(process.env.CI) && passesAlone())
   },
 }
 
@@ -88,12 +98,10 @@ for (const [name, step] of Object.entries(steps)) {
     `${name}: ${passed ? 'passed' : 'FAILED'} in ${((performance.now() - started) / 1000).toFixed(1)} s`,
   )
 }
-try {
-  const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(results, 'utf8'))
-  console.log(`${numPassedTests} passed, ${numFailedTests} failed, ${numPendingTests} skipped`)
-} catch {
-  console.log('The tests did not come to an end.')
-} finally {
-  rmSync(results, { force: true })
-}
+console.log(
+  counts
+    ? `${counts.passed} passed, ${counts.failed} failed, ${counts.skipped} skipped`
+    : 'The tests did not come to an end.',
+)
+rmSync(results, { force: true })
 process.exit(failed ? 1 : 0)
