@@ -13,6 +13,7 @@ import { sshConnector } from './ssh/connector'
 
 export { hostForContainer, isLocalHost, urlForContainer } from './common/addresses'
 export { exchange, ServiceError } from './common/web'
+export { ENGINE_IS_OFF, HOST_ENGINE_IS_OFF } from './docker/engine'
 export { startRelay } from './obsidian/relay'
 export { exportDocuments, reachVault } from './obsidian/vault'
 export { providerPlan, turnTarget } from './ollama/turns'

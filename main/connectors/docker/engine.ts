@@ -90,7 +90,10 @@ export function parsed<T extends object>(output: string): Partial<T> {
 
 /** What the engine's silence looks like, whoever asks. */
 export const ENGINE_IS_OFF =
-  /failed to connect to the docker api|cannot connect to the docker daemon|daemon running|daemon is not running/i
+  /failed to connect to the docker api|cannot connect to the docker daemon|docker daemon (?:is not )?running/i
+
+/** The same from the host itself, where Docker may also be cut off in the middle of an answer: on its way down or up. */
+export const HOST_ENGINE_IS_OFF = new RegExp(`${ENGINE_IS_OFF.source}|error during connect`, 'i')
 
 export function explainEngine(output: string, context: string | null): string {
   if (ENGINE_IS_OFF.test(output)) return `Docker isn’t running${context ? ` (context ${context})` : ''}.`

@@ -2,6 +2,7 @@
 // computer needs no Docker.
 
 import { dirname } from 'node:path/posix'
+import { HOST_ENGINE_IS_OFF } from '../../connectors/docker/engine'
 import { hostLabel, type SshHost } from '../../connectors/ssh/host'
 import { pipeTo } from '../../connectors/ssh/pipe'
 import { ssh, sshFailed } from '../../connectors/ssh/run'
@@ -43,7 +44,7 @@ const HOST_PROBLEM = new RegExp(
   `^(?!#\\d).*(?:${[
     'docker: (?:command )?not found',
     'docker-compose: not found',
-    'Cannot connect to the Docker daemon',
+    HOST_ENGINE_IS_OFF.source,
     'permission denied.*docker\\.sock',
     'unknown flag: --progress',
     'is not a docker command',

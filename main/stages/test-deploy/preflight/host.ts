@@ -1,6 +1,6 @@
 // Whether the test host lets the application in, has Docker, and has a port for the new version.
 
-import { ssh, sshFailed, sshProblem } from '../../../connectors'
+import { HOST_ENGINE_IS_OFF, ssh, sshFailed, sshProblem } from '../../../connectors'
 import { OS } from '../../../core/platform'
 import { hostPortsCheck } from '../../../deploy/compose/host-ports'
 import { buildsOnHost } from '../../../deploy/host/build-image'
@@ -10,7 +10,6 @@ import { tail } from '../../../deploy/steps/text'
 import { blocked, type Checked, row } from './rows'
 
 const ASK_MS = 30_000
-const DOCKER_DOWN = /Cannot connect to the Docker daemon|Is the docker daemon running|error during connect/i
 
 export async function checkHost(context: StepContext): Promise<Checked> {
   const { host, plan, project, setup, env, signal } = context
@@ -23,7 +22,7 @@ export async function checkHost(context: StepContext): Promise<Checked> {
   if (sshFailed(answer) || answer.timedOut) return blocked('host', sshProblem(answer, host).message)
   const said = tail(answer.stdout, 1)
   if (answer.code !== 0) {
-    const isDockerDown = DOCKER_DOWN.test(answer.stdout)
+    const isDockerDown = HOST_ENGINE_IS_OFF.test(answer.stdout)
     const state = isDockerDown ? 'responding' : 'usable'
     const why = said || `exit ${answer.code}`
     return { ...blocked('host', `Docker isn’t ${state} on ${plan.host}: ${why}`), isDockerDown }

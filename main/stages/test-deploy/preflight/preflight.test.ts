@@ -137,6 +137,16 @@ test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | nu
     'fail Test host',
   ],
   [
+    'a newer Docker that is stopped',
+    t =>
+      t.programs.plan('docker version', {
+        stdout: 'failed to connect to the docker API at unix:///var/run/docker.sock',
+        code: 1,
+      }),
+    'Docker isn’t responding on testhost: failed to connect to the docker API at unix:///var/run/docker.sock',
+    'fail Test host',
+  ],
+  [
     'a Docker that isn’t the user’s',
     t => t.programs.plan('docker version', { stderr: 'permission denied', code: 1 }),
     'Docker isn’t usable on testhost: permission denied',

@@ -2,6 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import { join, posix } from 'node:path'
+import { ENGINE_IS_OFF } from '../../../../connectors'
 import type { ChildRunResult } from '../../../../core/process'
 import { failedLine } from '../../../../deploy/host/build-on-host'
 import { readInside } from '../../../../git'
@@ -101,11 +102,7 @@ const SETUP: readonly [RegExp, string, string][] = [
     'Docker has no space left',
     `Make room (docker system prune removes what isn’t used), ${AGAIN}`,
   ],
-  [
-    /cannot connect to the docker daemon|failed to connect to the docker api/i,
-    'Docker stopped answering',
-    `Start Docker again, ${AGAIN}`,
-  ],
+  [ENGINE_IS_OFF, 'Docker stopped answering', `Start Docker again, ${AGAIN}`],
 ]
 
 /** "#7 0.901 npm error …", and the same again below the failed step. */

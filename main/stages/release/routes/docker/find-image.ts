@@ -1,6 +1,7 @@
 // The first step: the host must have the version. What was built from the repository lies there since it has passed the test
 // environment, and comes from nowhere else.
 
+import { HOST_ENGINE_IS_OFF } from '../../../../connectors'
 import { shellQuoted } from '../../../../core/process'
 import { onHost } from '../../../../deploy/host/on-host'
 import { imageToRun, isBuilt } from '../../../../deploy/host/passed'
@@ -11,9 +12,6 @@ import { lineLevel, tail } from '../../../../deploy/steps/text'
 import type { ReleaseContext } from '../records'
 
 const PULL_MS = 600_000
-
-/** What a Docker that is off, or just going, has for an answer, by its version. */
-const SILENT = /cannot connect to the docker daemon|failed to connect to the docker api|error during connect/i
 
 export async function findImage(context: ReleaseContext): Promise<StepResult> {
   const { plan, mode, add } = context
@@ -27,7 +25,7 @@ export async function findImage(context: ReleaseContext): Promise<StepResult> {
     add(`${plan.image} is on ${plan.host} (${found.stdout.trim().slice(7, 19)}).`, 'ok')
     return { detail: `${plan.image} on ${plan.host}${isBack ? ' (kept for the rollback)' : ''}`, used: true }
   }
-  if (SILENT.test(found.stderr)) {
+  if (HOST_ENGINE_IS_OFF.test(found.stderr)) {
     throw new StepError(
       'Docker isn’t responding on the host.',
       ['The Docker daemon on the host is stopped or restarting.'],
