@@ -240,6 +240,19 @@ test('a changed setup is applied by starting the live version once more', async 
   expect(callsOf('stage10:redeploy')[0]!.slice(3)).toEqual(['dep_14'])
 })
 
+test('a checklist that has failed can be gone through again', async () => {
+  await open(blocked)
+  const again = button('Check again')
+  answer({ 'stage10:state': () => ok({ ...blocked, checking: true }) })
+  await again.click()
+  await expect.element(page.getByText('Checking again…')).toBeVisible()
+  expect(callsOf('stage10:state').at(-1)).toEqual([PROJECT, true])
+  await expect.element(again).not.toBeInTheDocument()
+  push('stage10:event', ready)
+  await expect.element(page.getByText('Checking again…')).not.toBeInTheDocument()
+  await expect.element(again).not.toBeInTheDocument()
+})
+
 const asked: Stage10View['preflight'][number] = {
   ...{ key: 'stored_data', label: 'Stored data is kept', passed: false, source: 'plovin' },
   ...{ detail: '4f2a91c has stored /app/shop.db in its container.', toolId: null, stageNumber: null },

@@ -289,8 +289,18 @@ await describeOnHost('production', host => {
     expect(await deploy(t.id, 'DEPLOY', null, mark)).toMatchObject({
       error: { code: 'gate_not_satisfied', message: expect.stringContaining(`${one} has stored /orders in`) },
     })
-    const held = must(store.reply(must(await store.recordOf(t.id))))
-    const row = held.preflight.find(({ key }) => key === 'stored_data')
+    // Mended on the host, and looked at once more.
+    const r = must(await store.recordOf(t.id))
+    const storedNow = async () => {
+      must(await store.recordOf(t.id, true))
+      await vi.waitFor(() => expect(r.checking).toBe(false))
+      return must(store.reply(r)).preflight.find(({ key }) => key === 'stored_data')
+    }
+    const inLive = (code: string) => host.engine.docker('exec', r.live!.container!, 'node', '-e', code)
+    inLive(`fs.rmSync('/orders')`)
+    expect(await storedNow()).toBeUndefined()
+    inLive(`fs.writeFileSync('/orders', '')`)
+    const row = await storedNow()
     expect(await confirm(t.id, 'another')).toMatchObject({ ok: false })
     must(await confirm(t.id, row?.asks))
     const { production } = await release(t)

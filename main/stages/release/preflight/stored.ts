@@ -39,11 +39,11 @@ export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<
   }
 }
 
-/** While nobody can tell, and nobody ever could. Undefined: no release on a host may have stored anything. */
+/** While nobody can tell, and nothing was found before. Undefined: no release on a host may have stored anything. */
 export function untold(r: Stage10Memory): LocalCheck | undefined {
   const [last] = passed(r)
   if (!r.host || last?.route !== 'docker') return undefined
   const version = versionOf(r, last)
-  const detail = `${r.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: look again in a moment.`
+  const detail = `${r.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again in a moment.`
   return { passed: false, detail, toolId: null, asks: `untold ${last.id}` }
 }

@@ -1,5 +1,5 @@
 /** What must hold before a release, row by row, and what mends a row that doesn't. */
-import { Check, Plug, X } from 'lucide-react'
+import { Check, Plug, RefreshCw, X } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { integrationPath } from '../../../integrations/catalog'
 import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../ui/kit'
@@ -29,7 +29,16 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
     <section aria-label="Pre-flight checklist">
       <PaneHead title="Pre-flight checklist">
         <span className={styles.verdict}>
-          {checking && <Loading>Checking again…</Loading>}
+          {checking ? (
+            <Loading>Checking again…</Loading>
+          ) : (
+            // What held the release may have been mended elsewhere, or have passed by itself.
+            hasFailed && (
+              <Button size="sm" variant="link" icon={RefreshCw} disabled={s.busy} onClick={s.reload}>
+                Check again
+              </Button>
+            )
+          )}
           {(isOver || hasFailed) && (
             <Pill tone={hasFailed ? 'danger' : 'success'} icon={hasFailed ? X : Check}>
               {passed} of {preflight.length} passed
