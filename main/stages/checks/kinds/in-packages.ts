@@ -96,7 +96,8 @@ function placesOf(name: string, script: string, root: string): string[] {
   const places: string[] = []
   let folder = ''
   // Several commands in quotes each begin at the root, as in brackets: concurrently "cd web && vitest" "pytest"
-  const apart = script.replace(/(['"])\s+\1/g, ')')
+  // What is one word, and not the tool, may as well be a folder: pytest -m "not slow" "api"
+  const apart = script.replace(new RegExp(`(['"])\\s+\\1(?=[^'"]*(?:\\s|${name}))`, 'g'), ')')
   for (const [, command = '', end = ''] of apart.matchAll(/([^&|;()]+)([&|;()]*)/g)) {
     const foldersIn = (text: string) =>
       text
@@ -118,9 +119,9 @@ function placesOf(name: string, script: string, root: string): string[] {
   return places
 }
 
-/** What names a folder, and not to look there: "--cov shop", "--ignore=e2e", "PYTHONPATH=src", "python -m" */
+/** What names a folder, and not to look there: "--cov shop", "--alluredir=reports", "PYTHONPATH=src", "python -m" */
 const NO_PLACE =
-  /\b[A-Z]\w*=\S*|\s--(?:cov|ignore|exclude|extend-exclude|deselect)[\s=]+\S+|\bpython[\d.]*\s+-m\b/g
+  /\b[A-Z]\w*=\S*|\s--(?:(?:cov|ignore|exclude|extend-exclude|deselect|alluredir)\s+|(?!rootdir|directory|project)[\w-]+=)\S+|\bpython[\d.]*\s+-m\b/g
 
 /** Any word of a script may come here, however long. */
 const isFolder = (path: string) => existsSync(`${path}/.`)

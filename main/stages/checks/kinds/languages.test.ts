@@ -119,6 +119,7 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     'pytest --rootdir=backend',
     'pytest backend/tests/test_shop.py::test_shop',
     'pytest backend/tests/test_*',
+    'pytest -m "not slow" "backend"',
   ].map((test): [string, CheckDefinition, object, Record<string, [string, number]>, object] => [
     `pytest in a package beside the folder that a script has it look at: ${test}`,
     unitTests,
@@ -156,6 +157,8 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     'pytest --cov backend',
     'pytest --ignore e2e',
     'PYTHONPATH=backend pytest',
+    'pytest --alluredir=reports',
+    'pytest --alluredir reports',
     'python -m pytest',
     'for each in "cd e2e && true" "pytest"; do sh -c "$each"; done',
     'for each in "pytest" "cd e2e && true"; do sh -c "$each"; done',
@@ -164,7 +167,7 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     unitTests,
     {
       'package.json': JSON.stringify({ scripts: { test } }),
-      ...{ 'backend/shop.py': '', 'e2e/shop.py': '', 'python/shop.py': '' },
+      ...{ 'backend/shop.py': '', 'e2e/shop.py': '', 'python/shop.py': '', 'reports/a.json': '' },
       ...below('worker', PYTHON),
     },
     {
