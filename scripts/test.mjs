@@ -66,9 +66,8 @@ const MOST_BY_CHANCE = 5
 
 /** Tries the files that failed once more, with the machine to themselves and with nothing left of the first try. */
 function passesAlone() {
-  const { files = [], errors = 0 } = readResults() ?? {}
-  // Nobody can tell which file an error outside of all tests belongs to, so no second try can disprove it.
-  if (errors || !files.length || files.length > MOST_BY_CHANCE) return false
+  const files = readResults()?.again ?? []
+  if (!files.length || files.length > MOST_BY_CHANCE) return false
   const names = files.map(file => relative(root, file)).join(', ')
   console.log(`Once more, alone: ${names}`)
   const passed = test(...files)
