@@ -39,9 +39,9 @@ export type HostBuilt =
   /** `fallback`: it is the host that can't build, and not the commit. */
   | { ok: false; fallback: boolean; error: string }
 
-/** Said by the host itself: what a step of the build says has its number before it. */
+/** Said by the host itself: what a step of the build says has its number before it, or its time where that is said once more. */
 const HOST_PROBLEM = new RegExp(
-  `^(?!#\\d).*(?:${[
+  `^(?!#\\d|\\d+\\.\\d+ ).*(?:${[
     'docker: (?:command )?not found',
     'docker-compose: not found',
     HOST_ENGINE_IS_OFF.source,
