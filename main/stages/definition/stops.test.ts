@@ -11,18 +11,22 @@ import { must } from '../../session/for-tests'
 import { type TestStages, testStages } from '../for-tests'
 import { type Application, Died, startApplication } from '../whole-applications'
 
+/** The number of a process, once it stands there: a shell makes the file first, and then writes it. */
+const pidIn = (file: string) =>
+  vi.waitFor(
+    () => {
+      const pid = Number(readFileSync(file, 'utf8'))
+      expect(pid).toBeGreaterThan(0)
+      return pid
+    },
+    { interval: 5 },
+  )
+
 /** An agent that works until somebody ends it; gives its number once it is there. */
 function planAgent(t: TestStages) {
   const file = join(t.folder, 'agent')
   t.planTurn(/vask:start/, [{ run: `echo $PPID > '${file}'` }, { hang: true }])
-  return () =>
-    vi.waitFor(
-      () => {
-        expect(existsSync(file)).toBe(true)
-        return Number(readFileSync(file, 'utf8'))
-      },
-      { interval: 5 },
-    )
+  return () => pidIn(file)
 }
 
 const { cancelRun: cancelHere, deleteProject: deleteHere } = ProjectChannels
@@ -105,7 +109,7 @@ test('the work goes on when its user signs in again, and ends when somebody else
   const file = join(t.folder, 'agent')
   t.planTurn(/Shorter/, [{ run: `echo $PPID > '${file}'` }, { hang: true }])
   await app.ask('premise.reply', t.id, 'Shorter, please.')
-  const pid = await vi.waitFor(() => Number(readFileSync(file, 'utf8')))
+  const pid = await pidIn(file)
   await app.ask('sign in', ben.token)
   await vi.waitFor(() => expect(isAlive(pid)).toBe(false))
   const run = { status: 'failed', error: { code: 'interrupted' } }
