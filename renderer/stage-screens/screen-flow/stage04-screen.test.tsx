@@ -31,6 +31,7 @@ import {
   reopened,
   review,
   reworkFailed,
+  screenOf,
   stale,
   stopped,
   unreadable,
@@ -293,6 +294,34 @@ test('pictures come anew with their version, and a screen is looked at closely',
   answer({ 'pipeline:stage04-open': () => ok(null) })
   await alert.getByRole('button', { name: 'Open in Pen.dev' }).click()
   await expect.element(alert).not.toBeInTheDocument()
+})
+
+test.each([
+  ['a phone’s screen', 390, 844, false],
+  ['a phone’s long page', 390, 2600, true],
+  ['a tablet’s screen', 820, 1180, true],
+  ['a long page in a window', 1440, 3200, true],
+])('%s is shown in a size that can be read', async (_, width, height, scrolls) => {
+  await page.viewport(1120, 720)
+  const canvas = Object.assign(document.createElement('canvas'), {
+    width: Math.min(width, 960),
+    height: height * Math.min(1, 960 / width),
+  })
+  answer({ 'pipeline:stage04-thumbnails': () => ok({ f_tonight: canvas.toDataURL() }) })
+  await open({ ...ready, screens: [screenOf('Tonight', { width, height })] })
+  const inCard = () => card('Tonight').element().querySelector('img')
+  await expect.poll(() => inCard()?.naturalWidth).toBeGreaterThan(0)
+  const { clientWidth, clientHeight } = inCard()!
+  // Nothing is a sliver there, either.
+  expect(clientWidth / clientHeight).toBeGreaterThan(0.4)
+
+  await button('Preview Tonight').click()
+  const preview = dialogOf('Tonight').getByRole('region', { name: 'Picture' })
+  const picture = () => preview.element().querySelector('img')!
+  await expect.poll(() => picture().complete).toBe(true)
+  const { scrollHeight, clientHeight: visible } = preview.element()
+  expect(scrollHeight > visible).toBe(scrolls)
+  if (scrolls) expect(picture().clientWidth).toBeGreaterThanOrEqual(Math.min(width, 900))
 })
 
 test('a flow leads through its screens, also past one that is gone', async () => {

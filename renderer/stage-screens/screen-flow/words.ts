@@ -26,8 +26,25 @@ export const nameOf = (id: string, all: readonly Named[]) => all.find(each => ea
 export const featureNames = (ids: readonly string[], features: readonly Named[]) =>
   ids.map(id => nameOf(id, features)).join(' · ') || '—'
 
-export const portrait = ({ width, height }: Pick<ShownScreen, 'width' | 'height'>) =>
-  Boolean(width && height && height > width)
+type Size = Pick<ShownScreen, 'width' | 'height'>
+
+/** How wide the frames for phones and tablets are at most, and how many times as high such a display is. */
+const PHONE = { width: 600, height: 2.4 }
+const TABLET = { width: 1024, height: 1.65 }
+
+/**
+ * Width to height of what a phone or a tablet shows of the frame at once, which may go on below. Null: it is a page in a window,
+ * however long.
+ */
+export function displayOf({ width, height }: Size): number | null {
+  if (!width || !height || width > TABLET.width || height <= width) return null
+  const device = width > PHONE.width ? TABLET : PHONE
+  return Math.max(width / height, 1 / device.height)
+}
+
+/** The frame is what a phone shows at once: nothing of it is too small to be read when it stands whole. */
+export const isPhone = ({ width, height }: Size): boolean =>
+  Boolean(width && height && width <= PHONE.width && height > width && height <= width * PHONE.height)
 
 export const gapOf = ({ id }: Pick<ShownScreen, 'id'>, gaps: readonly Gap[]) =>
   gaps.find(({ screenId }) => screenId === id) ?? null

@@ -4,7 +4,7 @@ import { OS } from '../../../ui/format'
 import { Button, cx, Dialog, InlineAlert } from '../../../ui/kit'
 import { OpenDesign } from '../actions'
 import type { LoadedStage04 } from '../use-stage04'
-import { designToolOf, featureNames, flowsWith, gapOf, isInFigma, portrait, unitOf } from '../words'
+import { designToolOf, featureNames, flowsWith, gapOf, isInFigma, isPhone, unitOf } from '../words'
 import styles from './dialogs.module.css'
 
 export interface ScreenDialogProps {
@@ -25,6 +25,7 @@ export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProp
       title={name}
       subtitle={[purpose, size].filter(Boolean).join(' · ') || undefined}
       size="lg"
+      className={styles.wide}
       onClose={onClose}
       footer={
         <>
@@ -39,7 +40,12 @@ export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProp
         {thumbnail ? (
           // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable to be scrolled with keys
           <section aria-label="Picture" tabIndex={0} className={styles.picture}>
-            <img src={thumbnail} alt={name} className={cx(portrait(screen) && styles.tall)} />
+            <img
+              src={thumbnail}
+              alt={name}
+              className={cx(isPhone(screen) && styles.phone)}
+              style={{ maxWidth: width ?? undefined }}
+            />
           </section>
         ) : (
           <p className={cx(styles.picture, styles.nothing)}>{noPicture(state, screen)}</p>

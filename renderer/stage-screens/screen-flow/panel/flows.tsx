@@ -7,7 +7,7 @@ import { useStageAgent } from '../../common'
 import { Gaps } from '../gaps'
 import shared from '../stage04-screen.module.css'
 import type { Thumbnails } from '../use-thumbnails'
-import { featureNames, portrait } from '../words'
+import { displayOf, featureNames } from '../words'
 import styles from './flows.module.css'
 import { Wireframe } from './wireframe'
 
@@ -90,18 +90,22 @@ const Steps = ({ flow, screens, thumbnails, onOpenScreen }: StepsProps) => (
   </ol>
 )
 
-const Picture = ({ screen, src }: { screen?: ShownScreen; src?: string }) => (
-  <span className={styles.frame}>
-    {src ? (
-      <img
-        src={src}
-        alt=""
-        decoding="async"
-        draggable={false}
-        className={cx(styles.picture, screen && portrait(screen) && styles.whole)}
-      />
-    ) : (
-      <Wireframe missing={!screen?.found} />
-    )}
-  </span>
-)
+function Picture({ screen, src }: { screen?: ShownScreen; src?: string }) {
+  const display = screen ? displayOf(screen) : null
+  return (
+    <span className={styles.frame}>
+      {src ? (
+        <img
+          src={src}
+          alt=""
+          decoding="async"
+          draggable={false}
+          className={cx(styles.picture, display !== null && styles.display)}
+          style={display ? { aspectRatio: display } : undefined}
+        />
+      ) : (
+        <Wireframe missing={!screen?.found} />
+      )}
+    </span>
+  )
+}

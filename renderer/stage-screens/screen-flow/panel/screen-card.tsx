@@ -2,7 +2,7 @@
 import { Check, TriangleAlert } from 'lucide-react'
 import type { ShownScreen, Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { Checkbox, Icon, PictureCard, Plate } from '../../../ui/kit'
-import { featureNames, gapOf, isInFigma, nameOf, portrait } from '../words'
+import { displayOf, featureNames, gapOf, isInFigma, nameOf } from '../words'
 import styles from './panel.module.css'
 import { Wireframe } from './wireframe'
 
@@ -34,7 +34,7 @@ export function ScreenCard({
   return (
     <PictureCard
       src={thumbnail}
-      tall={portrait(screen)}
+      display={displayOf(screen)}
       missing={<Wireframe missing={!found} />}
       title={name}
       sign={

@@ -10,8 +10,11 @@ export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title
   /** What there is to see that the title doesn't tell. */
   alt?: string
   missing?: ReactNode
-  /** Higher than wide. Without it that is known once the picture is there, and it takes its place then. */
-  tall?: boolean
+  /**
+   * Width to height of the display that the picture is made for, which stands whole and begins at the picture's top; null: the
+   * picture fills the card. Without it, one that is higher than wide stands whole once it is there.
+   */
+  display?: number | null
   /** Width to height, where all pictures have the same. */
   shape?: string
   /** What the picture stands on, for one that is to be seen whole. */
@@ -39,7 +42,7 @@ export function PictureCard({
   src,
   alt = '',
   missing,
-  tall: knownTall = false,
+  display,
   shape,
   ground,
   title,
@@ -57,7 +60,8 @@ export function PictureCard({
   ...rest
 }: PictureCardProps) {
   const id = useId()
-  const [tall, setTall] = useState(knownTall)
+  const [tall, setTall] = useState(false)
+  const isWhole = Boolean(ground) || (display === undefined && tall)
   const picture = src ? (
     <img
       src={src}
@@ -65,7 +69,13 @@ export function PictureCard({
       loading="lazy"
       decoding="async"
       draggable={false}
-      className={cx(styles.picture, (tall || ground) && styles.whole, ground && styles.mark)}
+      className={cx(
+        styles.picture,
+        isWhole && styles.whole,
+        ground && styles.mark,
+        Boolean(display) && styles.display,
+      )}
+      style={display ? { aspectRatio: display } : undefined}
       onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => setTall(naturalHeight > naturalWidth)}
     />
   ) : (
