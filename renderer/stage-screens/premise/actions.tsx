@@ -5,6 +5,7 @@ import { approveBlock } from '../../projects/pipeline/stages/rules'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions, ApproveUnavailable, OnlineButton, useApprove } from '../common'
+import { useHasUnsavedEdit } from './document/open-edit'
 import type { LoadedStage01 } from './use-stage01'
 
 export interface ActionsProps {
@@ -17,7 +18,9 @@ export interface ActionsProps {
 export function Actions({ s, onChange, next }: ActionsProps) {
   const brainstorm = useApprove(s, null, s.approveBrainstorm)
   const spec = useApprove(s, next, s.approve)
-  const { stage, phase } = s.state
+  const { projectId, stage, phase } = s.state
+  const unsaved = useHasUnsavedEdit(projectId, phase)
+  const approve = unsaved ? 'Save and approve' : 'Approve'
 
   switch (phase) {
     case 'brainstorm_review':
@@ -26,8 +29,14 @@ export function Actions({ s, onChange, next }: ActionsProps) {
           <Button icon={MessageSquare} disabled={s.busy} onClick={onChange}>
             Ask for changes
           </Button>
-          <OnlineButton variant="primary" icon={Check} disabled={s.busy} onClick={brainstorm.approve}>
-            Approve brainstorm
+          <OnlineButton
+            variant="primary"
+            icon={Check}
+            loading={brainstorm.approving}
+            disabled={s.busy}
+            onClick={brainstorm.approve}
+          >
+            {approve} brainstorm
           </OnlineButton>
         </StageActionsGuard>
       )
@@ -46,7 +55,7 @@ export function Actions({ s, onChange, next }: ActionsProps) {
             title={failed ? 'The last step failed: try again or request changes first.' : undefined}
             onClick={spec.approve}
           >
-            Approve SPEC.md
+            {approve} SPEC.md
           </OnlineButton>
         </StageActionsGuard>
       )

@@ -289,6 +289,35 @@ describe('a document', () => {
     expect(line.element().getBoundingClientRect().top).toBe(before)
   })
 
+  test.each([
+    ['approved', 'Save and approve SPEC.md', 'pipeline:stage01-approve'],
+    ['given back to the agent', 'Send to the agent', 'pipeline:stage01-request-changes'],
+  ] as const)('is %s with what was changed by hand and not saved', async (_, action, channel) => {
+    const saved = { ...reviewing, spec: artifactOf('SPEC.md', 3), approves: { what: 'SPEC.md', mark: 'v3' } }
+    answer({
+      'pipeline:stage01-open-editor': () =>
+        ok({ file: 'SPEC.md', content: DOCUMENT, version: 2, etag: 'e2' }),
+      'pipeline:stage01-edit': () => refused('The disk is full.', 'save_failed'),
+      [channel]: () => ok(saved),
+    })
+    await render(<App />)
+    await field('Message to the agent').fill('Shorter, please.')
+    await button('Edit').click()
+    await expect.element(button('Approve SPEC.md')).toBeEnabled()
+    await field('SPEC.md (Markdown)').fill('# Mine')
+    await button(action).click()
+    await expect.element(page.getByText('The disk is full.')).toBeVisible()
+    expect(callsOf(channel)).toEqual([])
+    await expect.element(field('SPEC.md (Markdown)')).toHaveValue('# Mine')
+
+    answer({ 'pipeline:stage01-edit': () => ok(saved) })
+    await button(action).click()
+    await expect.poll(() => callsOf(channel)).toHaveLength(1)
+    expect(callsOf('pipeline:stage01-edit').at(-1)).toEqual(['prj_tidewatch', 'SPEC.md', '# Mine', 'e2'])
+    if (channel === 'pipeline:stage01-approve') expect(callsOf(channel)).toEqual([['prj_tidewatch', 'v3']])
+    await expect.element(field('SPEC.md (Markdown)')).not.toBeInTheDocument()
+  })
+
   test('is approved, and the next stage opens', async () => {
     answer({
       'pipeline:stage01-approve': () => ok({ ...reviewing, phase: 'approved', stage: stageOf(1, APPROVED) }),

@@ -8,6 +8,7 @@ import type {
 } from '../../../main/stages/definition/premise/records'
 import { ask } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'
+import { unsavedEdit } from './document/open-edit'
 
 export interface Stage01Handle extends StageHandle<Stage01View> {
   start: () => Promise<boolean>
@@ -27,13 +28,29 @@ export interface Stage01Handle extends StageHandle<Stage01View> {
 export function useStage01(projectId: string): Stage01Handle {
   const bridge = () => window.plovin!.stage01
   const { act, submit, ...handle } = useStageView('premise', bridge, projectId)
+  /** What the user has changed by hand is part of what they approve, or have the agent change. */
+  async function saveEdit(quiet = false): Promise<boolean> {
+    const edit = handle.state && unsavedEdit(projectId, handle.state.phase)
+    if (!edit) return true
+    const saved = await act(async () => {
+      const answer = await bridge().editDocument(projectId, edit.doc, edit.text, edit.etag)
+      return !answer.ok && answer.error.code === 'unchanged' ? bridge().state(projectId) : answer
+    }, quiet)
+    if (saved) edit.saved()
+    return saved
+  }
+  const ofEdited = async (request: () => Promise<Result<Stage01View>>) => (await saveEdit()) && act(request)
   return {
     ...handle,
+    markShown() {
+      void saveEdit(true)
+      return handle.markShown()
+    },
     start: () => act(() => bridge().start(projectId)),
-    reply: text => act(() => bridge().reply(projectId, text)),
-    answer: answers => act(() => bridge().answer(projectId, answers)),
+    reply: text => ofEdited(() => bridge().reply(projectId, text)),
+    answer: answers => ofEdited(() => bridge().answer(projectId, answers)),
     approveBrainstorm: mark => act(() => bridge().approveBrainstorm(projectId, mark)),
-    requestChanges: feedback => act(() => bridge().requestChanges(projectId, feedback)),
+    requestChanges: feedback => ofEdited(() => bridge().requestChanges(projectId, feedback)),
     retry: () => act(() => bridge().retry(projectId)),
     approve: mark => act(() => bridge().approve(projectId, mark)),
     cancel: () => void bridge().cancel(projectId),

@@ -8,7 +8,7 @@ export {
   useOnReconnect,
 } from './connectivity'
 export { useCopied } from './copying'
-export { useDraft } from './drafts'
+export { dropDraft, keptDraft, useDraft } from './drafts'
 export {
   forgetRuns,
   highlightOf,

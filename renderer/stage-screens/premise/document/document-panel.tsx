@@ -88,7 +88,13 @@ export function DocumentPanel({
     if (!artifact) return <Empty doc={doc} phase={phase} />
     if (editor.draft) {
       return (
-        <EditForm editor={editor} file={doc} version={version} approved={artifact.approval === 'approved'} />
+        <EditForm
+          editor={editor}
+          file={doc}
+          version={version}
+          approved={artifact.approval === 'approved'}
+          unavailable={edit?.unavailable ?? null}
+        />
       )
     }
     if (content.loading) return <Loading>Loading {doc}…</Loading>

@@ -10,9 +10,11 @@ export interface EditFormProps {
   /** The newest that there is. */
   version: number
   approved: boolean
+  /** Why nothing can be saved now. */
+  unavailable: string | null
 }
 
-export function EditForm({ editor, file, version, approved }: EditFormProps) {
+export function EditForm({ editor, file, version, approved, unavailable }: EditFormProps) {
   const { text, base } = editor.draft!
   const conflict = editor.error?.conflict ?? false
   const saving = editor.busy === 'saving'
@@ -44,7 +46,7 @@ export function EditForm({ editor, file, version, approved }: EditFormProps) {
         aria-label={`${file} (Markdown)`}
         className={styles.text}
         // What is typed now would be lost with the answer.
-        readOnly={editor.busy !== null}
+        readOnly={editor.busy !== null || unavailable !== null}
         value={text}
         onChange={event => editor.type(event.target.value)}
       />
@@ -67,7 +69,8 @@ export function EditForm({ editor, file, version, approved }: EditFormProps) {
         ))}
       <footer className={styles.editFooter}>
         <p className={styles.editNote}>
-          Saved as {next}, made by you{approved && '; the stages after this one become stale'}.
+          {unavailable ??
+            `Not saved yet: saving makes it ${next}, by you${approved ? '; the stages after this one become stale' : ''}.`}
         </p>
         <Button variant="ghost" disabled={saving} onClick={editor.cancel}>
           Cancel
@@ -77,7 +80,7 @@ export function EditForm({ editor, file, version, approved }: EditFormProps) {
           variant="primary"
           icon={Save}
           loading={saving}
-          disabled={!text.trim() || conflict}
+          disabled={!text.trim() || conflict || unavailable !== null}
         >
           Save as {next}
         </Button>

@@ -6,6 +6,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { EditorDocument } from '../../../../main/stages/definition/premise/records'
 import { useDraft } from '../../../ui/data'
+import type { OpenEdit } from './open-edit'
 
 export interface DocumentEdit {
   open: () => Promise<Result<EditorDocument>>
@@ -13,13 +14,6 @@ export interface DocumentEdit {
   save: (content: string, etag: string | null) => Promise<Failure | null>
   /** Why the document can’t be edited now. */
   unavailable: string | null
-}
-
-interface Draft {
-  text: string
-  /** The version that it began as. */
-  base: number
-  etag: string | null
 }
 
 interface State {
@@ -33,7 +27,7 @@ interface State {
 
 /** `known`: `current` is what the document says now, and not only what it said at an earlier time. */
 export function useEditor(edit: DocumentEdit | null, key: string, current: string | null, known: boolean) {
-  const [kept, setDraft] = useDraft<Draft | null>(`edit:${key}`, null)
+  const [kept, setDraft] = useDraft<OpenEdit | null>(`edit:${key}`, null)
   /** The document whose draft is open. */
   const [opened, setOpened] = useState<string | null>(null)
   const draft = opened === key ? kept : null
@@ -61,7 +55,7 @@ export function useEditor(edit: DocumentEdit | null, key: string, current: strin
     busy,
     error,
     saved,
-    type: (text: string) => draft && setDraft({ ...draft, text }),
+    type: (text: string) => draft && setDraft({ ...draft, text, untouched: text === current }),
     async open() {
       if (!edit) return
       setState({ ...idle, busy: 'opening', error })
@@ -71,7 +65,7 @@ export function useEditor(edit: DocumentEdit | null, key: string, current: strin
       }
       putAside()
       const { content, version, etag } = answer.data
-      setDraft({ text: content, base: version, etag })
+      setDraft({ text: content, base: version, etag, untouched: true })
       setState(idle)
     },
     async save() {
@@ -95,7 +89,7 @@ export function useEditor(edit: DocumentEdit | null, key: string, current: strin
     bringBack() {
       if (!draft || aside === null) return
       setAside(draft.text === current ? null : draft.text)
-      setDraft({ ...draft, text: aside })
+      setDraft({ ...draft, text: aside, untouched: false })
     },
   }
 }
