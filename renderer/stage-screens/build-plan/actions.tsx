@@ -26,6 +26,8 @@ export interface Actions05Props {
   canRegenerate: boolean
   onGenerate: () => void
   onRegenerate: () => void
+  /** What the user has written for the next run. */
+  unsent: string
   approving: boolean
   onApprove: () => void
   next: Stage | null
@@ -36,6 +38,7 @@ export function Actions05({
   canRegenerate,
   onGenerate,
   onRegenerate,
+  unsent,
   approving,
   onApprove,
   next,
@@ -63,6 +66,7 @@ export function Actions05({
             busy={busy || !state.plan}
             approving={approving}
             held={approvalHeld(state)}
+            unsent={unsent}
             onApprove={onApprove}
           />
         </>

@@ -117,6 +117,7 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
               canRegenerate={canRegenerate}
               onGenerate={() => s.generate()}
               onRegenerate={regenerate}
+              unsent={feedback}
               approving={approval.approving}
               onApprove={
                 openAssumptions(plan).length ? () => setOpen({ dialog: 'approve' }) : approval.approve

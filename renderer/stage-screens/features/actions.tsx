@@ -34,11 +34,21 @@ export interface Actions02Props {
   canRegenerate: boolean
   onGenerate: () => void
   onRegenerate: () => void
+  /** What the user has written for the next run. */
+  unsent: string
   next: Stage | null
   premise: number | null
 }
 
-export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, next, premise }: Actions02Props) {
+export function Actions02({
+  s,
+  canRegenerate,
+  onGenerate,
+  onRegenerate,
+  unsent,
+  next,
+  premise,
+}: Actions02Props) {
   const { busy } = s
   const { stage, phase, productName } = s.state
   const { approve, approving } = useApprove(s, next, s.approve)
@@ -79,6 +89,7 @@ export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, next, pr
             busy={busy}
             approving={approving}
             held={approvalHeld(s.state)}
+            unsent={unsent}
             onApprove={approve}
           />
         </>

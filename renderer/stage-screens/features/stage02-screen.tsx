@@ -71,6 +71,9 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
   const inputsEditable = canRun && !busy && (phase === 'not_started' || canRegenerate)
   const listEditable = canRun && !busy && phase === 'review'
 
+  const instructions = draft.instructions === state.inputs.instructions ? '' : draft.instructions
+  const unsent = [instructions, feedback].join('\n').trim()
+
   const generate = () => void s.generate(draft)
   const regenerate = async () => {
     if (!feedback.trim()) return feedbackField.current?.focus()
@@ -102,6 +105,7 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
               canRegenerate={canRegenerate}
               onGenerate={generate}
               onRegenerate={regenerate}
+              unsent={unsent}
               next={next}
               premise={premise}
             />

@@ -27,10 +27,21 @@ export interface Actions03Props {
   leads: boolean
   onGenerate: () => void
   onRegenerate: () => void
+  /** What the user has written for the next run. */
+  unsent: string
   next: Stage | null
 }
 
-export function Actions03({ s, canRegenerate, task, leads, onGenerate, onRegenerate, next }: Actions03Props) {
+export function Actions03({
+  s,
+  canRegenerate,
+  task,
+  leads,
+  onGenerate,
+  onRegenerate,
+  unsent,
+  next,
+}: Actions03Props) {
   const { state, busy } = s
   const { approve, approving } = useApprove(s, next, s.approve)
   const regenerate = canRegenerate && (
@@ -61,6 +72,7 @@ export function Actions03({ s, canRegenerate, task, leads, onGenerate, onRegener
             busy={busy}
             approving={approving}
             held={approvalHeld(state)}
+            unsent={unsent}
             onApprove={approve}
           />
         </>

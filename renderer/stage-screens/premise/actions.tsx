@@ -1,10 +1,12 @@
 /** What can be done with stage 01 as a whole, in the top bar. */
-import { Check, MessageSquare } from 'lucide-react'
+import { MessageSquare } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
+import { useDraft } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, ApproveUnavailable, OnlineButton, useApprove } from '../common'
+import { ApproveButton, ApprovedActions, ApproveUnavailable, useApprove } from '../common'
+import { messageKey } from './conversation/composer'
 import { useHasUnsavedEdit } from './document/open-edit'
 import type { LoadedStage01 } from './use-stage01'
 
@@ -20,6 +22,7 @@ export function Actions({ s, onChange, next }: ActionsProps) {
   const spec = useApprove(s, next, s.approve)
   const { projectId, stage, phase } = s.state
   const unsaved = useHasUnsavedEdit(projectId, phase)
+  const [message] = useDraft(messageKey(projectId), '')
   const approve = unsaved ? 'Save and approve' : 'Approve'
 
   switch (phase) {
@@ -29,15 +32,14 @@ export function Actions({ s, onChange, next }: ActionsProps) {
           <Button icon={MessageSquare} disabled={s.busy} onClick={onChange}>
             Ask for changes
           </Button>
-          <OnlineButton
-            variant="primary"
-            icon={Check}
-            loading={brainstorm.approving}
-            disabled={s.busy}
-            onClick={brainstorm.approve}
-          >
-            {approve} brainstorm
-          </OnlineButton>
+          <ApproveButton
+            label={`${approve} brainstorm`}
+            busy={s.busy}
+            approving={brainstorm.approving}
+            held={null}
+            unsent={message}
+            onApprove={brainstorm.approve}
+          />
         </StageActionsGuard>
       )
     case 'spec_review': {
@@ -47,16 +49,14 @@ export function Actions({ s, onChange, next }: ActionsProps) {
           <Button icon={MessageSquare} disabled={s.busy} onClick={onChange}>
             Request changes
           </Button>
-          <OnlineButton
-            variant="primary"
-            icon={Check}
-            loading={spec.approving}
-            disabled={s.held || failed}
-            title={failed ? 'The last step failed: try again or request changes first.' : undefined}
-            onClick={spec.approve}
-          >
-            {approve} SPEC.md
-          </OnlineButton>
+          <ApproveButton
+            label={`${approve} SPEC.md`}
+            busy={s.held}
+            approving={spec.approving}
+            held={failed ? 'The last step failed: try again or request changes first.' : null}
+            unsent={message}
+            onApprove={spec.approve}
+          />
         </StageActionsGuard>
       )
     }

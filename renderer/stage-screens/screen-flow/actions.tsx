@@ -11,6 +11,8 @@ export interface Actions04Props {
   stale: boolean
   onGenerate: () => void
   onRegenerate: () => void
+  /** What the user has written for the next run. */
+  unsent: string
   approving: boolean
   onApprove: () => void
   next: Stage | null
@@ -21,6 +23,7 @@ export function Actions04({
   stale,
   onGenerate,
   onRegenerate,
+  unsent,
   approving,
   onApprove,
   next,
@@ -48,6 +51,7 @@ export function Actions04({
             busy={busy || !screens.length}
             approving={approving}
             held={unfinished(state.run, state.stage)}
+            unsent={unsent}
             onApprove={onApprove}
           />
         </>

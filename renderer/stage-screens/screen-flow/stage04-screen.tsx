@@ -134,6 +134,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
               stale={stale}
               onGenerate={generate}
               onRegenerate={() => setDialog(mode === 'import' ? 'reimport' : 'regenerate')}
+              unsent={feedback}
               approving={approval.approving}
               onApprove={gaps.length ? () => setDialog('approve') : approval.approve}
               next={next}

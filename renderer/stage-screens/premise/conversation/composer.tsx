@@ -6,6 +6,8 @@ import { OS } from '../../../ui/format'
 import { Button, Textarea } from '../../../ui/kit'
 import styles from './conversation.module.css'
 
+export const messageKey = (projectId: string) => `stage01:${projectId}:message`
+
 export interface ComposerProps {
   field: RefObject<HTMLTextAreaElement | null>
   draftKey: string

@@ -9,7 +9,7 @@ import { FAILURE_TITLE, Pane, PaneHead, StepFailure, useStageAgent, WorkingLine 
 import { QuestionCard } from '../questions/question-card'
 import type { LoadedStage01 } from '../use-stage01'
 import { StartCard } from './beginning'
-import { Composer } from './composer'
+import { Composer, messageKey } from './composer'
 import styles from './conversation.module.css'
 import { Entry, QuestionsEntry } from './entries'
 import { useFollowEnd } from './follow-end'
@@ -125,7 +125,7 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
       {placeholder && (
         <Composer
           field={composer}
-          draftKey={`stage01:${projectId}:message`}
+          draftKey={messageKey(projectId)}
           placeholder={placeholder}
           rows={rowsFor(state, cardOpen)}
           busy={busy}
