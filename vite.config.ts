@@ -15,6 +15,10 @@ export default defineConfig({
   root: `${root}/renderer`,
   base: './',
   plugins: [react()],
+  // A library of the reports reads this from a file beside it, unless it is told that it is in a browser.
+  resolve: {
+    alias: { '#binary-trie': `${root}/node_modules/unicode-properties/binaryTrie.browser.js` },
+  },
   build: { emptyOutDir: true, target: 'es2023' },
   environments: {
     client: { build: { outDir: `${out}/renderer`, chunkSizeWarningLimit: 1000 } },

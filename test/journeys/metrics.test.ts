@@ -4,6 +4,7 @@ import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openDatabase } from '../../services/storage/database'
+import { textsIn } from '../../services/team/metrics/for-tests'
 import { openWorld, signIn, startApplication, type World } from './application'
 import { picture } from './picture'
 
@@ -84,7 +85,7 @@ test('a project’s figures are seen, and saved as a report and a table', async 
   dialog.chooses(report)
   await button('Generate report').click()
   await page.getByText(`Saved Agent performance to ${report}`).waitFor()
-  expect(readFileSync(report, 'latin1')).toMatch(/^%PDF-.*\(Claude Code\)/s)
+  expect(textsIn(readFileSync(report))).toContain('Claude Code')
   await button('Download Agent performance').waitFor()
 
   const table = join(world.folder, 'table.csv')

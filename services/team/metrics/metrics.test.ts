@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { testDelivery } from '../../delivery/for-tests'
 import { csvOf } from './csv'
+import { textsIn } from './for-tests'
+import { pdfOf } from './pdf'
 import { type Span, windowOf } from './window'
 
 const HOUR = 3_600_000
@@ -111,7 +113,7 @@ test('what a computer with a clock that is ahead reports counts from now on', as
 })
 
 test('reports keep what they said when they were made', async () => {
-  const { builder, path, clock } = await worked()
+  const { builder, path, clock, house } = await worked()
   const make = (kind: string, format: string) =>
     builder('POST', `${path}/metrics/reports`, { kind, format, period: '24h', agent: null })
   const pdf = await make('performance', 'pdf')
@@ -128,9 +130,14 @@ test('reports keep what they said when they were made', async () => {
 
   const page = await builder('GET', `${path}/metrics/reports/${pdf.data.id}/content`)
   expect(page.headers.get('content-type')).toBe('application/pdf')
-  const places = [...page.data.matchAll(/^(\d{10}) 00000 n /gm)].map(([, at]) => Number(at))
-  expect(places.map(at => page.data.slice(at, at + 7))).toEqual(places.map((_, n) => `${n + 1} 0 obj`))
-  expect(page.data).toContain('(Success rate \\050%\\051)')
+  expect(page.data).toMatch(/^%PDF-[\s\S]*%%EOF\s*$/)
+  await house.db
+    .updateTable('reports')
+    .set({ content: '%PDF-1.4\nas text' })
+    .where('id', '=', pdf.data.id)
+    .execute()
+  const old = await builder('GET', `${path}/metrics/reports/${pdf.data.id}/content`)
+  expect(old.data).toBe('%PDF-1.4\nas text')
 
   const rows = await builder('GET', `${path}/metrics/reports/${csv.data.id}/content`)
   expect(rows.data).toContain(`,01 · Testing,Claude Code,"'=1+1, ""no"""\r\n`)
@@ -163,4 +170,20 @@ test('a cell of a table never becomes two, nor a calculation', () => {
   ]
   const text = csvOf({ title: 'Notes', facts: [], tables: [{ heading: 'All', columns, rows, empty: '' }] })
   expect(text).toBe(`Notes\r\n\r\nAll\r\nNote,Cost\r\n"a,""b""\nc",\r\n'@sum,-1.5\r\n`)
+})
+
+test('a printed report has the letters of Europe, and says where others are missing', async () => {
+  const columns = [{ title: 'Error', width: 1 }]
+  const print = async (project: string, error: string) => {
+    const tables = [{ heading: 'Failed runs', columns, rows: [[error]], empty: '' }]
+    return textsIn(await pdfOf({ title: 'Failures', facts: [['Project', project]], tables }))
+  }
+  const all = ['Failures', 'Project', 'Zażółć gęślą jaźń', 'Failed runs', 'Error']
+  expect(await print('Zażółć gęślą jaźń', 'Помилка -> Σφάλμα\n“x”')).toEqual([
+    ...all,
+    'Помилка -> Σφάλμα “x”',
+  ])
+  const [error, note] = (await print('x', `検証 ok ${'x'.repeat(10_000)}`)).slice(-2)
+  expect(error).toMatch(/^□□ ok x{50,150}…$/)
+  expect(note).toMatch(/^□ stands for characters that this page can’t show/)
 })

@@ -154,10 +154,10 @@ const failed = ({ turns }: Recorded) => newestFirst(turns.filter(turn => turn.st
 const failureTable = ({ recorded, stages, availableAgents }: Figures): Table => ({
   heading: 'Failed runs',
   columns: [
-    { title: 'When', width: 3 },
+    { title: 'When', width: 3.5 },
     { title: 'Stage', width: 4 },
     { title: 'Agent', width: 3 },
-    { title: 'Error', width: 8 },
+    { title: 'Error', width: 7.5 },
   ],
   rows: failed(recorded).map(turn => [
     moment(turn.finished_at),
@@ -179,10 +179,10 @@ const KINDS: Record<Recorded['interventions'][number]['kind'], string> = {
 const interventionTable = ({ recorded, stages }: Figures): Table => ({
   heading: 'What people did',
   columns: [
-    { title: 'When', width: 3 },
+    { title: 'When', width: 3.5 },
     { title: 'Stage', width: 4 },
     { title: 'What', width: 4 },
-    { title: 'Note', width: 7 },
+    { title: 'Note', width: 6.5 },
   ],
   rows: newestFirst(recorded.interventions).map(each => [
     moment(each.at),

@@ -15,8 +15,7 @@ import type { Db } from '../../storage/database'
 import type { TeamTables } from '../tables'
 import { csvOf } from './csv'
 import { deliveryOf, figuresOf } from './metrics'
-import { pdfOf } from './pdf'
-import { contentOf, TITLES } from './report-content'
+import { contentOf, type ReportContent, TITLES } from './report-content'
 
 const REPORTS_WITH_METRICS = 10
 
@@ -27,9 +26,17 @@ const NewReport = z.object({
   period: Period,
   agent: z.string().max(80).nullish(),
 })
+/** What is kept of each is text. */
 const FORMATS = {
-  pdf: { write: pdfOf, type: 'application/pdf' },
-  csv: { write: csvOf, type: 'text/csv; charset=utf-8' },
+  pdf: {
+    // Its fonts are large, and few ever make one.
+    write: async (content: ReportContent) =>
+      (await (await import('./pdf')).pdfOf(content)).toString('base64'),
+    // The oldest were text themselves.
+    read: (kept: string) => Buffer.from(kept, kept.startsWith('%PDF') ? 'latin1' : 'base64'),
+    type: 'application/pdf',
+  },
+  csv: { write: csvOf, read: (kept: string) => kept, type: 'text/csv; charset=utf-8' },
 } as const
 
 export function metricsRoutes(app: App, house: House): void {
@@ -68,7 +75,7 @@ export function metricsRoutes(app: App, house: House): void {
         from_at: figures.from,
         to_at: figures.to,
         file_name: `${slug(of.name, 'project')}-${kind.replaceAll('_', '-')}-${at.slice(0, 10)}.${format}`,
-        content: FORMATS[format].write(contentOf(kind, of.name, figures)),
+        content: await FORMATS[format].write(contentOf(kind, of.name, figures)),
         created_at: at,
       })
       .returningAll()
@@ -82,8 +89,9 @@ export function metricsRoutes(app: App, house: House): void {
 
   app.get('/projects/:id/metrics/reports/:report/content', async c => {
     const { content, format } = await reportFor(db, c.get('caller'), c.req.param())
-    return c.body(content, 200, {
-      'content-type': FORMATS[format].type,
+    const { read, type } = FORMATS[format]
+    return c.body(read(content), 200, {
+      'content-type': type,
       'content-disposition': 'attachment',
       'x-content-type-options': 'nosniff',
     })
