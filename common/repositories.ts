@@ -2,6 +2,8 @@
 // and options of its own.
 
 const SCP_FORM = /^((?:[\w.-]+@)?)([\w.-]+):(?![/:])(.+)$/
+/** Nothing before the path begins like an option, and no line ends within. */
+const UNSAFE = /^(?:\w+:\/\/)?(?:[^/@]*@)?-|\p{Cc}/u
 const SCHEMES: ReadonlySet<string> = new Set(['http:', 'https:', 'ssh:', 'git:'])
 const NO_ADDRESS = { protocol: '', hostname: '', pathname: '' }
 const GIT_END = /\.git$/i
@@ -25,17 +27,18 @@ function readAddress(text: string) {
     .replace(/\/+$/, '')
     .replace(SCP_FORM, (_, user, host, path) => `ssh://${user}${host}/${path}`)
   const { protocol, hostname, pathname } = URL.canParse(url) ? new URL(url) : NO_ADDRESS
-  // No host's name begins like an option.
-  return { url, hostname: SCHEMES.has(protocol) && !hostname.startsWith('-') ? hostname : '', pathname }
+  return { url, hostname: SCHEMES.has(protocol) && !UNSAFE.test(url) ? hostname : '', pathname }
 }
 
 const ON_GITHUB = /^\w[\w.-]*\/[\w.-]+$/
 
 /** "acme/shop", or an address on some host. */
-export const isRepository = (text: string): boolean =>
-  ON_GITHUB.test(text.trim()) || readAddress(text).hostname !== ''
+export function isRepository(text: string): boolean {
+  const { hostname, pathname } = readAddress(text)
+  return ON_GITHUB.test(text.trim()) || (hostname !== '' && /[^/]/.test(pathname))
+}
 
 /** What git refuses to make a branch of, and what it would take for an option. */
-const NO_BRANCH = /^[-/]|^@$|\.\.|@\{|\/\/|\/\.|^\.|\.lock(\/|$)|[/.]$|[\s~^:?*[\\\p{Cc}]/u
+const NO_BRANCH = /^[-/]|^(?:@|HEAD)$|\.\.|@\{|\/\/|\/\.|^\.|\.lock(\/|$)|[/.]$|[\s~^:?*[\\\p{Cc}]/u
 
 export const isBranchName = (name: string): boolean => name !== '' && !NO_BRANCH.test(name)

@@ -21,9 +21,17 @@ test.each([
 
 test.each([
   ...['acme/shop', 'https://code.example/shop', 'git@code.example:acme/shop.git'].map(text => [text, true]),
-  ...['/etc', '../shop', '--upload-pack=touch/x', 'ssh://-oProxyCommand=x/a/b', 'ext::sh -c x', ''].map(
-    text => [text, false],
-  ),
+  ...[
+    '/etc',
+    '../shop',
+    '--upload-pack=touch/x',
+    'ssh://-oProxyCommand=x/a/b',
+    '-x@code.example:acme/shop',
+    'https://code.example/acme/shop\n--x',
+    'ext::sh -c x',
+    'https://code.example/',
+    '',
+  ].map(text => [text, false]),
 ] as [string, boolean][])('whether “%s” can be cloned: %s', (text, can) =>
   expect(isRepository(text)).toBe(can),
 )
@@ -33,6 +41,7 @@ test.each([
   ...[
     '',
     '-f',
+    'HEAD',
     '--upload-pack=x',
     'a..b',
     'a b',
