@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs'
 
 const { engines } = JSON.parse(readFileSync(new URL('../package.json', import.meta.url), 'utf8'))
 
-/** Whether a range such as "^20.19.0 || >=22.12.0" has the version.
+/** Whether a range such as "^20.19.0 || >=24.0.0" has the version.
  * @type {(version: string, range: string) => boolean} */
 export function isIn(version, range) {
   const [major, minor] = version.split('.').map(Number)
@@ -15,9 +15,16 @@ export function isIn(version, range) {
   })
 }
 
+/** @type {(range: string) => string} */
+export const inWords = range =>
+  range
+    .split(' || ')
+    .map(part => part.replace(/^\^(\d+)\.(\d+).*/, '$1 (from $1.$2)').replace(/^>=(\d+).*/, '$1 or newer'))
+    .join(', ')
+
 if (!isIn(process.versions.node, engines.node)) {
   console.error(
-    `Plovin Arbenza needs Node.js ${engines.node.replace(/\^|>=/g, '').replace(' || ', ' or newer, or ')} or newer, and this is ${process.versions.node}.\n` +
+    `Plovin Arbenza runs on Node.js ${inWords(engines.node)}, and this is ${process.versions.node}.\n` +
       'Install one from https://nodejs.org and start again.',
   )
   process.exit(1)

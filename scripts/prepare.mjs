@@ -78,7 +78,8 @@ export function ensureDependencies() {
   console.log('Installing what Plovin Arbenza is built from …')
   // `npm ci` empties the folder first, which would break whatever runs from it.
   const install = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci']
-  if (!run('npm', [...install, '--no-progress'])) stop('The packages could not be installed. Are you online?')
+  if (!run('npm', [...install, '--no-progress']))
+    stop('The packages could not be installed. npm says why above. Are you online?')
   writeFileSync(mark, wanted)
 }
 

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { engines } from '../package.json'
 import { isIn } from './node-version.mjs'
 
 test('says which Node.js to install where there is none of the database’s programs for this one', () => {
@@ -21,5 +22,8 @@ test.each([
   ['21.7.3', false],
   ['22.11.0', false],
   ['22.12.0', true],
+  // The tests' own packages can't be installed there.
+  ['23.11.0', false],
   ['24.0.0', true],
-])('Node.js %s: %s', (version, fits) => expect(isIn(version, '^20.19.0 || >=22.12.0')).toBe(fits))
+  ['26.1.0', true],
+])('Node.js %s: %s', (version, fits) => expect(isIn(version, engines.node)).toBe(fits))
