@@ -37,9 +37,11 @@ test('a blank address leaves the embedded services in charge, from the first sig
   const reset = () => shell.ask('auth:password-reset', mine.email)
   const { openAddress } = shell.system
   shell.system.openAddress = () => Promise.reject(new Error('There is no browser.'))
-  expect(await reset()).toMatchObject({ ok: false, error: { code: 'reset_failed' } })
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(await reset()).toMatchObject({ error: { message: expect.stringMatching(/^No browser could be/) } })
+  logged.mockRestore()
   shell.system.openAddress = openAddress
-  expect(await reset()).toMatchObject({ ok: true })
+  expect(await reset()).toMatchObject({ ok: true, message: expect.stringContaining('in your browser') })
   expect(shell.done).toEqual([expect.stringContaining('/account/password/')])
   expect(config().docsUrl).toBe('https://docs.example/')
 })

@@ -17,7 +17,7 @@ const folder = () => {
 }
 
 /** The system as a user has it whose addresses are opened by this script. */
-function systemWith(opener: string) {
+function systemWith(opener: string, browser = '') {
   const home = folder()
   mkdirSync(join(home, 'Downloads'))
   vi.stubEnv('HOME', home)
@@ -26,7 +26,7 @@ function systemWith(opener: string) {
   writeFileSync(join(home, 'xdg-open'), `#!/bin/sh\n${opener}\n`, { mode: 0o755 })
   const system = createSystem({
     browser: {} as Browser,
-    browserProgram: () => '',
+    browserProgram: () => browser,
     testMode: true,
     openCommand: join(home, 'xdg-open'),
     launchEnv: { ...process.env, PATH: `${home}:${process.env.PATH}` } as Record<string, string>,
@@ -63,6 +63,15 @@ exec '${findBrowser()}' --headless --no-sandbox --no-first-run --disable-backgro
   expect(seen).not.toContain('secret-4711')
   expect(dirname(dirname(file))).toBe(join(home, 'Downloads'))
   expect([statSync(file).mode & 0o777, statSync(dirname(file)).mode & 0o777]).toEqual([0o600, 0o700])
+})
+
+test('where the desktop opens no addresses, the browser that draws the window does', async () => {
+  const browser = join(folder(), 'browser')
+  writeFileSync(browser, `#!/bin/sh\necho "$1" > "$0.log"\n`, { mode: 0o755 })
+  const { system } = systemWith('exit 3', browser)
+  await system.openAddress('https://example.com/docs')
+  expect(readFileSync(`${browser}.log`, 'utf8')).toBe('https://example.com/docs\n')
+  await expect(system.openAddress('mailto:ana@example.com')).rejects.toThrow('code 3')
 })
 
 test('the file is gone a minute later, and at once when no browser took it', async () => {

@@ -79,6 +79,18 @@ export function createSystem({
 
   const start = (command: Command) => handOver({ ...command, env: launchEnv })
 
+  async function openWith(command: Command, isPage: boolean): Promise<void> {
+    try {
+      await start(command)
+    } catch (error) {
+      // A Linux desktop may have nothing that opens addresses, but the browser that draws our window is there.
+      if (process.platform !== 'linux' || !isPage) throw error
+      await start({ program: browserProgram(), args: command.args }).catch(() => {
+        throw error
+      })
+    }
+  }
+
   return {
     async openAddress(url, { secret = false } = {}) {
       if (!isSafeAddress(url)) throw new Error(`Only web and mail addresses are opened, not ${url}`)
@@ -88,7 +100,10 @@ export function createSystem({
       const what = page?.file ?? href
       try {
         const usual = process.platform === 'darwin' && (await usualInstance(href, browserProgram, what))
-        await start(usual || openCommandFor(process.platform, openCommand, what))
+        await openWith(
+          usual || openCommandFor(process.platform, openCommand, what),
+          !href.startsWith('mailto:'),
+        )
       } catch (error) {
         page?.remove()
         throw error

@@ -28,23 +28,24 @@ export function forgottenApp(house: House): Hono {
     })
     if (again) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
     const sending = sendLink(house, email)
-    if (house.embedded) {
-      await sending.catch(async error => {
-        await take(house, ASKED, turn)
-        throw error
-      })
-    } else {
+    if (!house.embedded) {
       // Not waited for: neither the answer nor its time tells others whether there is an account.
       house.inBackground(sending)
+      return c.json({ data: { byMail: house.letters.byMail } })
     }
-    return c.json({ data: {} })
+    const opened = await sending.catch(async error => {
+      await take(house, ASKED, turn)
+      throw error
+    })
+    return c.json({ data: { opened } })
   })
   return app
 }
 
-async function sendLink(house: House, email: string): Promise<void> {
+/** False: nobody here has this address. */
+async function sendLink(house: House, email: string): Promise<boolean> {
   const account = await accountOf(house.db, email)
-  if (account ? !account.is_active : !(await isInvited(house.db, email, house.now()))) return
+  if (account ? !account.is_active : !(await isInvited(house.db, email, house.now()))) return false
   const link = await makeLink(house, email, LASTS_MS)
   await house.letters.send({
     to: email,
@@ -52,4 +53,5 @@ async function sendLink(house: House, email: string): Promise<void> {
     text: `Open this link to choose a new password. It works once, for 30 minutes:\n\n${link}\n\nIt signs you out everywhere and removes your passkeys, in case somebody else has your old password.\n\nIf you didn’t ask for it, do nothing: your password stays as it is.`,
     link,
   })
+  return true
 }

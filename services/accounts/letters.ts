@@ -5,6 +5,7 @@ import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { Refusal } from '../http/refusal'
 
 export interface Letter {
   to: string
@@ -23,7 +24,13 @@ export interface Letters {
 export const openedHere = (open: (address: string) => unknown): Letters => ({
   byMail: false,
   async send({ link }) {
-    if (link) await open(link)
+    if (!link) return
+    try {
+      await open(link)
+    } catch (error) {
+      console.error('[services] No browser opened a link:', error)
+      throw new Refusal('no_browser', 'No browser could be opened. Choose a default browser and try again.')
+    }
   },
 })
 

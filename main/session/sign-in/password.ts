@@ -1,8 +1,9 @@
 // Signing in with email and password, and asking for the mail that lets its reader choose a new one.
 
 import { config } from '../../core/config'
+import { OS } from '../../core/platform'
 import { ACCOUNT_DISABLED, signIn, type Tokens } from '../account/account'
-import { postJson, recordOf, textOf } from '../account/exchange'
+import { errorCode, postJson, recordOf, textOf } from '../account/exchange'
 import { AuthFailure, offline, refused } from '../account/failure'
 import { lifetimeMs } from '../account/session'
 import { getSignInSettings } from '../account/settings'
@@ -67,7 +68,24 @@ export async function sendPasswordReset(input: string): Promise<AuthNotice> {
   const email = textOf(input).trim()
   const answer = await postJson(config().passwordResetUrl, { email }).catch(() => null)
   if (!answer) return refused(offline())
+  if (errorCode(answer.json) === 'NO_BROWSER')
+    return refused({ ...NOT_MAILED, message: textOf(recordOf(answer.json.error).message) })
   if (!answer.ok) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)
-  const message = `If there’s an account for ${email}, the instructions are on their way. The reset link is valid for 30 minutes.`
-  return { ok: true, message }
+  // The services on this computer send no mail: they open the link.
+  const { opened, byMail } = recordOf(answer.json.data)
+  if (opened === true)
+    return { ok: true, message: 'Choose a new password in your browser: its page is open for 30 minutes.' }
+  if (opened === false)
+    return refused({
+      ...NOT_MAILED,
+      message: `Nobody has an account or an invite as ${email} on ${OS.thisDevice}.`,
+    })
+  const way =
+    byMail === false
+      ? 'whoever runs your team’s server has a link for you now: it sends no e-mail, so ask them.'
+      : 'the instructions are on their way.'
+  return {
+    ok: true,
+    message: `If there’s an account for ${email}, ${way} The reset link is valid for 30 minutes.`,
+  }
 }

@@ -63,7 +63,10 @@ test('a company login is looked for, and a forgotten password gets one mail a mi
   expect(await discover('ines@example')).toMatchObject({ error: { code: 'invalid_email' } })
   expect(await discover('ines@example.com')).toMatchObject({ error: { code: 'sso_not_configured' } })
   const reset = () => app.shell.ask('auth:password-reset', ' nobody@example.com ')
-  expect(await reset()).toEqual({ ok: true, message: expect.stringContaining('for nobody@example.com,') })
+  // Nobody writes to them: these are the services on one's own computer.
+  expect(await reset()).toMatchObject({
+    error: { message: expect.stringContaining('as nobody@example.com on') },
+  })
   expect(await reset()).toMatchObject({ error: { code: 'too_many_attempts' } })
 })
 
@@ -86,6 +89,16 @@ describe('the user is told what an answer means', () => {
     ['auth:sso-discover', { status: 503 }, { error: { code: 'sso_unavailable' } }],
     ['auth:sso-discover', 'silence', { error: { code: 'network_error' } }],
     ['auth:password-reset', { status: 422 }, { error: { code: 'invalid_input' } }],
+    [
+      'auth:password-reset',
+      { json: { data: {} } },
+      { ok: true, message: expect.stringContaining('the instructions are on their way') },
+    ],
+    [
+      'auth:password-reset',
+      { json: { data: { byMail: false } } },
+      { ok: true, message: expect.stringContaining('it sends no e-mail, so ask them') },
+    ],
     ['auth:2fa-resend', { status: 429, json: { message: 'Wait 12s.' } }, { error: { retryAfterMs: 12_000 } }],
     [
       'auth:2fa-resend',

@@ -76,7 +76,7 @@ test('on a team’s server every account begins with a link that works once', as
   )
 
   // A link that has lain too long.
-  await server.forgot('mia@example.com')
+  expect(await server.forgot('mia@example.com')).toMatchObject({ data: { byMail: false } })
   const letters = () => readdirSync(folder).map(file => readFileSync(join(folder, file), 'utf8'))
   // The file is there a moment before what it holds.
   await vi.waitFor(() => expect(letters().join()).toContain('new password'))
