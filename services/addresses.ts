@@ -5,6 +5,8 @@ import { PIPELINE_PATH, portalAddress } from './house'
 export const TOKEN_PATH = '/tokens/v1'
 export const LIBRARY_PATH = '/sign-in-library'
 export const DOCS_PATH = '/docs/'
+/** Where people sign in to a team's server. */
+export const TEAM_IDENTITY_PATH = '/identity/v1'
 export const RELEASES_PATH = '/releases'
 
 /**

@@ -3,7 +3,7 @@
 import { Hono } from 'hono'
 import { html } from 'hono/html'
 import { page } from './accounts/portal/pages'
-import { DOCS_PATH } from './addresses'
+import { addressesAt, DOCS_PATH, TEAM_IDENTITY_PATH } from './addresses'
 import { type House, portalAddress } from './house'
 
 const STAGES = [
@@ -18,6 +18,25 @@ const STAGES = [
   ['Validation', 'every requirement tried out there'],
   ['Production', 'the release'],
 ]
+
+const ownServer = html`<h2>A team</h2>
+  <p>
+    A workspace that the application keeps itself lives on one computer. Several people share a server: on a machine
+    that all of them can reach, run “npm run services” in a copy of the application’s sources. Set PLOVIN_SERVICES_ADDRESS
+    to the address at which the others find it; services/README.md has the rest. It prints the settings with which
+    everybody starts the application.
+  </p>
+  <p>Were you invited to a team? Your invite leads to the page with its settings.</p>`
+
+/** All of this is public: it is what every package holds. */
+const connecting = ({ address }: House) => html`<h2 id="connect">Connect the application to this server</h2>
+  <p>
+    A package from your team is connected already: ask whoever invited you for it. In a copy of the sources, set these
+    variables and run “npm start”:
+  </p>
+  <pre>${Object.entries(addressesAt(address, TEAM_IDENTITY_PATH, false))
+    .map(([name, value]) => `${name}=${value}`)
+    .join('\n')}</pre>`
 
 export function docsApp(house: House): Hono {
   const app = new Hono()
@@ -54,12 +73,7 @@ export function docsApp(house: House): Hono {
             Sign-ins, passwords and variables are kept encrypted by the system’s keyring. Without one you stay connected
             until you quit, and passwords can’t be kept: install GNOME Keyring or KWallet.
           </p>
-          <h2>A team</h2>
-          <p>
-            A workspace that the application keeps itself lives on one computer. Several people share a server: on a machine
-            that all of them can reach, run “npm run services” in a copy of the application’s sources. It prints the settings
-            with which everybody starts the application; services/README.md has the rest.
-          </p>
+          ${house.embedded ? ownServer : connecting(house)}
           <h2>Your account</h2>
           <p>
             “Forgot password?” on the sign-in screen brings you a link that works once. Your name and your passkeys are

@@ -3,6 +3,13 @@ import { expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { send, testServices } from './for-tests/server'
 
+test('an invited colleague finds what connects their application to the team’s server', async () => {
+  const { services } = await testServices({ team: { host: '127.0.0.1', port: 0 } })
+  const docs = await (await fetch(services.addresses.PLOVIN_DOCS_URL)).text()
+  for (const [name, address] of Object.entries(services.addresses))
+    expect(docs).toContain(`${name}=${address}`)
+})
+
 test('the small services answer what their clients expect', async () => {
   const server = await testServices()
   const { PLOVIN_RELEASES_URL, PLOVIN_FIREBASE_SDK_URL, PLOVIN_DOCS_URL } = server.services.addresses
@@ -25,8 +32,9 @@ test('the small services answer what their clients expect', async () => {
   const signingIn = library.signInWithPopup(library.getAuth({}), new library.GoogleAuthProvider())
   await expect(signingIn).rejects.toMatchObject({ code: 'auth/operation-not-allowed' })
 
-  const docs = await fetch(PLOVIN_DOCS_URL)
-  expect([docs.status, await docs.text()]).toEqual([200, expect.stringContaining('How it works')])
+  const docs = await (await fetch(PLOVIN_DOCS_URL)).text()
+  expect(docs).toContain('How it works')
+  expect(docs).not.toContain('/identity/')
 
   const tunnel = new WebSocket(
     `${server.at.accounts}/support/tunnel`.replace('http', 'ws'),

@@ -6,7 +6,7 @@ import { mkdirSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
 import type { KeyStore } from '../main/shell/types'
 import { installationKeys } from './accounts/keys'
-import { addressesAt } from './addresses'
+import { addressesAt, TEAM_IDENTITY_PATH } from './addresses'
 import type { ModelServer } from './gateway/models'
 import { listen, listenAsBefore, type Upgrade } from './http/listener'
 import { lockFolder } from './storage/folder'
@@ -91,7 +91,7 @@ export async function beginServices(options: ServicesOptions) {
     const address = team?.address ?? `http://${team?.host ?? '127.0.0.1'}:${listener.port}`
     // Only this process knows the address at which the first person signs in and a forgotten password is replaced: no
     // page on the web, and no other user of this computer, can claim the new server or an account on it.
-    const identityPath = team ? '/identity/v1' : `/identity/${randomBytes(16).toString('hex')}/v1`
+    const identityPath = team ? TEAM_IDENTITY_PATH : `/identity/${randomBytes(16).toString('hex')}/v1`
     const opening = import('./installation').then(({ openInstallation }) =>
       openInstallation(options, { keys, address, identityPath }),
     )

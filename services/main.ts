@@ -13,6 +13,8 @@ async function backUpNow(): Promise<void> {
   console.log(await backUpServer(teamServer(process.env), place))
 }
 
+const isHere = (address: string) => /^(localhost|127\..*)$/.test(new URL(address).hostname)
+
 async function serve(): Promise<void> {
   const server = teamServer(process.env)
   const services = await startServices(server)
@@ -20,6 +22,11 @@ async function serve(): Promise<void> {
   replaceFile(join(server.folder, 'addresses.json'), JSON.stringify(services.addresses, null, 2), 0o600)
   console.log('The Plovin Arbenza services are running. Start the application with these settings:\n')
   for (const [name, address] of Object.entries(services.addresses)) console.log(`  ${name}=${address}`)
+  if (isHere(services.addresses.PLOVIN_B2C_URL)) {
+    console.log(
+      '\nThey lead to this computer alone. For a team, set PLOVIN_SERVICES_ADDRESS to the address at which the others reach it: services/README.md says how.',
+    )
+  }
   if (services.firstLink) {
     console.log(
       `\nNobody has an account yet. This link makes the first one, once, within a day:\n\n  ${services.firstLink}\n`,

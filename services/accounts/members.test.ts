@@ -58,6 +58,8 @@ test('an invite that no mail brings is passed on by whoever may invite, until it
   const path = `/workspace/members/${invited.data.id}`
   const { text } = (await admin('POST', `${path}/letter`)).data
   expect(text).toMatch(/\/account\/password\/[\w-]+\n\nThen sign in as ana@example\.com/)
+  // Whoever has only an application that works alone learns there what connects it.
+  expect(text).toMatch(/\/docs\/#connect\n/)
   // It opens an account: no table has it.
   const secret = /password\/([\w-]+)/.exec(text)![1]!
   expect(JSON.stringify(await house.db.selectFrom('answers').selectAll().execute())).not.toContain(secret)

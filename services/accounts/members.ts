@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { may, permissionsOf, ROLES } from '../../common/roles'
 import type { WorkspaceMember, WorkspaceRole } from '../../main/session/account-records'
+import { DOCS_PATH } from '../addresses'
 import { type House, newId } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
 import { queryNumber, readBody } from '../http/body'
@@ -195,6 +196,7 @@ async function letterTo(house: House, caller: Caller, email: string): Promise<st
           `Choose your password first. This link works once:\n${await makeLink(house, email, INVITE_LASTS_MS)}`,
         ]),
     `Then sign in as ${email} in the application, or open it from here:\nplovin-sdlc://invite?${query}`,
+    `If the application offers you a workspace of your own, it isn’t connected to this server yet. This page says how:\n${house.address}${DOCS_PATH}#connect`,
     'The invite is valid for 7 days.',
   ]
   return steps.join('\n\n')

@@ -7,7 +7,8 @@ import type { WorkspaceAccess } from '../../../main/session/workspace/access'
 type Named = Pick<WorkspaceSummary, 'id' | 'name'>
 
 export type InviteOutcome =
-  | { kind: 'not_found' }
+  /** `elsewhere`: no letter leads to a workspace on one's own computer. */
+  | { kind: 'not_found'; elsewhere?: boolean }
   | { kind: 'unavailable'; workspace: Pick<WorkspaceSummary, 'name' | 'reason'> }
   | { kind: 'already_open' | 'switch'; workspace: Named }
 
@@ -29,11 +30,16 @@ export function inviteOutcome({ workspaceId }: InviteLink, access: WorkspaceAcce
   const workspace = listed?.find(({ id }) => id === workspaceId)
   if (workspace && !workspace.available) return { kind: 'unavailable', workspace }
   if (current?.id === workspaceId) return { kind: 'already_open', workspace: workspace ?? current }
-  return workspace ? { kind: 'switch', workspace } : { kind: 'not_found' }
+  if (workspace) return { kind: 'switch', workspace }
+  return { kind: 'not_found', elsewhere: access.status !== 'invitation_required' && access.me.onOwnComputer }
 }
+
+export const NOT_CONNECTED =
+  'The workspace that you were invited to is on a team’s server, and this application isn’t connected to one. The invite says how.'
 
 export function inviteNotice(outcome: InviteOutcome, switched?: Result<unknown>): InviteNotice {
   if (outcome.kind === 'not_found') {
+    if (outcome.elsewhere) return { tone: 'info', text: NOT_CONNECTED }
     return {
       tone: 'info',
       text: 'This invite wasn’t found or has expired (invites last 7 days). Ask the workspace admin to resend it.',

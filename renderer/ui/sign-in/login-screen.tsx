@@ -10,6 +10,7 @@ import { AuthLayout } from './auth-layout'
 import { focusFirst } from './focus'
 import styles from './form.module.css'
 import { Heading } from './heading'
+import { NOT_CONNECTED } from './invite-outcome'
 import { GoogleIcon, MicrosoftIcon } from './provider-icons'
 import { SsoForm } from './sso-form'
 
@@ -60,12 +61,15 @@ export function LoginScreen() {
 
 function Notices({ attempt, invited }: { attempt: Attempt; invited?: string }) {
   const { notice, waiting, giveUp } = attempt
+  const { isNewInstallation } = useAuth()
   const inBrowser = waiting && waiting !== 'password' && waiting !== 'company'
   return (
     <>
       {invited && (
         <InlineAlert tone="info" icon={Mail}>
-          Sign in with {invited} to join the workspace you were invited to.
+          {isNewInstallation
+            ? NOT_CONNECTED
+            : `Sign in with ${invited} to join the workspace you were invited to.`}
         </InlineAlert>
       )}
       {notice && (

@@ -190,6 +190,12 @@ describe('an invitation', () => {
       'Opened Halden Works, the',
     ],
     ['unknown', ready(north), 'info', 'This invite wasn’t found'],
+    [
+      'on a server that this application doesn’t know',
+      { status: 'setup_required', me: { ...me(null), onOwnComputer: true } } as const,
+      'info',
+      'isn’t connected to one',
+    ],
     ['not the user’s yet', { status: 'invitation_required' } as const, 'info', 'This invite wasn’t found'],
     [
       'closed',

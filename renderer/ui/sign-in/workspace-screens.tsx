@@ -2,7 +2,7 @@
 import { ArrowRight, Check, Mail, MailX, RefreshCw, ShieldCheck, User, X } from 'lucide-react'
 import { type FormEvent, type ReactNode, useState } from 'react'
 import { useNow } from '../data'
-import { relativeTime } from '../format'
+import { OS, relativeTime } from '../format'
 import { Button, Field, Icon, InlineAlert, Input, Pill } from '../kit'
 import { useAuth, useWorkspace } from '../session'
 import { focusFirst, useFocusKept } from './focus'
@@ -87,10 +87,17 @@ export function WorkspaceSetupScreen() {
         ))}
       </ol>
       <p className={form.divider}>already have a team?</p>
-      <InlineAlert tone="warning" icon={Mail} title="Invitations are by email only">
-        If your team already has a workspace, an admin must invite the address you signed in with. Check the
-        email above or switch to the invited account.
-      </InlineAlert>
+      {me?.onOwnComputer ? (
+        <InlineAlert tone="warning" icon={Mail} title="Its workspace is on your team’s server">
+          This application isn’t connected to one, and keeps what you create on {OS.thisDevice}. Your invite
+          says how to connect it.
+        </InlineAlert>
+      ) : (
+        <InlineAlert tone="warning" icon={Mail} title="Invitations are by email only">
+          If your team already has a workspace, an admin must invite the address you signed in with. Check the
+          email above or switch to the invited account.
+        </InlineAlert>
+      )}
     </WorkspaceLayout>
   )
 }
