@@ -5,7 +5,7 @@ import { fail, failureOf, ok, type Result } from '../../../core/result'
 import { commitFiles } from '../../../git'
 import { ownVersions, type ShownApproval } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
-import { approve as approveStage } from '../../common/approval'
+import { approve as approveStage, mustBeShown } from '../../common/approval'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { plural } from '../../common/text'
 import { exclusive, refusedNow } from '../../common/work'
@@ -20,6 +20,7 @@ import {
   ownArtifacts,
   phaseOf,
   type Stage04Memory,
+  told,
 } from './memory'
 import { saveOutputs } from './outputs'
 import type { Stage04View } from './records'
@@ -33,8 +34,11 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     const run = newestRun(r)
     const refused = refuse(r, run)
     if (refused || !run) return refused ?? fail('invalid_state', 'This stage has no run yet.')
+    // Others may have drawn the same screens anew. What is changed here in Pen.dev, its user sees there.
+    const shown = mustBeShown(store, r, mark)
+    if (!shown.ok) return shown
+    const seen = { design: r.inventory?.design, told: JSON.stringify(told(r)) }
     let design: string | null = null
-    const seen = r.inventory?.design
     // What is shown now has to be known before it is compared with what people have seen.
     const synced = await exclusive(store, r, async () => {
       try {
@@ -48,14 +52,15 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     const changed = synced.ok ? refusedNow(r, BUSY) : synced
     if (changed) return changed
     // What a stopped agent has left in the frames, nobody has looked at.
-    if (isClosedRun(run) && run.status !== 'done' && r.inventory?.design !== seen)
-      return fail('conflict', 'The screen flow changed. Look at it, then approve.')
+    const isLeft = isClosedRun(run) && run.status !== 'done' && r.inventory?.design !== seen.design
+    if (isLeft) return fail('conflict', 'The screen flow changed. Look at it, then approve.')
     const { gaps } = coverage(r)
     if (gaps.length && acknowledgeGaps !== true) {
       const count = gaps.length === 1 ? '1 feature isn’t' : `${gaps.length} features aren’t`
       return fail('gaps_unacknowledged', `${count} fully covered. Acknowledge the gaps to approve anyway.`)
     }
-    return approveStage(store, r, mark, { body: () => approvalOf(r, run, design) })
+    const now = JSON.stringify(told(r)) === seen.told ? store.approves(r)?.mark : null
+    return approveStage(store, r, now, { body: () => approvalOf(r, run, design) })
   })
 
 export const approveShown = (projectId: string, mark: string, { acknowledge }: ShownApproval = {}): Answer =>

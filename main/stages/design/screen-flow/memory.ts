@@ -301,9 +301,16 @@ export function waits(r: Stage04Memory): string | null {
   return phase === 'not_started' && modeOf(r) === 'import' ? 'Your design to import' : null
 }
 
-/** All that a click on "Approve" stands for. The design file may hold more by then: what it shows is compared, not its text. */
+/** What people have read of the screen, whatever the design's pictures show. */
+export const told = (r: Stage04Memory): unknown[] => [
+  r.inventory?.screens,
+  r.inventory?.flows,
+  coverage(r).gaps,
+  descriptionDigest(r),
+]
+
+/** All that a click on "Approve" stands for: also the very drawing that the pictures were made from. */
 export function approves(r: Stage04Memory): { what: string; pieces: unknown } | null {
   if (phaseOf(r) !== 'review') return null
-  const { screens, flows } = r.inventory!
-  return { what: 'The screen flow', pieces: [screens, flows, coverage(r).gaps, descriptionDigest(r)] }
+  return { what: 'The screen flow', pieces: [...told(r), r.inventory?.design] }
 }
