@@ -48,9 +48,41 @@ test.each<[string, number, number | null]>([
   ['resets Jan 5', at('2030-01-05T10:00'), at('2030-01-05T00:00')],
   ['resets Jan 5', at('2030-01-05T13:00'), at('2031-01-05T00:00')],
   ['resets 3pm (Nowhere/Town)', at('2030-07-01T10:00'), at('2030-07-01T15:00')],
+  ['resets 15:05 (Europe/Berlin)', utc('2030-07-01T10:00'), utc('2030-07-01T13:05')],
+  ['resets at 2030-07-03T15:05:00Z', utc('2030-07-01T10:00'), utc('2030-07-03T15:05')],
+  ['Claude AI usage limit reached|1909148400', utc('2030-07-01T10:00'), utc('2030-07-01T15:00')],
   ['resets soon', 0, null],
   ['resets Monday', 0, null],
 ])('%j, read at %d, means %d', (error, now, expected) => expect(parseResetAt(error, now)).toBe(expected))
+
+const [SECOND, MINUTE, HOUR, DAY] = [1000, 60_000, 3_600_000, 86_400_000]
+
+test.each([
+  ['Try again in 12 minutes', 12 * MINUTE],
+  [
+    'You’ve hit your usage limit. Upgrade to Pro or try again in 3 days 5 hours 12 minutes.',
+    3 * DAY + 5 * HOUR + 12 * MINUTE,
+  ],
+  ['limit reached, try again in 1 hour and 5 minutes', HOUR + 5 * MINUTE],
+  ['weekly limit · resets in 2h 15m', 2 * HOUR + 15 * MINUTE],
+  ['Your quota will reset after 23h59m3s.', 23 * HOUR + 59 * MINUTE + 3 * SECOND],
+  ['Rate limit reached. Please try again in 6m0s.', 6 * MINUTE],
+  ['Please retry in 134.07s.', 134.07 * SECOND],
+  ['429 RESOURCE_EXHAUSTED {"retryDelay":"340s"}', 340 * SECOND],
+  ['429 Too Many Requests, Retry-After: 120', 120 * SECOND],
+  ['Try again in about an hour', HOUR],
+  ['Please try again in 20ms', MINUTE],
+])('%j names what is left of a limit', (error, left) => {
+  const now = utc('2030-07-01T10:00')
+  expect(parseResetAt(error, now)).toBe(now + left)
+})
+
+test.each([
+  'Retry in a moment',
+  'try again in the morning',
+  'retry 3 failed after 5 attempts',
+  'retry after 5 attempts',
+])('%j names nothing that could be waited for', error => expect(parseResetAt(error, 0)).toBe(null))
 
 test('guesses the length of a limit that tells no end', () => {
   const days = (error: string) => defaultLimitUntil(error, 0) / 86_400_000

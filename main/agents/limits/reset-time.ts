@@ -1,7 +1,10 @@
 // When a subscription that has reached its usage limit can be used again, as its program words it.
 
+import { timeLeft } from './time-left'
+
 const DAY_MS = 24 * 60 * 60_000
 const HOUR_MS = 60 * 60_000
+const MINUTE_MS = 60_000
 
 /** A date that has passed by more than this is meant for the next year. */
 const STILL_TODAY_MS = 12 * HOUR_MS
@@ -16,9 +19,24 @@ const DATED = new RegExp(
   'i',
 )
 const TIME_ONLY = new RegExp(String.raw`${WORD}(?:at\s+)?(\d{1,2})(?::(\d{2}))?\s*(am|pm)\b${ZONE}`, 'i')
+const TIME_OF_24 = new RegExp(String.raw`${WORD}(?:at\s+)?(\d{1,2}):(\d{2})\b()${ZONE}`, 'i')
+
+/** "Claude AI usage limit reached|1719763200" */
+const STAMP = /\blimit reached\|(\d{10})(?:\d{3})?\b/i
+const ISO = new RegExp(
+  String.raw`${WORD}(?:at\s+|on\s+)?(\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?)`,
+  'i',
+)
 
 /** Null when the text tells none. */
 export function parseResetAt(error: string, now: number): number | null {
+  const exact = STAMP.exec(error)?.[1]
+  if (exact) return Number(exact) * 1000
+  const iso = Date.parse(ISO.exec(error)?.[1] ?? '')
+  if (!Number.isNaN(iso)) return iso
+  const left = timeLeft(error)
+  // It is rounded, and a turn takes longer than seconds.
+  if (left !== null) return now + Math.max(left, MINUTE_MS)
   return datedReset(error, now) ?? timeOfDayReset(error, now)
 }
 
@@ -33,7 +51,7 @@ function datedReset(error: string, now: number): number | null {
 }
 
 function timeOfDayReset(error: string, now: number): number | null {
-  const [found, hour, minute, half, zone] = TIME_ONLY.exec(error) ?? []
+  const [found, hour, minute, half, zone] = TIME_ONLY.exec(error) ?? TIME_OF_24.exec(error) ?? []
   if (!found) return null
   const today = new Date(now)
   const date = [today.getFullYear(), today.getMonth(), today.getDate()] as const

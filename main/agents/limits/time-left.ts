@@ -1,0 +1,50 @@
+// How long a program says that there is to wait: "try again in 3 days 5 hours", "reset after 2h15m3.5s", "retryDelay":"34s".
+
+const UNITS = {
+  ms: 1,
+  s: 1000,
+  m: 60_000,
+  h: 60 * 60_000,
+  d: 24 * 60 * 60_000,
+  w: 7 * 24 * 60 * 60_000,
+}
+
+const AMOUNT = String.raw`(\d+(?:\.\d+)?|an?|one)\s*(ms|[smhdw]|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?)(?![a-z])`
+const NEXT = new RegExp(String.raw`^[\s,]*(?:and\s+)?${AMOUNT}`, 'i')
+
+const BEFORE = [
+  /\b(?:resets?|try again|retry|wait|available(?: again)?)\s+(?:in|after|for)\s+/i,
+  /\bretry-?(?:delay|after)["']?\s*[:=]\s*["']?/i,
+]
+const ABOUT = /^(?:about|around|approximately|another|less than|~)\s*/i
+/** As HTTP has it. */
+const BARE_SECONDS = /^(\d+)\b(?!\s*[a-z:])/i
+
+/** In milliseconds; null when the text tells nothing of the kind. */
+export function timeLeft(error: string): number | null {
+  for (const words of BEFORE) {
+    const found = words.exec(error)
+    if (!found) continue
+    const rest = error.slice(found.index + found[0].length).replace(ABOUT, '')
+    const left = sumOf(rest) ?? secondsOf(rest)
+    if (left !== null) return left
+  }
+  return null
+}
+
+function sumOf(text: string): number | null {
+  let total: number | null = null
+  let rest = text
+  for (let part = NEXT.exec(rest); part; part = NEXT.exec(rest)) {
+    const [all, amount = '', unit = ''] = part
+    const length = /^ms$/i.test(unit) ? UNITS.ms : UNITS[unit[0]!.toLowerCase() as keyof typeof UNITS]
+    total = (total ?? 0) + (/^\d/.test(amount) ? Number(amount) : 1) * length
+    rest = rest.slice(all.length)
+  }
+  return total
+}
+
+function secondsOf(text: string): number | null {
+  const seconds = BARE_SECONDS.exec(text)?.[1]
+  return seconds ? Number(seconds) * UNITS.s : null
+}
