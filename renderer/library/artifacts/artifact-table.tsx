@@ -1,6 +1,6 @@
 /** A project’s artifacts under the stages that made them. */
 import { Ellipsis } from 'lucide-react'
-import { memo, type ReactNode, useCallback, useState } from 'react'
+import { memo, type ReactNode, useCallback, useDeferredValue, useState } from 'react'
 import { ARTIFACT_STATUS } from '../../projects/pipeline/artifacts/rows'
 import { useStable } from '../../ui/data'
 import { pad2, updatedLabel } from '../../ui/format'
@@ -9,6 +9,8 @@ import styles from './artifacts.module.css'
 import type { ProjectGroup, ProjectRow } from './rows'
 
 const MENU_WIDTH = 232
+/** More than the tallest window shows. */
+const FIRST_ROWS = 30
 
 export interface ArtifactTableProps {
   groups: ProjectGroup[]
@@ -23,6 +25,8 @@ export function ArtifactTable({ groups, selected, onSelect, menu }: ArtifactTabl
   const select = useStable(onSelect)
   const openMenu = useCallback((row: ProjectRow, at: Point) => setOpen({ row, at }), [])
   const close = () => setOpen(null)
+  // The rows in sight come first, and nothing that the user does waits for all the others.
+  const drawn = useDeferredValue(groups, beginningOf(groups))
   return (
     <div className={styles.frame}>
       <Table aria-label="Artifacts" className={styles.table}>
@@ -39,7 +43,7 @@ export function ArtifactTable({ groups, selected, onSelect, menu }: ArtifactTabl
           </TR>
         </THead>
         <TBody>
-          {groups.map(({ stage, name, rows }) => [
+          {drawn.map(({ stage, name, rows }) => [
             <TR key={stage} className={styles.row}>
               <TD colSpan={6} className={styles.group}>
                 <span className={styles.number}>{pad2(stage)}</span>
@@ -71,6 +75,15 @@ export function ArtifactTable({ groups, selected, onSelect, menu }: ArtifactTabl
       )}
     </div>
   )
+}
+
+function beginningOf(groups: ProjectGroup[]): ProjectGroup[] {
+  let room = FIRST_ROWS
+  return groups.flatMap(group => {
+    const rows = group.rows.slice(0, room)
+    room -= rows.length
+    return rows.length ? { ...group, rows } : []
+  })
 }
 
 interface Point {

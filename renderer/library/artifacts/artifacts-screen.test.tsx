@@ -1,4 +1,5 @@
-import { describe, expect, test, vi } from 'vitest'
+import { createRoot } from 'react-dom/client'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
@@ -39,6 +40,26 @@ const first = (stage: Partial<Stage>, artifact: Artifact) => ({
 })
 
 describe('the table', () => {
+  test('shows the artifacts in sight before it draws the many others', async () => {
+    const many = Array.from({ length: 300 }, (_, at) => artifactOf(`notes-${at}.md`, 1, { id: `art_${at}` }))
+    await openArtifacts({ 'pipeline:get-artifacts': () => ok(many) })
+    const drawn = new Set<number>()
+    const rows = () => document.querySelectorAll('[data-artifact]').length
+    const watch = new MutationObserver(() => drawn.add(rows()))
+    watch.observe(document.body, { childList: true, subtree: true })
+    // The tests' own way to render leaves nothing for later.
+    vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false)
+    const root = createRoot(document.body.appendChild(document.createElement('div')))
+    onTestFinished(() => {
+      root.unmount()
+      watch.disconnect()
+      vi.unstubAllGlobals()
+    })
+    root.render(<App />)
+    await expect.poll(rows).toBeGreaterThanOrEqual(many.length)
+    expect([...drawn].find(count => count > 0)).toBeLessThan(60)
+  })
+
   test('opens what waits for a review, and each row leads on', async () => {
     await open()
     const pull = drawer('PR #18 · Phase 2')

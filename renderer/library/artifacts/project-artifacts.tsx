@@ -100,9 +100,13 @@ function Overview({ project, artifacts, current, onReload }: OverviewProps) {
   )
   const rows = groups.flatMap(group => group.rows)
   const [filter, setFilter] = useState<ArtifactFilter>('all')
-  const shown = groups
-    .map(group => ({ ...group, rows: group.rows.filter(row => matchesFilter(row, filter)) }))
-    .filter(group => group.rows.length)
+  const shown = useMemo(
+    () =>
+      groups
+        .map(group => ({ ...group, rows: group.rows.filter(row => matchesFilter(row, filter)) }))
+        .filter(group => group.rows.length),
+    [groups, filter],
+  )
 
   const { chosen, choose } = useChosen(rows, current && ready)
   const row = rows.find(({ id }) => id === chosen.id)

@@ -28,8 +28,13 @@ export const ProjectListCard = memo(function ProjectListCard({
 }: ProjectListCardProps) {
   const { name, description, repository } = card
   return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: a press beside the buttons does what the menu's first entry does
     <li
       className={cx(styles.row, view.status === 'failed' && styles.failed)}
+      onClick={event => {
+        const marking = !getSelection()?.isCollapsed
+        if (!marking && !(event.target as Element).closest('button')) onAction(card, '/pipeline')
+      }}
       onContextMenu={event => {
         event.preventDefault()
         onMenu(card, { x: event.clientX, y: event.clientY })

@@ -74,6 +74,13 @@ describe('the list', () => {
     await expect.element(button('Project Clinic Intake')).toBeVisible()
   })
 
+  test('opens a project wherever its row is pressed', async () => {
+    await render(<App />)
+    await heading('Clinic Intake').click()
+    await expectPath('/pipeline')
+    await expect.element(button('Project Clinic Intake')).toBeVisible()
+  })
+
   test.each([1440, 1120])('counts a row out of sight as high as it is, %i wide', async width => {
     await page.viewport(width, 900)
     onTestFinished(() => page.viewport(1440, 900))

@@ -44,6 +44,21 @@ describe('the frame', () => {
     await expect.element(button('Project Clinic Intake')).toHaveFocus()
   })
 
+  test('one of many projects is found by its name, or with the arrow keys', async () => {
+    const many = Array.from({ length: 90 }, (_, at) => card(`Project ${at + 1}`))
+    answer({ 'pipeline:list-projects': () => ({ ok: true, data: many }) })
+    await render(<App />)
+    await button('Project Select a project…').click()
+    await expect.element(page.getByRole('dialog').getByRole('searchbox')).toHaveFocus()
+    await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+    await expect.element(button(/^Project 2 /)).toHaveFocus()
+    await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+    await expect.element(button(/^Project 90 /)).toHaveFocus()
+    await userEvent.keyboard('{Escape}{Enter}77{Enter}')
+    await arrival('/pipeline')
+    await expect.element(button('Project Project 77')).toHaveFocus()
+  })
+
   test('the sidebar stays folded over a restart', async () => {
     const first = await render(<App />)
     await button('Collapse sidebar').click()

@@ -1,16 +1,21 @@
 /** Which project's screens the sidebar leads to. */
 import { Check, Plus } from 'lucide-react'
-import type { Ref } from 'react'
+import { type Ref, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
+import type { ProjectCard } from '../../../../main/session/records'
+import { matchProjects } from '../../../projects/list/card-view'
 import { NEW_PROJECT } from '../../../projects/navigation'
 import { useProjects } from '../../data'
-import { Button, Icon, Popover } from '../../kit'
+import { Button, Icon, Popover, SearchInput } from '../../kit'
 import { useSelectedProject } from '../../session'
 import styles from './sidebar.module.css'
 import { Choice, SwitcherButton } from './switcher'
 
 /** The screens that show nothing without a project. */
 const PROJECT_ROUTE = /^\/(?:pipeline|artifacts|runs|metrics)(?:\/|$)/
+
+/** As many are seen at once. */
+const WITHOUT_SEARCH = 8
 
 interface Props {
   collapsed: boolean
@@ -23,6 +28,7 @@ export function ProjectSwitcher({ collapsed, ref }: Props) {
     <Popover
       aria-label="Project"
       className={styles.projects}
+      style={{ maxHeight: 'calc(100vh - 150px)' }}
       trigger={({ open, toggle }) => (
         <SwitcherButton
           ref={ref}
@@ -45,6 +51,8 @@ function ProjectList({ onClose }: { onClose: () => void }) {
   const { selected, select, clear } = useSelectedProject()
   const { pathname } = useLocation()
   const navigate = useNavigate()
+  const [query, setQuery] = useState('')
+  const matches = matchProjects(projects, query)
   const goTo = (path: string, state?: unknown) => {
     onClose()
     void navigate(path, { state })
@@ -53,9 +61,29 @@ function ProjectList({ onClose }: { onClose: () => void }) {
   if (projects.length === 0 && (loading || error)) {
     return <p className={styles.note}>{loading ? 'Loading projects…' : error}</p>
   }
+  const open = ({ id, name, repository }: ProjectCard) => {
+    select({ id, name, repo: repository })
+    goTo('/pipeline')
+  }
   return (
     <>
-      {selected && (
+      {projects.length > WITHOUT_SEARCH && (
+        <SearchInput
+          ref={takeFocus}
+          aria-label="Search projects"
+          placeholder="Search projects"
+          value={query}
+          onChange={event => setQuery(event.target.value)}
+          onKeyDown={event => {
+            if (event.key !== 'Enter' || !matches[0]) return
+            // Or it would press the button that has the focus again, too.
+            event.preventDefault()
+            open(matches[0])
+          }}
+          className={styles.search}
+        />
+      )}
+      {selected && !query && (
         <Choice
           current={false}
           mark={null}
@@ -69,25 +97,30 @@ function ProjectList({ onClose }: { onClose: () => void }) {
         </Choice>
       )}
       {projects.length === 0 && <p className={styles.note}>No projects yet.</p>}
+      {projects.length > 0 && matches.length === 0 && (
+        <p className={styles.note}>No project matches “{query.trim()}”.</p>
+      )}
       <div className={styles.choices}>
-        {projects.map(({ id, name, repository }) => (
-          <Choice
-            key={id}
-            current={id === selected?.id}
-            mark={id === selected?.id && <Icon icon={Check} className={styles.chosen} />}
-            onClick={() => {
-              select({ id, name, repo: repository })
-              goTo('/pipeline')
-            }}
-          >
-            <span title={name} className={styles.choiceName}>
-              {name}
-            </span>
-            <code title={repository} className={styles.repository}>
-              {repository}
-            </code>
-          </Choice>
-        ))}
+        {matches.map(project => {
+          const { id, name, repository } = project
+          const current = id === selected?.id
+          return (
+            <Choice
+              key={id}
+              ref={current ? bringIntoSight : undefined}
+              current={current}
+              mark={current && <Icon icon={Check} className={styles.chosen} />}
+              onClick={() => open(project)}
+            >
+              <span title={name} className={styles.choiceName}>
+                {name}
+              </span>
+              <code title={repository} className={styles.repository}>
+                {repository}
+              </code>
+            </Choice>
+          )
+        })}
       </div>
       <div className={styles.choicesFoot}>
         <Button variant="ghost" size="sm" onClick={() => goTo('/projects')}>
@@ -100,3 +133,6 @@ function ProjectList({ onClose }: { onClose: () => void }) {
     </>
   )
 }
+
+const takeFocus = (field: HTMLInputElement | null) => field?.focus()
+const bringIntoSight = (choice: HTMLElement | null) => choice?.scrollIntoView({ block: 'nearest' })

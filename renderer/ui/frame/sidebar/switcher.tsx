@@ -39,11 +39,12 @@ interface ChoiceProps extends ComponentProps<'button'> {
   mark: ReactNode
 }
 
-/** One of the things to switch to; `mark` stands at its end. */
+/** One of the things to switch to; `mark` stands at its end. The arrow keys go through them. */
 export function Choice({ current, mark, className, children, ...button }: ChoiceProps) {
   return (
     <button
       type="button"
+      data-choice=""
       aria-current={current || undefined}
       className={cx(styles.choice, className)}
       {...button}

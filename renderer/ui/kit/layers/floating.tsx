@@ -108,10 +108,9 @@ const STEP: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
 
 function Panel({ ref, owner, opener, onClose, onScrollOutside, className, ...panel }: PanelProps) {
   useLayer(event => {
-    const step = panel.role === 'menu' && STEP[event.key]
+    const step = STEP[event.key]
     if (event.key === 'Escape') onClose()
-    else if (step) focusNeighbour(ref.current!, step)
-    else return event.key !== 'Tab'
+    else if (!step || !focusNeighbour(ref.current!, step)) return event.key !== 'Tab'
     event.preventDefault()
     return true
   })
@@ -158,8 +157,12 @@ function isOutside(target: Element, owner: Element) {
   return !owner.contains(target) && dialogOf(target) === dialogOf(owner)
 }
 
-function focusNeighbour(menu: Element, step: number) {
-  const items = focusables(menu).filter(item => item.role?.startsWith('menuitem'))
+/** Among a menu's entries, or what else a panel offers to choose from. */
+function focusNeighbour(panel: Element, step: number): boolean {
+  const items = focusables(panel).filter(
+    item => item.role?.startsWith('menuitem') || item.dataset.choice !== undefined,
+  )
   const now = items.indexOf(document.activeElement as HTMLElement)
   items.at(now < 0 ? Math.min(step, 0) : (now + step) % items.length)?.focus()
+  return items.length > 0
 }
