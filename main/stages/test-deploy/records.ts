@@ -363,7 +363,13 @@ export interface Stage08View extends StageView {
   /** Somebody has stopped it: that needs no explanation. */
   wasCanceled: boolean
   problem: { toolId: string | null; title: string; body: string; reachable: boolean } | null
-  outcome: { tone: 'success' | 'warning' | 'danger'; title: string; body: string } | null
+  /** `onward`: what leads on, unless something better is known by now. */
+  outcome: {
+    tone: 'success' | 'warning' | 'danger'
+    title: string
+    body: string
+    onward: string | null
+  } | null
   environment: {
     hostname: string | null
     url: string | null

@@ -220,6 +220,7 @@ export const interrupted = view08({
   outcome: {
     ...{ tone: 'warning', title: 'Deployment interrupted at step 3 of 6' },
     body: 'The app quit while it ran. Resume picks it up there; 4f2a91c stays live meanwhile.',
+    onward: null,
   },
 })
 
@@ -255,7 +256,8 @@ export const failed = view08({
   },
   outcome: {
     ...{ tone: 'warning', title: 'Deployment stopped at step 3 of 6' },
-    body: 'Nothing was exposed. The previous test deployment (4f2a91c) is still live. Retry from step 3 to go on.',
+    body: 'Nothing was exposed. The previous test deployment (4f2a91c) is still live.',
+    onward: 'Retry from step 3 to go on.',
   },
 })
 
@@ -422,7 +424,8 @@ export const blocked: Stage08View = {
   ),
   outcome: {
     ...{ tone: 'warning', title: 'Deployment stopped at step 1 of 6' },
-    body: 'Nothing was exposed. The previous test deployment (4f2a91c) is still live. Retry from step 1 to go on.',
+    body: 'Nothing was exposed. The previous test deployment (4f2a91c) is still live.',
+    onward: 'Retry from step 1 to go on.',
   },
 }
 
@@ -483,7 +486,8 @@ export const live = view08({
   },
   outcome: {
     ...{ tone: 'success', title: '9c3e07b is live' },
-    body: 'Passed its smoke test at 14:07. Approve it to unlock the next stage.',
+    body: 'Passed its smoke test at 14:07.',
+    onward: 'Approve it to unlock the next stage.',
   },
 })
 
@@ -501,5 +505,6 @@ export const preview: Stage08View = {
   outcome: {
     ...{ tone: 'success', title: 'Phase 2 · Warnings is live (9c3e07b)' },
     body: 'Passed its smoke test at 14:07.',
+    onward: null,
   },
 }

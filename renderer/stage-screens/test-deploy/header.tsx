@@ -8,6 +8,7 @@ import {
   FileInput,
   GitMerge,
   Hash,
+  LoaderCircle,
   OctagonAlert,
   Pause,
   ShieldCheck,
@@ -17,17 +18,27 @@ import type { Stage08View } from '../../../main/stages/test-deploy/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { gateText } from '../../projects/pipeline/stages/rules'
 import { duration } from '../../ui/format'
-import { Badge, GateCard, type HeaderItem, StageRunHeader, StalePill, StatusPill } from '../../ui/kit'
+import {
+  Badge,
+  GateCard,
+  type GateCardProps,
+  type HeaderItem,
+  StageRunHeader,
+  StalePill,
+  StatusPill,
+} from '../../ui/kit'
 import { Ago, approvalNote, Elapsed, fixingGate, gateName, useStageAgent } from '../common'
-import { badgeOf } from './standing'
+import { badgeOf, onwardOf } from './standing'
 
 const OUTCOME_ICON = { success: CircleCheck, warning: CirclePause, danger: OctagonAlert }
 
 export function Header08({ state }: { state: Stage08View }) {
-  const { stage, phase, early, outcome } = state
+  const { stage, phase, early } = state
   const member = useMemberName(stage.gate.approvedBy)
   const approver = stage.gate.approvedBy ? member : gateName(stage)
-  const fixing = fixingGate(state.autoFix, useStageAgent().name)
+  const agent = useStageAgent()
+  const fixing = fixingGate(state.autoFix, agent.name)
+  const gate = fixing ?? agentGate(state, agent.name) ?? outcomeGate(state, agent.product)
   return (
     <StageRunHeader
       number={stage.number}
@@ -47,22 +58,29 @@ export function Header08({ state }: { state: Stage08View }) {
         </>
       }
       meta={[...metaOf(state), approvedMeta(stage, approver)]}
-      gate={
-        fixing ? (
-          <GateCard {...fixing} />
-        ) : (
-          outcome && (
-            <GateCard
-              icon={OUTCOME_ICON[outcome.tone]}
-              tone={outcome.tone}
-              title={outcome.title}
-              description={outcome.body}
-            />
-          )
-        )
-      }
+      gate={gate && <GateCard {...gate} />}
     />
   )
+}
+
+/** An agent has been asked: until it is done, nobody else has to do anything. */
+function agentGate({ diagnosis, agent }: Stage08View, name: string): GateCardProps | null {
+  const isLooking = diagnosis?.status === 'running'
+  if (!isLooking && !agent.working) return null
+  return {
+    ...{ icon: LoaderCircle, spin: true, tone: 'accent' },
+    title: isLooking ? `${name} is looking for the cause` : `${name} is working on your request`,
+    description:
+      (isLooking ? diagnosis.activity : agent.working?.activity) || 'You don’t have to do anything.',
+  }
+}
+
+function outcomeGate(state: Stage08View, product: string): GateCardProps | null {
+  const { outcome } = state
+  if (!outcome) return null
+  const { tone, title, body } = outcome
+  const description = [body, onwardOf(state, product)].filter(Boolean).join(' ')
+  return { icon: OUTCOME_ICON[tone], tone, title, description }
 }
 
 export function metaOf(state: Stage08View): HeaderItem[] {

@@ -95,6 +95,16 @@ test.each<[string, Stage08View, string[]]>([
   expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
 })
 
+test.each([
+  ['Claude is fixing this · attempt 2 of 3', fixing],
+  ['Claude is looking for the cause', investigating],
+  ['Claude is working on your request', talking],
+])('the head says whose turn it is: “%s”', async (title, state) => {
+  await open(state)
+  await expect.element(page.getByText(title)).toBeVisible()
+  await expect.element(page.getByText(/to go on\./)).not.toBeInTheDocument()
+})
+
 test('a step that runs shows what it prints, and makes room once it is done', async () => {
   await open(running)
   const log = page.getByRole('log', { name: 'Build image log' })

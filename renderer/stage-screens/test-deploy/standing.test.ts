@@ -16,12 +16,22 @@ import {
   running,
   standingOf,
   stepsAt,
+  talked,
   unreachable,
   waiting,
 } from './for-tests'
 import { entryText } from './rail/history-card'
 import { toolLine } from './rail/tools-card'
-import { badgeOf, countLine, retryLabel, retryTitle, shown, suggestedSetup, wayOn } from './standing'
+import {
+  badgeOf,
+  countLine,
+  onwardOf,
+  retryLabel,
+  retryTitle,
+  shown,
+  suggestedSetup,
+  wayOn,
+} from './standing'
 import { summaryOf } from './steps/preflight-row'
 
 test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
@@ -90,6 +100,18 @@ test.each<[ReturnType<typeof wayOn>, string, Stage08View]>([
   ['retry', 'the user has stopped it', { ...failed, ...canceled, retryFrom: 'push' }],
   [null, 'it is being mended', fixing],
 ])('%s leads on when %s', (way, _, state) => expect(wayOn(state)).toBe(way))
+
+test.each<[string, Stage08View]>([
+  ['Find the cause, then retry.', failed],
+  ['Apply the suggested setup, then retry.', diagnosed],
+  ['Let Claude Code change the code, then deploy it.', withFixes('code')],
+  ['Deploy the changes to go on.', talked],
+  ['Deploy the changes to go on.', { ...live, agent: talked.agent }],
+  ['Retry from step 1 to go on.', blocked],
+  ['Approve it to unlock the next stage.', live],
+])('the head says “%s”, as the button that leads on', (text, state) =>
+  expect(onwardOf(state, 'Claude Code')).toBe(text),
+)
 
 const tool = idle.tools[0]!
 const HOUR = 60

@@ -120,3 +120,20 @@ export function wayOn(state: Stage08View): 'route' | 'agent' | 'apply' | 'change
   if (isUnexplained(state)) return 'agent'
   return (earlierStep(state) === null && remedy(state)) || 'retry'
 }
+
+/** What leads on, in the words of its button. */
+export function onwardOf(state: Stage08View, product: string): string | null {
+  const { agent, phase, outcome } = state
+  if (agent.undeployed) return 'Deploy the changes to go on.'
+  if (phase !== 'failed') return outcome?.onward ?? null
+  switch (wayOn(state)) {
+    case 'agent':
+      return 'Find the cause, then retry.'
+    case 'apply':
+      return 'Apply the suggested setup, then retry.'
+    case 'change':
+      return `Let ${product} change the code, then deploy it.`
+    default:
+      return outcome?.onward ?? null
+  }
+}

@@ -22,12 +22,15 @@ export const passed = ({ deployments }: { deployments: readonly Deployment[] }):
 
 export const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
 
-/** It was cut off after the address had been moved to it. */
-export const hasAddress = ({ result, steps }: Deployment): boolean =>
-  result === 'in_progress' &&
+/** The address was moved to it, and may have been put back since. */
+export const hadAddress = ({ steps }: Pick<Deployment, 'steps'>): boolean =>
   steps.some(
     ({ key, status }) => status === 'succeeded' && (key === 'configure_proxy' || key === 'vercel_domain'),
   )
+
+/** It was cut off after the address had been moved to it. */
+export const hasAddress = (deployment: Deployment): boolean =>
+  deployment.result === 'in_progress' && hadAddress(deployment)
 
 /** Null: it is none, or only the beginning of one. */
 export const wholeCommit = (commit: string | null | undefined): string | null =>

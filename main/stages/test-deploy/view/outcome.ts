@@ -5,7 +5,7 @@ import type { Deployment } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { Undone } from '../../../deploy/way-back/undo'
 import { isStageDone } from '../../../pipeline'
-import { passed, stageRoute, stepKeysOf } from '../../common/deploying/deployments'
+import { hadAddress, passed, stageRoute, stepKeysOf } from '../../common/deploying/deployments'
 import { pad2 } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import { isHosted, phaseOfDeployment } from '../record/deployments'
@@ -53,6 +53,7 @@ function interrupted(r: Stage08Memory, deployment: Deployment): Outcome {
     tone: isDown(r) ? 'danger' : 'warning',
     title: `Deployment interrupted at step ${number} of ${total}`,
     body: `The app quit while it ran. Resume picks it up there${meanwhile}.`,
+    onward: null,
   }
 }
 
@@ -60,7 +61,7 @@ function stopped(r: Stage08Memory, deployment: Deployment): Outcome {
   const { number, total } = placeOf(r, deployment)
   const title = `Deployment ${wasCanceled(r) ? 'canceled' : 'stopped'} at step ${number} of ${total}`
   const from = retryFrom(r)
-  const fix = from
+  const onward = from
     ? `Retry from step ${stepKeysOf(deployment, stageRoute(r)).indexOf(from) + 1} to go on.`
     : 'Deploy again to go on.'
   const old = liveDeployment(r)
@@ -71,17 +72,24 @@ function stopped(r: Stage08Memory, deployment: Deployment): Outcome {
     const what = isDown(r)
       ? `Nothing answers at ${addressOf(r)}.`
       : `${addressOf(r)} shows the version that failed.`
-    return { tone: 'danger', title, body: [what, left && notUndone(left), fix].filter(Boolean).join(' ') }
+    return { tone: 'danger', title, body: [what, left && notUndone(left)].filter(Boolean).join(' '), onward }
   }
-  if (left && !r.live) return { tone: 'danger', title, body: `${notUndone(left)} ${fix}` }
+  if (left && !r.live) return { tone: 'danger', title, body: notUndone(left), onward }
+  return { tone: 'warning', title, body: meanwhile(r, deployment, old), onward }
+}
+
+/** What the address has shown, and shows again. */
+function meanwhile(r: Stage08Memory, deployment: Deployment, old: Deployment | null): string {
   const noticed = noticedBy(r)
-  const stillLive = old && `The previous test deployment (${versionOf(r, old)}) is still live`
-  const exposed = stillLive
-    ? noticed
-      ? `${stillLive}, but ${noticed}.`
-      : `Nothing was exposed. ${stillLive}.`
+  const before = old && `The previous test deployment (${versionOf(r, old)})`
+  if (before && noticed) return `${before} is still live, but ${noticed}.`
+  if (hadAddress(deployment)) {
+    const seen = `${addressOf(r)} may have shown ${versionOf(r, deployment)} for a moment`
+    return before ? `${seen}. ${before} is live again.` : `${seen}, and has no live deployment yet.`
+  }
+  return before
+    ? `Nothing was exposed. ${before} is still live.`
     : `Nothing was exposed: ${addressOf(r)} has no live deployment yet.`
-  return { tone: 'warning', title, body: `${exposed} ${fix}` }
 }
 
 /** What a deployment that has failed did to the visitors of the version before. */
@@ -107,18 +115,19 @@ function live(r: Stage08Memory, deployment: Deployment): Outcome {
   const now = liveDeployment(r)
   if (now && versionOf(r, now) !== version) {
     const body = `${version} has passed, but visitors see ${versionOf(r, now)}. Deploy again to bring it back.`
-    return { tone: 'warning', title: `${addressOf(r)} shows another version`, body }
+    return { tone: 'warning', title: `${addressOf(r)} shows another version`, body, onward: null }
   }
   if (!now) {
     const body = `${version} has passed, but it doesn’t run any more. Deploy again, or roll back.`
-    return { tone: 'danger', title: `Nothing answers at ${addressOf(r)}`, body }
+    return { tone: 'danger', title: `Nothing answers at ${addressOf(r)}`, body, onward: null }
   }
   const passedAt = deployment.finishedAt ? ` ${atText(deployment.finishedAt)}` : ''
   const canApprove = r.stage.gateMode === 'approval' && !isStageDone(r.stage) && !gateReasons(r).length
   return {
     tone: 'success',
     title: phase ? `Phase ${phase.number} · ${phase.name} is live (${version})` : `${version} is live`,
-    body: `Passed its smoke test${passedAt}.${canApprove ? ' Approve it to unlock the next stage.' : ''}`,
+    body: `Passed its smoke test${passedAt}.`,
+    onward: canApprove ? 'Approve it to unlock the next stage.' : null,
   }
 }
 

@@ -40,8 +40,13 @@ test.each<[string, Partial<Stage08Memory>, string | null]>([
   ['nothing', {}, null],
   [
     'a failure beside the old version',
+    { deployments: [deployment({ id: 'new', imageTag: 'v2', at: 'start_container' }), old] },
+    'warning: Deployment stopped at step 3 of 6 / Nothing was exposed. The previous test deployment (v1) is still live. Retry from step 3 to go on.',
+  ],
+  [
+    'a failure after the address was moved',
     { deployments: [failed, old] },
-    'warning: Deployment stopped at step 6 of 6 / Nothing was exposed. The previous test deployment (v1) is still live. Retry from step 6 to go on.',
+    `warning: Deployment stopped at step 6 of 6 / ${HOSTNAME} may have shown v2 for a moment. The previous test deployment (v1) is live again. Retry from step 6 to go on.`,
   ],
   [
     'a failure that has disturbed the old version',
@@ -59,7 +64,7 @@ test.each<[string, Partial<Stage08Memory>, string | null]>([
   [
     'the first failure',
     { deployments: [failed] },
-    `warning: Deployment stopped at step 6 of 6 / Nothing was exposed: ${HOSTNAME} has no live deployment yet. Retry from step 6 to go on.`,
+    `warning: Deployment stopped at step 6 of 6 / ${HOSTNAME} may have shown v2 for a moment, and has no live deployment yet. Retry from step 6 to go on.`,
   ],
   [
     'a failure whose way back failed',
@@ -70,7 +75,7 @@ test.each<[string, Partial<Stage08Memory>, string | null]>([
   [
     'the same, while the old version answers',
     { live: { version: 'v1' }, deployments: [failed, old], events: logged(undone('no route.')) },
-    'warning: Deployment stopped at step 6 of 6 / Nothing was exposed. The previous test deployment (v1) is still live. Retry from step 6 to go on.',
+    `warning: Deployment stopped at step 6 of 6 / ${HOSTNAME} may have shown v2 for a moment. The previous test deployment (v1) is live again. Retry from step 6 to go on.`,
   ],
   [
     'a failure after which nothing answers',
@@ -85,7 +90,7 @@ test.each<[string, Partial<Stage08Memory>, string | null]>([
   [
     'a cancel',
     { deployments: [failed, old], events: logged(canceled) },
-    'warning: Deployment canceled at step 6 of 6 / Nothing was exposed. The previous test deployment (v1) is still live. Retry from step 6 to go on.',
+    `warning: Deployment canceled at step 6 of 6 / ${HOSTNAME} may have shown v2 for a moment. The previous test deployment (v1) is live again. Retry from step 6 to go on.`,
   ],
   [
     'an interruption',
@@ -128,7 +133,10 @@ test.each<[string, Partial<Stage08Memory>, string | null]>([
   ],
 ])('the outcome of %s', (_, given, told) => {
   const { outcome } = view(memory(given))
-  expect(outcome && `${outcome.tone}: ${outcome.title} / ${outcome.body}`).toBe(told)
+  expect(
+    outcome &&
+      `${outcome.tone}: ${outcome.title} / ${[outcome.body, outcome.onward].filter(Boolean).join(' ')}`,
+  ).toBe(told)
 })
 
 const tool = (toolId: string, status: IntegrationRecord['status']) =>
