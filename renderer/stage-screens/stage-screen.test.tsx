@@ -7,7 +7,12 @@ import { ok, openProjectScreen, refused } from '../for-tests/project-screen'
 import { projectOf, stagesOf } from '../projects/pipeline/for-tests'
 import { App } from '../ui/app/app'
 import { router } from '../ui/app/router'
+import { review as review07 } from './checks/for-tests'
 import { view01 } from './for-tests'
+import { failed as stopped06 } from './implementation/for-tests'
+import { failed as failed10 } from './release/for-tests'
+import { live as live08, talked as talked08 } from './test-deploy/for-tests'
+import { review as review09 } from './validation/for-tests'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
@@ -41,9 +46,10 @@ test('a stage that can’t be loaded is asked for again', async () => {
   expect(callsOf('pipeline:stage01-state').at(-1)).toEqual(['prj_tidewatch', true])
 })
 
+const connect = (online: boolean) =>
+  push('connectivity:changed', { online, since: 0, nextCheckAt: null, checking: false })
+
 test('a stage isn’t started while the services are away', async () => {
-  const connect = (online: boolean) =>
-    push('connectivity:changed', { online, since: 0, nextCheckAt: null, checking: false })
   onTestFinished(() => connect(true))
   answer({ 'pipeline:stage01-state': () => ok(view01()) })
   await render(<App />)
@@ -52,6 +58,37 @@ test('a stage isn’t started while the services are away', async () => {
   await expect.element(button('Start stage 01')).toBeDisabled()
   connect(true)
   await expect.element(button('Start stage 01')).toBeEnabled()
+})
+
+test.each([
+  [6, { 'pipeline:stage06-state': () => ok(stopped06) }, 'Retry'],
+  [7, { 'stage07:state': () => ok(review07) }, 'Create fix tasks'],
+  [8, { 'stage08:state': () => ok(talked08) }, 'Deploy the changes'],
+  [9, { 'stage09:state': () => ok(review09) }, 'Fix with Claude Code'],
+  [10, { 'stage10:state': () => ok(failed10) }, 'Retry from failed step'],
+])('what leads on in stage %i waits for the services, too', async (number, state, leads) => {
+  onTestFinished(() => connect(true))
+  answer({ ...state, 'stage10:step-log': () => ok([]), 'stage09:screenshot': () => ok(null) })
+  await router.navigate(`/pipeline/stage/${number}`)
+  await render(<App />)
+  await expect.element(button(leads)).toBeEnabled()
+  connect(false)
+  await expect.element(button(leads)).toBeDisabled()
+  await expect.element(button(leads)).toHaveAttribute('title', 'Needs an internet connection')
+})
+
+test('an approval that was asked for before the services went waits for them', async () => {
+  onTestFinished(() => connect(true))
+  answer({ 'stage08:state': () => ok(live08) })
+  await router.navigate('/pipeline/stage/8')
+  await render(<App />)
+  await button('Approve test deployment').click()
+  const dialog = page.getByRole('dialog')
+  const approve = dialog.getByRole('button', { name: 'Approve', exact: true })
+  await expect.element(approve).toBeEnabled()
+  connect(false)
+  await expect.element(approve).toBeDisabled()
+  await expect.element(dialog.getByText('Needs an internet connection.')).toBeVisible()
 })
 
 test('the time that is spent on a stage counts, and not the time that it is only open', async () => {

@@ -3,7 +3,7 @@ import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { Button } from '../../ui/kit'
-import { ApproveButton, ApprovedActions, unfinished } from '../common'
+import { ApproveButton, ApprovedActions, OnlineButton, unfinished } from '../common'
 import type { LoadedStage05 } from './use-stage05'
 
 /** Why a plan in review can’t be approved; null: it can. */
@@ -44,9 +44,9 @@ export function Actions05({
   next,
 }: Actions05Props) {
   const regenerate = canRegenerate && (
-    <Button icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
+    <OnlineButton icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
       Regenerate with feedback
-    </Button>
+    </OnlineButton>
   )
   switch (state.phase) {
     case 'locked':

@@ -3,9 +3,9 @@ import { Pause, RotateCcw } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage07View } from '../../../main/stages/checks/records'
 import { counted } from '../../ui/format'
-import { Button, InlineAlert } from '../../ui/kit'
+import { InlineAlert } from '../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
-import { MissingRepository, SentBack, WayOn } from '../common'
+import { MissingRepository, OnlineButton, SentBack, WayOn } from '../common'
 import { CHANGED_SINCE, countOf, needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
 
@@ -53,9 +53,9 @@ function RunError({ s }: { s: LoadedStage07 }) {
           <WayOn way={s.state.way} />
           {phase === 'interrupted' && (
             <StageActionsGuard>
-              <Button size="sm" variant="ghost" icon={RotateCcw} disabled={s.held} onClick={s.resume}>
+              <OnlineButton size="sm" variant="ghost" icon={RotateCcw} disabled={s.held} onClick={s.resume}>
                 Try again
-              </Button>
+              </OnlineButton>
             </StageActionsGuard>
           )}
         </>

@@ -104,7 +104,7 @@ function FixRound({ s }: { s: LoadedStage06 }) {
   if (s.state.elsewhere) return null
   const stuck = fixes?.tasks.some(({ status }) => status === 'blocked' || status === 'failed')
   return (
-    <Button
+    <OnlineButton
       // After a failure the way on is to try again.
       variant={error === null ? 'primary' : 'secondary'}
       icon={stuck ? Play : Wrench}
@@ -117,7 +117,7 @@ function FixRound({ s }: { s: LoadedStage06 }) {
       onClick={s.start}
     >
       {stuck || !loopReturn?.fixTasks ? 'Continue' : 'Fix the findings'}
-    </Button>
+    </OnlineButton>
   )
 }
 

@@ -52,7 +52,7 @@ function Control({ s, onDialog }: Actions10Props) {
   const { phase, working, production, configProblem, deployment, upstream } = s.state
   // Whoever finds the live version bad must not have to bring the stage in order first.
   const rollBack = production.previous && (
-    <Button
+    <OnlineButton
       variant={phase === 'live' || phase === 'locked' ? 'secondary' : 'ghost'}
       icon={Undo2}
       title={`Back to ${nameOf(s.state, production.previous.version)}`}
@@ -60,7 +60,7 @@ function Control({ s, onDialog }: Actions10Props) {
       onClick={() => onDialog('rollback')}
     >
       Roll back
-    </Button>
+    </OnlineButton>
   )
   switch (phase) {
     case 'locked':
@@ -100,9 +100,9 @@ function Control({ s, onDialog }: Actions10Props) {
         return (
           <>
             {rollBack}
-            <Button variant="primary" icon={Rocket} disabled={s.held} onClick={s.retry}>
+            <OnlineButton variant="primary" icon={Rocket} disabled={s.held} onClick={s.retry}>
               Finish the release
-            </Button>
+            </OnlineButton>
           </>
         )
       }
@@ -115,14 +115,14 @@ function Control({ s, onDialog }: Actions10Props) {
         <>
           {production.previous?.version !== before && rollBack}
           {(isBack || !isLocked) && hasBegun(s.state) && (
-            <Button
+            <OnlineButton
               variant={isBack ? 'primary' : 'secondary'}
               icon={RotateCcw}
               disabled={s.held}
               onClick={s.retry}
             >
               Retry
-            </Button>
+            </OnlineButton>
           )}
           <Button
             variant={isBack ? 'secondary' : 'primary'}
@@ -151,14 +151,14 @@ function Redeploy({ s, onDialog }: Actions10Props) {
   const { redeploy } = s.state
   if (!redeploy) return null
   return (
-    <Button
+    <OnlineButton
       icon={RefreshCw}
       title={`Deploy ${redeploy.version} again with the current setup`}
       disabled={s.held}
       onClick={() => onDialog('redeploy')}
     >
       Redeploy
-    </Button>
+    </OnlineButton>
   )
 }
 
@@ -179,7 +179,7 @@ function Releases({ s, onDialog }: Actions10Props) {
       <Redeploy s={s} onDialog={onDialog} />
       {(phase !== 'live' || hasNewer(s.state)) && (
         <>
-          <Button
+          <OnlineButton
             variant={failed || phase === 'live' ? 'ghost' : 'secondary'}
             icon={CalendarClock}
             title={schedule ? 'A release is already scheduled.' : reasons}
@@ -187,7 +187,7 @@ function Releases({ s, onDialog }: Actions10Props) {
             onClick={() => onDialog('schedule')}
           >
             Schedule for later
-          </Button>
+          </OnlineButton>
           <OnlineButton
             variant={isTempting ? 'primary' : 'secondary'}
             icon={Rocket}
@@ -200,14 +200,14 @@ function Releases({ s, onDialog }: Actions10Props) {
         </>
       )}
       {canRetry && (
-        <Button
+        <OnlineButton
           variant={isSame ? 'primary' : 'secondary'}
           icon={RotateCcw}
           disabled={s.held}
           onClick={s.retry}
         >
           Retry from failed step
-        </Button>
+        </OnlineButton>
       )}
     </>
   )

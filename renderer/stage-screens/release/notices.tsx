@@ -5,7 +5,7 @@ import type { PostValidation, Stage10View } from '../../../main/stages/release/r
 import { formatWhen, OS } from '../../ui/format'
 import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { SetupProblem, WayOn } from '../common'
+import { OnlineButton, SetupProblem, WayOn } from '../common'
 import { Leftovers } from './leftovers'
 import { awaited, nameOf } from './standing'
 import type { LoadedStage10 } from './use-stage10'
@@ -72,9 +72,9 @@ function SetupChanged({ s, redeploy, onRedeploy }: SetupChangedProps) {
       title={`The production setup changed since ${version} went live`}
       actions={
         <StageActionsGuard allow="canDeploy">
-          <Button size="sm" icon={RefreshCw} disabled={s.held} onClick={onRedeploy}>
+          <OnlineButton size="sm" icon={RefreshCw} disabled={s.held} onClick={onRedeploy}>
             Redeploy {version}
-          </Button>
+          </OnlineButton>
         </StageActionsGuard>
       }
     >
@@ -121,9 +121,15 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
       actions={
         <StageActionsGuard allow="canDeploy">
           {overdue && !replaced && !locked && (
-            <Button size="sm" variant="primary" icon={Rocket} disabled={s.held} onClick={s.runScheduled}>
+            <OnlineButton
+              size="sm"
+              variant="primary"
+              icon={Rocket}
+              disabled={s.held}
+              onClick={s.runScheduled}
+            >
               Deploy now
-            </Button>
+            </OnlineButton>
           )}
           <Button size="sm" variant="ghost" icon={X} disabled={s.held} onClick={s.cancelSchedule}>
             Cancel schedule

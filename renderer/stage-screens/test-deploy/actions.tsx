@@ -58,14 +58,14 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
   const canRollBack = rollbackTargets.length > 0
   const held = isHeld(s)
   const rollBack = (
-    <Button
+    <OnlineButton
       icon={Undo2}
       disabled={held || !canRollBack}
       title={canRollBack ? undefined : 'There’s no earlier passing deployment'}
       onClick={() => onDialog('rollback')}
     >
       {rollbackTarget || !canRollBack ? 'Roll back to previous' : 'Bring a version back'}
-    </Button>
+    </OnlineButton>
   )
   const again = (variant: 'ghost' | 'secondary' | 'primary') => (
     <OnlineButton

@@ -80,7 +80,7 @@ function Control({ s }: { s: LoadedStage09 }) {
   return (
     <>
       {scenarios.length > 0 && (
-        <Button
+        <OnlineButton
           variant="ghost"
           icon={Sparkles}
           title={`A new run with a new plan: ${agent.product} reads ${featuresDoc} and the code again (slower, and it costs a plan). Re-run reuses the plan while ${featuresDoc} doesn’t change.`}
@@ -88,7 +88,7 @@ function Control({ s }: { s: LoadedStage09 }) {
           onClick={s.replan}
         >
           Re-plan
-        </Button>
+        </OnlineButton>
       )}
       <Rerun s={s} />
     </>

@@ -2,9 +2,9 @@
 import { RefreshCw, Wrench } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { CheckView } from '../../../../main/stages/checks/records'
-import { Button, Tabs } from '../../../ui/kit'
+import { Tabs } from '../../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../../ui/session'
-import { Pane, PaneBody, useStageAgent } from '../../common'
+import { OnlineButton, Pane, PaneBody, useStageAgent } from '../../common'
 import { closedRun, isClosed } from '../standing'
 import type { LoadedStage07 } from '../use-stage07'
 import { Config } from './config'
@@ -111,7 +111,7 @@ function Rerun({ s, check: { key, name, status } }: Pick<DetailPanelProps, 's' |
         ? `Run #${run!.number} is closed: every check runs again in a new run`
         : `Runs ${name} again in run #${run?.number ?? 1}`
   return (
-    <Button
+    <OnlineButton
       variant="ghost"
       size="sm"
       icon={RefreshCw}
@@ -120,7 +120,7 @@ function Rerun({ s, check: { key, name, status } }: Pick<DetailPanelProps, 's' |
       onClick={() => s.rerun(key)}
     >
       Re-run {name}
-    </Button>
+    </OnlineButton>
   )
 }
 
@@ -159,7 +159,7 @@ function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFi
       onCreated()
   }
   return (
-    <Button
+    <OnlineButton
       variant={leadsOn ? 'primary' : 'secondary'}
       size="sm"
       icon={Wrench}
@@ -168,6 +168,6 @@ function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFi
       onClick={create}
     >
       Create fix tasks{some && ` (${selectedFixable.length})`}
-    </Button>
+    </OnlineButton>
   )
 }

@@ -6,7 +6,7 @@ import type { FindingView } from '../../../../main/stages/checks/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { Button, Checkbox, cx, Icon } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { Ago, shortSha, useStageAgent, WayOn } from '../../common'
+import { Ago, OnlineButton, shortSha, useStageAgent, WayOn } from '../../common'
 import { SEVERITY, whereOf } from '../standing'
 import { CodeBlock } from './code-block'
 import styles from './finding-card.module.css'
@@ -200,7 +200,7 @@ function Actions({ finding, busy, queued, working, closed, onDismiss, onFix, onS
           Dismiss with reason
         </Button>
         {fixable && (
-          <Button
+          <OnlineButton
             size="sm"
             icon={Wrench}
             title={closed ?? undefined}
@@ -210,7 +210,7 @@ function Actions({ finding, busy, queued, working, closed, onDismiss, onFix, onS
             onClick={() => onFix(id)}
           >
             {again ? 'Try again' : `Fix with ${product}`}
-          </Button>
+          </OnlineButton>
         )}
       </StageActionsGuard>
       <WayOn way={way} />

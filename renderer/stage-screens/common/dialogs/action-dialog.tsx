@@ -2,6 +2,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { Failure } from '../../../../main/core/result'
+import { NEEDS_CONNECTION, useConnectivity } from '../../../ui/data'
 import { Button, type ButtonProps, Dialog, type DialogProps, InlineAlert, reveal } from '../../../ui/kit'
 import styles from './dialogs.module.css'
 
@@ -19,6 +20,8 @@ export interface ActionDialogProps
   held?: boolean
   /** Why not, where the dialog doesn't tell already. */
   reason?: string
+  /** The services have to take it at once: without them it would only fail. */
+  needsServices?: boolean
   /** Somebody else has done it meanwhile: there is nothing left to ask. */
   over?: boolean
 }
@@ -29,8 +32,9 @@ export function ActionDialog({
   icon,
   variant = 'primary',
   dismissal = 'Cancel',
-  held = false,
+  held: isHeld = false,
   reason,
+  needsServices = false,
   over = false,
   onClose,
   children,
@@ -38,7 +42,10 @@ export function ActionDialog({
 }: ActionDialogProps) {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  const problem = error ?? reason
+  const { online } = useConnectivity()
+  const isAway = needsServices && !online
+  const held = isHeld || isAway
+  const problem = isAway ? `${NEEDS_CONNECTION}.` : (error ?? reason)
   const close = useEffectEvent(onClose)
   useEffect(() => {
     if (over && !busy) close()

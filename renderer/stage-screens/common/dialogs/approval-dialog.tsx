@@ -7,7 +7,7 @@ import type { StageHandle } from '../frame/stage-view'
 import { ActionDialog, type ActionDialogProps } from './action-dialog'
 import styles from './dialogs.module.css'
 
-export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run'> {
+export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServices'> {
   s: Pick<StageHandle, 'markShown'>
   /** The refusal, or null. */
   approve: (note: string | null, mark: string) => Promise<Failure | null>
@@ -18,7 +18,11 @@ export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run'> {
 export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
   const [note, setNote] = useState('')
   return (
-    <ActionDialog {...dialog} run={async () => approve(note.trim() || null, (await s.markShown()) ?? '')}>
+    <ActionDialog
+      {...dialog}
+      needsServices
+      run={async () => approve(note.trim() || null, (await s.markShown()) ?? '')}
+    >
       {children}
       <Field label="Note (optional)">
         <Textarea

@@ -3,8 +3,9 @@ import { Pause, RotateCcw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { WayOn as Way } from '../../../../common/way-on'
 import type { FailureKind } from '../../../../main/pipeline'
-import { Button, InlineAlert } from '../../../ui/kit'
+import { InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
+import { OnlineButton } from '../frame/online-button'
 import { MissingRepository } from './missing-repository'
 import styles from './notices.module.css'
 import { WayOn } from './way-on'
@@ -61,7 +62,7 @@ export function StepFailure({
       <WayOn way={way} variant={leadsAway ? 'primary' : undefined} />
       {others}
       <StageActionsGuard>
-        <Button
+        <OnlineButton
           size="sm"
           variant={lead && !leadsAway ? 'primary' : undefined}
           icon={RotateCcw}
@@ -69,7 +70,7 @@ export function StepFailure({
           onClick={onRetry}
         >
           Try again
-        </Button>
+        </OnlineButton>
       </StageActionsGuard>
     </>
   )

@@ -3,6 +3,7 @@ import { CircleAlert, CircleCheck, CirclePause, LoaderCircle, Rocket } from 'luc
 import type { PhaseView } from '../../../../main/stages/build/phases/records'
 import type { PhaseDeploy } from '../../../../main/stages/test-deploy/records'
 import { Button, cx, Icon, type KitIcon } from '../../../ui/kit'
+import { OnlineButton } from '../../common'
 import type { PhaseDeploys } from '../../test-deploy/use-phase-deploys'
 import { phaseTitle } from '../words'
 import styles from './phases.module.css'
@@ -88,7 +89,7 @@ function Control({ phase, controls }: { phase: number; controls: DeployControls 
   }
   const taken = busy || starting !== null
   return (
-    <Button
+    <OnlineButton
       size="sm"
       variant="ghost"
       aria-label="Deploy to test"
@@ -102,6 +103,6 @@ function Control({ phase, controls }: { phase: number; controls: DeployControls 
     >
       <Icon icon={Rocket} size={13} />
       <span className={styles.deployWords}>Deploy to test</span>
-    </Button>
+    </OnlineButton>
   )
 }

@@ -6,7 +6,7 @@ import type { PullRequestReport } from '../../../../main/stages/build/pull-reque
 import { counted, formatCount, OS, relativeTime } from '../../../ui/format'
 import { Button, ButtonLink, Dialog, Icon, InlineAlert, Loading, StatusPill } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { useStageAgent } from '../../common'
+import { OnlineButton, useStageAgent } from '../../common'
 import type { LoadedStage06 } from '../use-stage06'
 import { Checks } from './checks'
 import { Conflicts } from './conflicts'
@@ -91,7 +91,7 @@ export function ReportDialog({ s, onClose }: ReportDialogProps) {
             >
               Re-run CI
             </Button>
-            <Button
+            <OnlineButton
               variant="primary"
               icon={Wrench}
               loading={action === 'fix'}
@@ -100,7 +100,7 @@ export function ReportDialog({ s, onClose }: ReportDialogProps) {
               onClick={() => act('fix', s.fixPullRequest)}
             >
               Fix with {product}
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
         </>
       }

@@ -1,9 +1,9 @@
 /** Why the build stopped, and the ways on. */
 import { OctagonAlert, RotateCcw, SkipForward } from 'lucide-react'
 import type { Stage06View } from '../../../../main/stages/build/phases/records'
-import { Button, InlineAlert } from '../../../ui/kit'
+import { InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { MissingRepository, useStageAgent, WayOn } from '../../common'
+import { MissingRepository, OnlineButton, useStageAgent, WayOn } from '../../common'
 import type { LoadedStage06 } from '../use-stage06'
 import { taskAt } from '../words'
 
@@ -50,18 +50,18 @@ export function BuildError({ s, onSkip, className }: BuildErrorProps) {
             <WayOn way={state.way} />
             <StageActionsGuard>
               {stuck && (
-                <Button
+                <OnlineButton
                   size="sm"
                   icon={SkipForward}
                   disabled={held}
                   onClick={() => onSkip(stuck.phase, stuck.task)}
                 >
                   Skip task
-                </Button>
+                </OnlineButton>
               )}
-              <Button size="sm" variant="primary" icon={RotateCcw} disabled={held} onClick={retry}>
+              <OnlineButton size="sm" variant="primary" icon={RotateCcw} disabled={held} onClick={retry}>
                 {recovery?.kind === 'fix' ? `Fix with ${product}` : 'Retry'}
-              </Button>
+              </OnlineButton>
             </StageActionsGuard>
           </>
         }

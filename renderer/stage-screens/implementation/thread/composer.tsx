@@ -3,8 +3,8 @@ import { ArrowUp } from 'lucide-react'
 import { type KeyboardEvent, useRef, useState } from 'react'
 import type { MessageMode, TaskView } from '../../../../main/stages/build/phases/records'
 import { OS } from '../../../ui/format'
-import { Button, SegmentedControl, Textarea } from '../../../ui/kit'
-import { useStageAgent } from '../../common'
+import { SegmentedControl, Textarea } from '../../../ui/kit'
+import { OnlineButton, useStageAgent } from '../../common'
 import type { LoadedStage06 } from '../use-stage06'
 import { type AtWork, hintOf, KINDS, placeholderOf, standingOf } from './kinds'
 import styles from './thread.module.css'
@@ -89,9 +89,9 @@ export function Composer({ task, phase, work, s, text, onChange }: ComposerProps
           onKeyDown={pressed}
           className={styles.field}
         />
-        <Button type="submit" variant="primary" icon={ArrowUp} loading={sending} disabled={blank}>
+        <OnlineButton type="submit" variant="primary" icon={ArrowUp} loading={sending} disabled={blank}>
           Send to agent
-        </Button>
+        </OnlineButton>
       </div>
       {error && (
         <p role="alert" className={styles.error}>

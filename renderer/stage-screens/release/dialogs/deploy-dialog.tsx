@@ -57,6 +57,7 @@ export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
       width={520}
       labels={['Deploy to production', 'Starting…']}
       icon={Rocket}
+      needsServices
       footerNote={`One-click rollback for ${ROLLBACK_DAYS} days.`}
       held={!isGiven}
       run={() => give((word, mark) => s.deploy(word, options, mark))}

@@ -28,6 +28,7 @@ export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
       title={`Redeploy ${version}?`}
       subtitle={`${shown.host ?? 'production'} keeps ${version} and picks up the production setup as it is now. ${howOf(s.state)}`}
       width={520}
+      needsServices
       labels={['Redeploy', 'Starting…']}
       icon={RefreshCw}
       footerNote="No migrations run: the version doesn’t change."

@@ -15,6 +15,7 @@ export function RollbackDialog({ s, onClose }: ReleaseDialogProps) {
       title={`Roll back production to ${name ?? 'the previous release'}?`}
       subtitle={`${target?.hostname ?? 'Production'} switches back from ${live ? nameOf(s.state, live.version) : 'the live version'} once ${name ?? 'it'} answers again. Migrations aren’t undone.`}
       width={520}
+      needsServices
       labels={['Roll back', 'Starting…']}
       icon={Undo2}
       run={() => s.rollback(target?.deploymentId ?? '')}

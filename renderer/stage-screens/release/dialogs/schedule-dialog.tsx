@@ -34,6 +34,7 @@ export function ScheduleDialog({ s, onClose }: ReleaseDialogProps) {
       subtitle={`${image ? shown.version : 'The tested image'} deploys to ${shown.host ?? 'production'} at the time you pick, with Plovin open on ${OS.thisDevice}.`}
       width={520}
       labels={['Schedule', 'Scheduling…']}
+      needsServices
       icon={CalendarClock}
       footerNote="Past its time with the app closed, it waits for you."
       held={!isGiven || !at}

@@ -5,6 +5,7 @@ import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { formatDate, relativeTime } from '../../../ui/format'
 import { Button, InlineAlert, type KVItem, KVList } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
+import { OnlineButton } from '../../common'
 import { Environment } from '../../common/deploy/environment'
 import { portsLabel } from '../../common/deploy/rows'
 import { hasNewer, nameOf, nextName } from '../standing'
@@ -47,9 +48,9 @@ export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) 
       <div className={styles.actions}>
         {previous && phase !== 'running' && (
           <StageActionsGuard allow="canDeploy">
-            <Button size="sm" icon={Undo2} disabled={s.busy} onClick={onRollback}>
+            <OnlineButton size="sm" icon={Undo2} disabled={s.busy} onClick={onRollback}>
               Roll back to {nameOf(s.state, previous.version)}
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
         )}
         {!config && configProblem === null && (phase !== 'locked' || live) && (

@@ -4,7 +4,7 @@ import { useRef, useState } from 'react'
 import type { Stage08Phase } from '../../../../main/stages/test-deploy/records'
 import { Button, Foot, Loading, useFollowing } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { Elapsed, useStageAgent } from '../../common'
+import { Elapsed, OnlineButton, useStageAgent } from '../../common'
 import { isHeld } from '../actions'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
@@ -129,7 +129,7 @@ const Undeployed = ({ s }: { s: LoadedStage08 }) => (
   <div className={styles.now}>
     <p className={styles.hint}>{deployHint(s.state)}</p>
     <StageActionsGuard allow="canDeploy">
-      <Button
+      <OnlineButton
         size="sm"
         variant={LEADS.includes(s.state.phase) ? 'primary' : 'secondary'}
         icon={Rocket}
@@ -137,7 +137,7 @@ const Undeployed = ({ s }: { s: LoadedStage08 }) => (
         onClick={s.agentDeploy}
       >
         Deploy the changes
-      </Button>
+      </OnlineButton>
     </StageActionsGuard>
   </div>
 )

@@ -26,6 +26,7 @@ export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
       title={target ? `Roll back to ${target.version}?` : 'Nothing to roll back to'}
       subtitle={environment.hostname ?? undefined}
       width={500}
+      needsServices
       labels={[`Roll back to ${target?.version ?? '…'}`, 'Starting…']}
       icon={Undo2}
       held={!target}

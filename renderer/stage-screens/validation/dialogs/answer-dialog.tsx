@@ -36,6 +36,7 @@ export function AnswerDialog({ s, question, onClose }: AnswerDialogProps) {
       dismissal="Later"
       footerNote={`${product} goes on fixing with your answer, deploys to test and re-runs the validation.`}
       held={!said}
+      needsServices
       run={send}
       onClose={onClose}
     >

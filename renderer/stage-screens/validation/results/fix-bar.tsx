@@ -1,9 +1,8 @@
 /** Has the agent mend what fails: once, by itself after every run, or with the answer that it waits for. */
 import { Reply, WandSparkles } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { Button } from '../../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../../ui/session'
-import { AutoFixBar, useStageAgent } from '../../common'
+import { AutoFixBar, OnlineButton, useStageAgent } from '../../common'
 import { AnswerDialog } from '../dialogs/answer-dialog'
 import { hasProblems, wayOn } from '../standing'
 import type { LoadedStage09 } from '../use-stage09'
@@ -47,23 +46,23 @@ export function FixBar({ s }: { s: LoadedStage09 }) {
         {problems && !active && (
           <StageActionsGuard>
             {question && (
-              <Button
+              <OnlineButton
                 variant={way === 'answer' ? 'primary' : 'secondary'}
                 icon={Reply}
                 disabled={s.held}
                 onClick={() => setAnswering(true)}
               >
                 Answer
-              </Button>
+              </OnlineButton>
             )}
-            <Button
+            <OnlineButton
               variant={way === 'fix' ? 'primary' : 'secondary'}
               icon={WandSparkles}
               disabled={s.held}
               onClick={s.fix}
             >
               Fix with {product}
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
         )}
       </AutoFixBar>
