@@ -96,7 +96,9 @@ export function registerPipelineHandlers(): void {
   guardWork(() => [...stageWork(), ...running()], cancelStageWork)
   shell().app.on('will-quit', cancelStageWork)
   service.onIterationChange(forgetStages)
-  service.onAnotherUser(leaveStages)
+  service.onAnotherUser(() => leaveStages())
+  // Nobody works on for a workspace that they were taken out of.
+  service.onRemoved(leaveStages)
 }
 
 async function listProjects(): Promise<Result<ProjectCard[]>> {

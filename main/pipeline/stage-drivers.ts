@@ -83,8 +83,11 @@ export interface Driven<View extends StageView = StageView> {
   ready?(projectId: string): Promise<Result<unknown>>
   /** At the end of the application: aborts all work, without waiting for its end. */
   cancelAll(): void
-  /** Somebody else uses this computer now: all work ends in the same way, and nothing that is known stays or shows. */
-  leave(): void
+  /**
+   * Somebody else uses this computer now, or its user was taken out of that workspace: all work ends in the same way, and nothing
+   * that is known stays or shows.
+   */
+  leave(workspaceId?: string): void
   /** Takes the one listener that hears every new view. */
   onState(listener: (view: View) => void): void
   /** For a stage that can begin by itself: takes up what was sent back, or does what its first button does. */
@@ -146,8 +149,8 @@ export function cancelStageWork(): void {
   for (const driver of inOrder()) driver.cancelAll()
 }
 
-export function leaveStages(): void {
-  for (const driver of inOrder()) driver.leave()
+export function leaveStages(workspaceId?: string): void {
+  for (const driver of inOrder()) driver.leave(workspaceId)
 }
 
 /** After a new iteration has begun. */

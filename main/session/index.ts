@@ -132,6 +132,7 @@ export {
   select as selectWorkspace,
   type WorkspaceAccess,
 } from './workspace/access'
+export { onRemoved } from './workspace/access-lost'
 export {
   activeUser,
   activeWorkspaceId,

@@ -9,7 +9,7 @@ import { redact, withoutSecrets } from '../../core/process'
 import { type Failure, fail, ok, type Result } from '../../core/result'
 import { getIdToken } from '../id-token'
 import { reportNetworkError, reportReachable } from '../reachability'
-import { accessDenied, sessionEnded } from '../workspace/access-lost'
+import { accessDenied, removed, sessionEnded } from '../workspace/access-lost'
 import { activeUser, activeWorkspaceId, signedInUser } from '../workspace/active'
 import { activeDrive, driveLost } from './drive'
 import { wayInWords } from './older-service'
@@ -200,8 +200,9 @@ export function refusal(
   if (response.status === 401 && code === 'unauthorized') sessionEnded()
   const told = body?.data ?? body?.error?.data
   const details = isObject(told) ? told : undefined
-  // Nobody works on for a workspace that they were taken out of.
-  if (code === TAKEN_OVER || details?.reason === NOT_A_MEMBER) driveLost()
+  const isRemoved = details?.reason === NOT_A_MEMBER
+  if (isRemoved) removed(workspaceId)
+  if (isRemoved || code === TAKEN_OVER) driveLost()
   const way = details?.way ?? wayInWords(code, message)
   return fail(code, message, way ? { ...details, way } : details)
 }

@@ -2,10 +2,11 @@
 
 import { RUN_STATUSES } from '../../../common/runs'
 import { exact, redact } from '../../core/process'
-import { ok, type Result } from '../../core/result'
+import { newFailure, ok, type Result } from '../../core/result'
 import type { PauseMode, Run, RunChange, RunCheck, RunLogChunk, RunLogLine, RunStatus } from '../records'
 import { call, idempotent, path, send } from './client'
 import { driveLost, inDrive } from './drive'
+import { isMissingRoute } from './older-service'
 import { nextCursor, readPages } from './pages'
 
 export const startRun = (
@@ -42,10 +43,19 @@ export const driveMark = ({ id, drive }: Pick<Run, 'id' | 'drive'>): string | nu
 export const claimDrive = (runId: string, claim: { device: string; takeOver?: boolean }) =>
   inDrive(null, () => call<Run>('POST', path`/runs/${runId}/drive`, claim))
 
-/** Refused once the run was canceled or taken over (`taken_over`), or its member may only look by now. */
+const MAY_ONLY_LOOK = newFailure(
+  'forbidden',
+  'An admin has changed your role: you can look at stages, but no longer run them. The work on this computer has stopped.',
+)
+
+/**
+ * Refused once the run was canceled or taken over (`taken_over`), its member may only look by now, or somebody has deleted its
+ * project.
+ */
 export async function keepDrive(runId: string): Promise<Result<null>> {
   const kept = await call<null>('PUT', path`/runs/${runId}/drive`)
-  if (!kept.ok && kept.error.code === 'forbidden') driveLost()
+  if (!kept.ok && kept.error.code === 'forbidden') driveLost(MAY_ONLY_LOOK)
+  if (!kept.ok && kept.error.code === 'not_found' && !isMissingRoute(kept)) driveLost()
   return kept
 }
 

@@ -6,9 +6,16 @@ import { selectedWorkspaceId } from './active'
 import * as choices from './choices'
 
 const losses = listeners<[workspaceId: string]>('Lost access to a workspace')
+const removals = listeners<[workspaceId: string]>('Removed from a workspace')
 let quiet = 0
 
 export const onAccessLost = losses.add
+
+/** Tells of every request that is refused for it, whichever workspace the user looks at. */
+export const onRemoved = removals.add
+export const removed = (workspaceId: string | null): void => {
+  if (workspaceId) removals.tell(workspaceId)
+}
 
 /** For what deals with a refusal itself: nobody else is told of it meanwhile. */
 export async function quietly<T>(run: () => Promise<T>): Promise<T> {

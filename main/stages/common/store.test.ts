@@ -1,13 +1,14 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { ok, type Result } from '../../core/result'
-import { pauseProject, resumeProject, startRun } from '../../session'
+import { call, inWorkspace, onRemoved, pauseProject, readMe, resumeProject, startRun } from '../../session'
+import type { WorkspaceMember } from '../../session/account-records'
 import { must } from '../../session/for-tests'
 import { testStages } from '../for-tests'
 import { line } from './log'
 import type { StageRecord } from './record'
 import { finish } from './runs'
 import { stageStore } from './store'
-import { start } from './work'
+import { type Job, start } from './work'
 
 /** A stage whose record takes as long to load as the test wants. */
 async function testStore(refresh = async () => {}) {
@@ -107,6 +108,35 @@ test('a record is loaded again when the project has changed, and goes on without
   const [reloaded, known] = await Promise.all([store.recordOf(id, true), store.recordOf(id)])
   expect([reloaded.ok, must(known)]).toEqual([false, r])
   expect(store.driver.peek(id)).not.toBe(null)
+})
+
+test('all work for a workspace ends when its user is taken out of it, also what has no run', async () => {
+  const t = await testStore()
+  const { email } = await t.colleague()
+  const members = must(await call<WorkspaceMember[]>('GET', '/workspace/members'))
+  await t.signIn(email)
+  const workspaceId = must(await readMe()).workspace?.id ?? ''
+  const found = inWorkspace(workspaceId, () => t.store.recordOf(t.id))
+  await t.loading(1)
+  t.loaded()
+  const r = must(await found)
+  const off = onRemoved(t.store.driver.leave)
+  onTestFinished(off)
+  const task = {
+    run: ({ signal }: Job) => new Promise<void>((_, reject) => signal.addEventListener('abort', reject)),
+    failed: async () => {},
+  }
+  must(start(t.store, r, work, task))
+  must(start(t.store, r, work, task, 'chat'))
+  const ask = (workspace: string) => inWorkspace(workspace, () => call('GET', '/projects'))
+  await ask('another')
+  expect(t.store.driver.running()).toHaveLength(2)
+
+  const { id } = members.find(member => member.email === email)!
+  await t.db.updateTable('members').set({ joined_at: null }).where('id', '=', id).execute()
+  expect(await ask(workspaceId)).toMatchObject({ error: { data: { reason: 'not_a_member' } } })
+  await expect.poll(() => t.store.driver.running()).toEqual([])
+  expect(t.store.driver.peek(t.id)).toBeNull()
 })
 
 test('nobody waits for ever for the log to reach a service that is away', async () => {

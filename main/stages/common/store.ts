@@ -340,9 +340,10 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       cancelAll() {
         for (const r of records.values()) abort(r, QUITTING)
       },
-      leave() {
-        leaves++
+      leave(workspaceId) {
+        if (!workspaceId) leaves++
         for (const r of [...records.values()]) {
+          if (workspaceId && r.workspaceId !== workspaceId) continue
           gone.add(r)
           abort(r, QUITTING)
           drop(r)

@@ -18,8 +18,8 @@ export interface Job {
    * person now.
    */
   atEnd(last: (waitsFor: string | null) => Promise<unknown>): void
-  /** Ends the work because another computer has the run now, or somebody has canceled it. */
-  lose(): void
+  /** Ends the work because another computer has the run now, or somebody has canceled it. `why`: what the user is to be told. */
+  lose(why?: Failure): void
 }
 
 /** Of work that the user has stopped, the message is "Stopped.". */
@@ -88,6 +88,7 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
 ): Promise<void> {
   const { signal } = controller
   const lasts: Parameters<Job['atEnd']>[0][] = []
+  let toldWhy: Failure | null = null
   const change = (part: Partial<Work>) => {
     const other = beside ? r.beside.get(beside) : undefined
     if (other) other.work = { ...other.work, ...part }
@@ -102,7 +103,10 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
       signal,
       say,
       atEnd: last => lasts.push(last),
-      lose: () => controller.abort(LOST),
+      lose(why) {
+        toldWhy ??= why ?? null
+        controller.abort(LOST)
+      },
     })
   } catch (error) {
     // The work guard closes the runs of what the end of the application has stopped.
@@ -125,7 +129,10 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   if (beside) r.beside.delete(beside)
   else Object.assign(r, { working: null, controller: null })
   // Whoever has the run now has got further with it.
-  if (signal.reason === LOST) await store.recordOf(r.project.id, true)
+  if (signal.reason === LOST) {
+    await store.recordOf(r.project.id, true)
+    if (toldWhy) r.error = toldWhy
+  }
   store.rest(r)
   if (signal.reason !== QUITTING && signal.reason !== LOST) task.ended?.(signal.aborted)
 }

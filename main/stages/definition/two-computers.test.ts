@@ -49,9 +49,9 @@ test('a run that another computer works on is left alone, until somebody continu
 })
 
 test.each([
-  ['may only look from now on', 'PATCH', { role: 'reviewer' }],
-  ['is removed', 'DELETE', undefined],
-])('the agent of a member who %s stops, and others can go on', async (_, method, change) => {
+  ['may only look from now on', 'PATCH', { role: 'reviewer' }, 'An admin has changed your role: '],
+  ['is removed', 'DELETE', undefined, 'You are not a member of this workspace.'],
+])('the agent of a member who %s stops, and others can go on', async (_, method, change, why) => {
   const t = await testStages()
   t.planTurn(/vask:start/, [{ run: 'while touch ../alive; do sleep 0.1; done' }])
   const person = await t.colleague()
@@ -69,6 +69,8 @@ test.each([
       return existsSync(alive)
     })
     .toBe(false)
+  const said = () => ben.view('premise').then(({ error }) => error, String)
+  await expect.poll(said).toContain(why)
   const ines = await startApplication(t)
   expect(await ines.view('premise')).toMatchObject({
     elsewhere: null,

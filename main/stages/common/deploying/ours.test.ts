@@ -1,7 +1,7 @@
 // A deployment whose service is away for a while: it neither fails nor goes on unasked.
 
 import { expect, test } from 'vitest'
-import { inDrive } from '../../../session'
+import { deleteProject, inDrive } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { testStages } from '../../for-tests'
 import { takeRun } from '../../release/drive/take-run'
@@ -31,6 +31,9 @@ test('before it changes anything, a release waits for the service that tells who
     expect(isOurs).toBe(false)
     await t.start()
     await asked
+    // There is nothing more to wait for.
+    must(await deleteProject(t.id))
+    await expect(mustBeOurs({ r, run, context } as never)).rejects.toThrow('project')
     for (const end of ends) await end(null)
   })
 })

@@ -1,5 +1,6 @@
 // Whether a deployment is still this computer's to go on with.
 
+import { Failed } from '../../../core/result'
 import { retry } from '../../../core/retry'
 import type { Deployment } from '../../../deploy/records'
 import { listDeployments } from '../../../deploy/service'
@@ -33,6 +34,8 @@ export const isWaiting = ({ result, steps, rollbackTargetDeploymentId, source }:
   steps.every(({ status }) => status === 'pending')
 
 const NEWEST = 5
+/** The project was deleted, or isn't the user's to see any more. */
+const GONE = ['not_found', 'forbidden']
 const FIRST_WAIT_MS = 1000
 const LONGEST_WAIT_MS = 15_000
 
@@ -41,13 +44,14 @@ export async function mustBeOurs(journey: Journey): Promise<void> {
   const { r, run, context } = journey
   const listed = await retry(() => listDeployments(r.project.id, context.environment, NEWEST), {
     signal: run.signal,
-    afterAnswer({ ok }, attempt) {
-      if (ok) return null
+    afterAnswer(answer, attempt) {
+      if (answer.ok || GONE.includes(answer.error.code)) return null
       run.say('Waiting for the pipeline service…')
       return Math.min(FIRST_WAIT_MS * 2 ** (attempt - 1), LONGEST_WAIT_MS)
     },
   })
-  if (!listed.ok) throw run.signal.reason
+  run.signal.throwIfAborted()
+  if (!listed.ok) throw new Failed(listed.error)
   // Only a service that answers can tell whose the run is.
   await run.check()
   const overtaken = overtakenBy(journey, listed.data)
