@@ -63,7 +63,9 @@ test('a run that waits for a person says so to everybody, until somebody works o
     const [card] = (await builder('GET', '/projects')).data
     const listed = async (status: string) => (await builder('GET', `/runs?status=${status}`)).data.length
     const { stages, state } = await project()
+    const team = (await builder('GET', '/team')).data
     return [
+      ...[team.projects[0].stages[1].status, team.summary.waitingOnHuman],
       ...[(await driven()).waitsFor, stages[1].waitsFor, state, card.state, card.activity.waitsFor],
       ...[
         await listed('running'),
@@ -71,10 +73,12 @@ test('a run that waits for a person says so to everybody, until somebody works o
       ],
     ]
   }
-  const atWork = [undefined, undefined, 'running', 'running', undefined, 1, 0]
+  const atWork = ['running', 0, undefined, undefined, 'running', 'running', undefined, 1, 0]
   expect(await seen()).toEqual(atWork)
   await builder('DELETE', `/runs/${run.id}/drive?waitsFor=Your%20answers`, undefined, as(1))
   const waiting = [
+    'needs_review',
+    1,
     'Your answers',
     'Your answers',
     'waiting_approval',

@@ -173,7 +173,7 @@ test('members see who types, and who is there until reports stop coming', async 
 })
 
 test('members see who is on which stage, and a shared stage as it stands now', async () => {
-  const { builder, reviewer, path, id: projectId, run } = await testDelivery()
+  const { house, builder, reviewer, path, id: projectId, run } = await testDelivery()
   const { id } = (await builder('POST', '/team/conversations', { projectId })).data
   const messages = `/team/conversations/${id}/messages`
   const attachments = [{ kind: 'stage', projectId, stageNumber: 1, note: 'Look' }]
@@ -199,6 +199,14 @@ test('members see who is on which stage, and a shared stage as it stands now', a
   })
   expect(team.projects[0].stages[0].memberIds).toEqual([omar.id])
   expect(team.summary).toEqual({ members: 2, activeNow: 0, projectsInMotion: 1, waitingOnHuman: 0 })
+
+  // Approved since, it is no longer what somebody does who has gone.
+  await house.db.updateTable('stages').set({ status: 'done' }).where('number', '=', 1).execute()
+  await house.db.updateTable('projects').set({ changes: 99 }).execute()
+  const later = (await builder('GET', '/team')).data
+  expect(later.members.find((member: { id: string }) => member.id === omar.id).work).toMatchObject({
+    ...{ projectName: 'Shop', stageNumber: null, activity: null },
+  })
 
   await builder('DELETE', path)
   expect((await reviewer('GET', '/team/conversations')).data).toEqual([])

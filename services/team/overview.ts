@@ -1,6 +1,13 @@
 // Who is in the workspace, whether they are at their machine, and what they are on.
 
-import type { MemberWork, TeamMember, TeamOverview, TeamProject } from '../../main/team/records'
+import { standsAt } from '../../common/runs'
+import type {
+  MemberWork,
+  PresenceStatus,
+  TeamMember,
+  TeamOverview,
+  TeamProject,
+} from '../../main/team/records'
 import type { House } from '../house'
 import { answer } from '../http/answers'
 import type { App } from '../http/caller'
@@ -82,7 +89,8 @@ async function overviewOf(house: House, workspaceId: string, all: TeamProject[])
 
   const members = people.map((person): TeamMember => {
     const project = person.project_id ? projects.find(each => each.id === person.project_id) : undefined
-    const work = project ? workOn(project, person.stage_number, person.activity) : null
+    const status = person.status && (person.reported_at ?? '') > gone ? person.status : 'offline'
+    const work = project ? workOn(project, person, status) : null
     if (work?.stageNumber) {
       project?.stages.find(stage => stage.number === work.stageNumber)?.memberIds.push(person.id)
     }
@@ -93,7 +101,7 @@ async function overviewOf(house: House, workspaceId: string, all: TeamProject[])
       role: person.role,
       isOwner: person === owner,
       isYou: false,
-      presence: { status: person.status && (person.reported_at ?? '') > gone ? person.status : 'offline' },
+      presence: { status },
       lastActivityAt: person.active_at,
       work,
     }
@@ -114,8 +122,15 @@ async function overviewOf(house: House, workspaceId: string, all: TeamProject[])
   }
 }
 
-function workOn(project: TeamProject, number: number | null, activity: string | null): MemberWork {
-  const stage = project.stages.find(each => each.number === number)
+function workOn(
+  project: TeamProject,
+  { stage_number, activity }: { stage_number: number | null; activity: string | null },
+  presence: PresenceStatus,
+): MemberWork {
+  const known = project.stages.find(each => each.number === stage_number)
+  // Who has gone can't say any more that the stage was approved since.
+  const isOver = presence === 'offline' && known?.status === 'done'
+  const stage = isOver ? undefined : known
   return {
     projectId: project.id,
     projectName: project.name,
@@ -123,7 +138,7 @@ function workOn(project: TeamProject, number: number | null, activity: string | 
     stageNumber: stage?.number ?? null,
     stageName: stage?.name ?? null,
     stageStatus: stage?.status ?? null,
-    activity,
+    activity: isOver ? null : activity,
   }
 }
 
@@ -156,15 +171,20 @@ async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]>
   // Without a join: there are ten stages to a project, and each would bring the project's texts along.
   const stages = await db
     .selectFrom('stages')
-    .select(['project_id', 'number', 'name', 'kind', 'status'])
-    .where('project_id', 'in', query =>
+    .leftJoin('runs', join =>
+      join.onRef('runs.id', '=', 'stages.last_run_id').on('stages.status', '=', 'running'),
+    )
+    .select(['stages.project_id', 'stages.number', 'stages.name', 'stages.kind', 'stages.status'])
+    .select('runs.waits_for')
+    .where('stages.project_id', 'in', query =>
       query.selectFrom('projects').select('id').where('workspace_id', '=', workspaceId),
     )
-    .orderBy('project_id')
-    .orderBy('number')
+    .orderBy('stages.project_id')
+    .orderBy('stages.number')
     .execute()
-  for (const { project_id, ...stage } of stages) {
-    byId.get(project_id)?.stages.push({ ...stage, memberIds: [] })
+  for (const { project_id, waits_for, ...stage } of stages) {
+    const status = standsAt({ status: stage.status, waitsFor: waits_for ?? undefined })
+    byId.get(project_id)?.stages.push({ ...stage, status, memberIds: [] })
   }
   return projects
 }

@@ -183,6 +183,11 @@ test('presence follows the stage, and stays when the user looks elsewhere', () =
   expect(browsing).toEqual({ projectId: project.id, stageNumber: 2, activity: 'Browsing artifacts' })
   expect(presenceFor('/settings', project, cards, browsing)).toBe(browsing)
   expect(presenceFor('/artifacts', { id: 'prj_other' }, cards, browsing).stageNumber).toBeNull()
+  const approved = [card('Tidewatch', ['done', 'done'])]
+  expect(presenceFor('/artifacts', project, approved, browsing).stageNumber).toBeNull()
+  expect(presenceFor('/settings', project, approved, browsing)).toMatchObject({
+    ...{ projectId: project.id, stageNumber: null, activity: null },
+  })
 })
 
 test('the status file hears of running stages, and of nothing while support is at work', () => {

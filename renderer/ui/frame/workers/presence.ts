@@ -34,7 +34,7 @@ export function presenceFor(
   }
   const activity = SCREEN_ACTIVITY.find(([route]) => route.test(path))?.[1]
   if (!activity) return away ?? NOWHERE
-  const lastStage = previous?.projectId === project.id ? previous.stageNumber : null
+  const lastStage = away?.projectId === project.id ? away.stageNumber : null
   return { projectId: project.id, stageNumber: lastStage, activity }
 }
 
