@@ -40,6 +40,10 @@ const Item = z.object({
   actionIcon: z.string(),
   open: Target,
   workspaceId: textOrNull,
+  waitsWhile: z
+    .array(z.enum(['not_started', 'queued', 'running', 'needs_review', 'done', 'failed']))
+    .optional()
+    .catch(undefined),
 })
 
 /** An entry that can't be understood is left out; the others stay. */
@@ -89,15 +93,43 @@ export function markConversationRead(conversationId: string): void {
   if (items.some(isOfIt)) save(items.map(item => (isOfIt(item) ? { ...item, read: true } : item)))
 }
 
-/** Whoever has done it, what a stage that is done had waited for is no longer on the user. */
-export function settleWaits(cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses'>[]): void {
-  const isOver = ({ kind, open }: InboxItem) =>
-    kind === 'waiting_on_you' &&
-    open.type === 'stage' &&
-    cards.find(({ id }) => id === open.projectId)?.stageStatuses[open.stageNumber - 1] === 'done'
+/** Whoever has seen to it, what is over no longer waits for the user. */
+export function settleWaits(isOver: (item: InboxItem) => boolean): void {
   const items = listInbox()
-  if (items.some(isOver))
-    save(items.map(item => (isOver(item) ? { ...item, kind: 'pipeline', read: true } : item)))
+  const isSettled = (item: InboxItem) => item.kind === 'waiting_on_you' && isOver(item)
+  if (items.some(isSettled)) save(items.map(item => (isSettled(item) ? settled(item) : item)))
+}
+
+const settled = (item: InboxItem): InboxItem => ({
+  ...item,
+  kind: item.open.type === 'stage' ? 'pipeline' : 'agent',
+  meta: `${item.meta} · No longer waiting`,
+  read: true,
+  tone: 'muted',
+  actionLabel: 'Open',
+  actionIcon: 'arrow-right',
+})
+
+const LATE_MS = 10_000
+
+/** What was asked for before somebody came to wait may arrive behind the notice of it, and says nothing of it. */
+export const isJustTold = ({ createdAt }: InboxItem): boolean => Date.now() - Date.parse(createdAt) < LATE_MS
+
+/** `cards`: all projects of the workspace. */
+export function settleStages(
+  cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses'>[],
+  workspace: string | null,
+): void {
+  settleWaits(item => {
+    const { open, waitsWhile, workspaceId } = item
+    if (open.type !== 'stage') return false
+    const card = cards.find(({ id }) => id === open.projectId)
+    const status = card?.stageStatuses[open.stageNumber - 1]
+    if (status === 'done') return true
+    if (isJustTold(item)) return false
+    if (!status) return workspaceId !== null && workspaceId === workspace
+    return waitsWhile !== undefined && !waitsWhile.includes(status)
+  })
 }
 
 export function markInboxAllRead(): InboxItem[] {

@@ -9,9 +9,9 @@ import { clearInbox, listInbox, markInboxAllRead, markInboxRead, recordInbox } f
 import { getPrefs, setPrefs } from './preferences'
 import { forgetTold } from './tell'
 
-export { markConversationRead, settleWaits } from './inbox'
+export { isJustTold, markConversationRead, settleStages, settleWaits } from './inbox'
 export { prefers } from './preferences'
-export { DEFAULT_WAIT, notifyHandoff, notifyTeammateReply, notifyWaitingHuman } from './teammates'
+export { DEFAULT_WAIT, notifyHandoff, notifyTeammateReply, notifyWaitingHuman, settleTalk } from './teammates'
 export { type News, tell } from './tell'
 export { clip, uncapitalized } from './words'
 

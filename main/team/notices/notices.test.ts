@@ -9,9 +9,10 @@ import { fakeShell } from '../../core/for-tests/fake-shell'
 import { setShell } from '../../core/shell'
 import { inWorkspace } from '../../session'
 import { sessionChanged } from '../../session/id-token'
+import type { StageStatus } from '../../session/records'
 import type { InboxItem } from '../records'
 import { type News, notifyTeammateReply, registerNotices, tell } from '.'
-import { cleanInbox } from './inbox'
+import { cleanInbox, settleStages } from './inbox'
 import { cleanPrefs } from './preferences'
 import { clip } from './words'
 
@@ -153,6 +154,33 @@ test('entries are marked as read, the oldest fall off, and another user finds no
   ).toEqual([200, 200, 0])
   expect(saved()).toEqual([])
   expect(tell(news({ id: 'n200' }))).toBe(true)
+})
+
+test.each<[string, StageStatus[] | undefined, StageStatus | null, 'waits' | 'over']>([
+  ['a review', ['needs_review'], 'needs_review', 'waits'],
+  ['a review that a colleague has given', ['needs_review'], 'done', 'over'],
+  ['a review that has led to more work', ['needs_review'], 'running', 'over'],
+  ['a question', ['running'], 'running', 'waits'],
+  ['a stage that only a person can begin', ['not_started', 'queued'], 'not_started', 'waits'],
+  ['a stage that somebody has begun', ['not_started', 'queued'], 'running', 'over'],
+  ['what an earlier version has told', undefined, 'running', 'waits'],
+  ['what an earlier version has told of a stage that is done', undefined, 'done', 'over'],
+  ['a project that was deleted', ['needs_review'], null, 'over'],
+])('in the inbox, %s: %s, now %s, %s', async (_, waitsWhile, status, standing) => {
+  const { ask } = setUp()
+  const { inbox } = news()
+  const notice = news({ pref: 'waitingOnYou', inbox: { ...inbox, kind: 'waiting_on_you', waitsWhile } })
+  inWorkspace('wks_halden', () => tell(notice))
+  const cards = status ? [{ id: 'prj_1', stageStatuses: ['done', 'done', status] as StageStatus[] }] : []
+  const waits = async () => {
+    settleStages(cards, 'wks_halden')
+    return (await ask('notifications:get-inbox')).map(({ kind, read }) => kind === 'waiting_on_you' && !read)
+  }
+  // The list may be older than the notice.
+  expect(await waits()).toEqual([status !== 'done'])
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  onTestFinished(() => later.mockRestore())
+  expect(await waits()).toEqual([standing === 'waits'])
 })
 
 test('preferences outlive what the file or the screen gets wrong', async () => {

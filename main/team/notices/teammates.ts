@@ -1,7 +1,9 @@
 // What AI teammates have to say: that they wait, have answered, or have handed on their work.
 
 import { windowInFront } from '../../core/window'
+import { isEventId } from '../event-id'
 import type { Teammate } from '../records'
+import { settleWaits } from './inbox'
 import { tell } from './tell'
 import { clip } from './words'
 
@@ -53,6 +55,12 @@ export function notifyWaitingHuman(
     },
   })
 }
+
+/** Who talks with a teammate knows what they have asked. What an assignment waits for ends with that. */
+export const settleTalk = (teammate: Pick<Mate, 'id'>): void =>
+  settleWaits(
+    ({ id, open }) => open.type === 'route' && open.href === talkOpen(teammate).href && !isEventId(id),
+  )
 
 export const notifyTeammateReply = (
   teammate: Mate,

@@ -1,6 +1,6 @@
 // What the user is told, and what a press on it opens.
 
-import type { StageKind } from '../../session/records'
+import type { StageKind, StageStatus } from '../../session/records'
 
 /** What a press on a notice about a stage opens. */
 export interface StageNoticeTarget {
@@ -76,4 +76,6 @@ export interface InboxItem {
   open: InboxTarget
   /** Where that is. Null: in every workspace, or nobody can tell any more. */
   workspaceId: string | null
+  /** How the stage stands while it waits for the user. Once it stands otherwise, nothing is on them any more. */
+  waitsWhile?: StageStatus[]
 }

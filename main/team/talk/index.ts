@@ -4,6 +4,7 @@ import { AgenticTeamChannels as Channels } from '../../core/bridge/agentic-team'
 import { handle, push } from '../../core/bridge/handlers'
 import { shell } from '../../core/shell'
 import { guardWork } from '../../core/work-guard'
+import { onRemoved } from '../../session'
 import { speak } from './speech'
 import { resetTalk, stopTalking, talkTurn } from './turn'
 
@@ -18,6 +19,8 @@ export function registerTalk(): void {
   handle(Channels.resetTalk, (_, teammateId) => resetTalk(teammateId))
   handle(Channels.speak, (_, text) => speak(text))
   // A talk holds nobody up who quits.
-  guardWork(() => [], stopTalking)
-  shell().app.on('will-quit', stopTalking)
+  const stop = () => stopTalking()
+  guardWork(() => [], stop)
+  shell().app.on('will-quit', stop)
+  onRemoved(stopTalking)
 }

@@ -5,7 +5,7 @@ import { retry } from '../../core/retry'
 import { serialized } from '../../git'
 import { activeWorkspaceId, idempotent, inWorkspace, mayHaveArrived } from '../../session'
 import { pad2 } from '../../stages/common/record'
-import { DEFAULT_WAIT, notifyTeammateReply, notifyWaitingHuman } from '../notices'
+import { DEFAULT_WAIT, notifyTeammateReply, notifyWaitingHuman, settleTalk } from '../notices'
 import type { TalkActivity, TalkThread, TalkThreadMessage, Teammate } from '../records'
 import { crewOverview, patchAssignment, reply, resetThread, send, thread } from '../teammates'
 import { answerOf, type TalkAnswer } from './answer'
@@ -26,11 +26,12 @@ interface TalkOptions {
   signal?: AbortSignal
 }
 
-const turns = new Set<AbortController>()
+/** With the workspace of each. */
+const turns = new Map<AbortController, string | null>()
 
-/** At the end of the application, and when somebody else uses this computer. */
-export function stopTalking(): void {
-  for (const turn of turns) turn.abort()
+/** At the end of the application, and when somebody else uses this computer, or its user was taken out of that workspace. */
+export function stopTalking(workspaceId?: string): void {
+  for (const [turn, workspace] of turns) if (!workspaceId || workspace === workspaceId) turn.abort()
 }
 
 /** Turns of one teammate come one after the other. */
@@ -42,7 +43,7 @@ export async function talkTurn(
   if (typeof text !== 'string' || !text.trim()) return fail('validation_failed', 'Write a message.')
   const controller = new AbortController()
   const stop = AbortSignal.any([controller.signal, ...(signal ? [signal] : [])])
-  turns.add(controller)
+  turns.set(controller, activeWorkspaceId())
   try {
     return await inWorkspace(activeWorkspaceId(), () =>
       serialized(`talk ${teammateId}`, () =>
@@ -69,6 +70,7 @@ async function turn(
   const teammate = overview.data.teammates.find(({ id }) => id === teammateId)
   if (!teammate) return fail('not_found', 'Teammate not found.')
   if (!before.ok) return before
+  if (person) settleTalk(teammate)
   const earlier = before.data.messages
   const posted = await send(teammateId, text)
   if (!posted.ok) return posted

@@ -2,11 +2,11 @@
 
 import { isMentioned } from '../../../common/mentions'
 import { inWorkspace, onSessionChange, ownMemberId, readMe } from '../../session'
+import { eventId } from '../event-id'
 import { prefers, tell } from '../notices'
 import { listConversations, observeConversations, readMessages, teamOverview, viewing } from '../people'
 import type { TeamConversation } from '../records'
 import { every, isOnline } from './beat'
-import { eventId } from './event-id'
 import { createMessageDetector, type MessageNotice, titleOf } from './message-detector'
 
 const TEAM_FIRST_MS = 5000

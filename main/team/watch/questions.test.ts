@@ -41,6 +41,7 @@ test('what an agent asks is told when nobody looks at the stage, each question o
   t.planTurn(/My answers/, [{ say: 'By when?' }])
   must(await stage01.answer(t.id, [{ id: 'q1', question: 'Who comes first?', answer: 'Small clubs' }]))
   expect(await look()).toEqual([asked])
+  expect((await t.shell.ask('notifications:get-inbox')) as InboxItem[]).toMatchObject([{ kind: 'pipeline' }])
   await atRest()
   Object.assign(window, { url: 'https://plovin.invalid/index.html#/pipeline/stage/1' })
   window.state.focused = true

@@ -6,10 +6,11 @@ import { shell } from '../../core/shell'
 import { windowInFront } from '../../core/window'
 import { peekAll } from '../../pipeline'
 import { getProject, inWorkspace, onSessionChange, ownMemberId } from '../../session'
-import type { ProjectCard, Stage } from '../../session/records'
+import type { ProjectCard, Stage, StageStatus } from '../../session/records'
 import { type HeldUp, onHeldUp } from '../../stages/starters'
-import { tell, uncapitalized } from '../notices'
+import { settleWaits, tell, uncapitalized } from '../notices'
 import { stageTag } from '../notices/detectors'
+import type { InboxTarget } from '../records'
 import { every } from './beat'
 import { isWithTeammate, openStage } from './stage-notices'
 import { knownProjects, reread } from './stages'
@@ -22,6 +23,8 @@ interface Standstill {
   pref: 'waitingOnYou' | 'stageFailed'
   title: string
   body: string
+  /** Of a question: how the stage stands until it is answered. */
+  waitsWhile?: StageStatus[]
 }
 
 /** Null: the stage is at work, or the services know how it stands. */
@@ -33,7 +36,7 @@ export function standstillOf(view: StageView): Standstill | null {
   if (stage.status === 'running') {
     if (waits) {
       const body = `It goes on after ${uncapitalized(waits)}.`
-      return { pref: 'waitingOnYou', title: titled('is waiting on you'), body }
+      return { pref: 'waitingOnYou', title: titled('is waiting on you'), body, waitsWhile: ['running'] }
     }
     return error ? { pref: 'stageFailed', title: titled('has stopped'), body: error } : null
   }
@@ -75,6 +78,7 @@ export async function lookAtQuestions(): Promise<void> {
 async function follow(view: StageView, project: ProjectCard): Promise<void> {
   const { stage, run, working } = view
   if (run && working) ownRuns.add(run.id)
+  if (working) settleWaits(({ open, waitsWhile }) => isOf(open, view) && waitsWhile?.[0] === 'running')
   const key = `${project.id} ${stage.number}`
   const before = known.get(key)
   const now = standstillOf(view)
@@ -96,6 +100,9 @@ async function follow(view: StageView, project: ProjectCard): Promise<void> {
   tellOf(stage, project, now)
 }
 
+const isOf = (open: InboxTarget, { projectId, stage }: StageView) =>
+  open.type === 'stage' && open.projectId === projectId && open.stageNumber === stage.number
+
 /** An automatic gate has opened, and what follows on it needs a person. */
 export async function tellHeldUp({ projectId, stage, runId, waits, error }: HeldUp): Promise<void> {
   if (await isWithTeammate({ projectId, stageNumber: stage.number })) return
@@ -110,6 +117,7 @@ export async function tellHeldUp({ projectId, stage, runId, waits, error }: Held
       title: `${stageTag(stage.number)} is waiting on you — ${stage.name}`,
       body: error ?? `It begins after ${uncapitalized(waits ?? '')}.`,
       id: `held-${runId}`,
+      waitsWhile: ['not_started', 'queued'],
     },
   )
 }
@@ -117,7 +125,7 @@ export async function tellHeldUp({ projectId, stage, runId, waits, error }: Held
 function tellOf(
   stage: Stage,
   project: Pick<ProjectCard, 'id' | 'name'> & { repository: string | null },
-  { pref, title, body, id }: Standstill & { id?: string },
+  { pref, title, body, id, waitsWhile }: Standstill & { id?: string },
 ): void {
   const isQuestion = pref === 'waitingOnYou'
   tell({
@@ -135,6 +143,7 @@ function tellOf(
       kind: isQuestion ? 'waiting_on_you' : 'pipeline',
       tone: isQuestion ? 'warning' : 'danger',
       icon: isQuestion ? 'hand' : 'bell',
+      waitsWhile,
     },
   })
 }

@@ -7,8 +7,8 @@ import { slack, slackMessages } from '../../connectors'
 import { recordUse } from '../../integrations'
 import type { IntegrationRecord } from '../../integrations/records'
 import { call, isMissingRoute } from '../../session'
+import { eventId } from '../event-id'
 import type { AttentionNotice, StageCompletion } from '../notices/detectors'
-import { eventId } from './event-id'
 
 type SlackMessage = Parameters<typeof slack.post>[0]
 type SlackTarget = NonNullable<Awaited<ReturnType<typeof slack.target>>>

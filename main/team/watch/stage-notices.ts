@@ -92,6 +92,7 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
       tone: 'warning',
       icon: 'scan-search',
       actionLabel: mayApprove ? 'Review' : 'Open',
+      ...(mayApprove && { waitsWhile: ['needs_review'] }),
     },
   })
 }

@@ -11,7 +11,7 @@ import {
   type StageObservation,
 } from '../../session'
 import type { ProjectCard } from '../../session/records'
-import { settleWaits } from '../notices'
+import { settleStages } from '../notices'
 import { createAttentionDetector, createCompletionDetector, placeOf, watchTurns } from '../notices/detectors'
 import { teamOverview } from '../people'
 import { every, isOnline } from './beat'
@@ -69,7 +69,7 @@ export function watchStages() {
       latest = { cards: seen.cards, at: Date.now() }
       const workspaceId = activeWorkspaceId()
       for (const card of seen.cards) projects.set(card.id, { card, workspaceId })
-      settleWaits(seen.cards)
+      settleStages(seen.cards, workspaceId)
     }
     const finished = completion.observe(seen)
     const waiting = attention.observe(seen)

@@ -2,9 +2,9 @@
 
 import { isExpiring, listIntegrations } from '../../integrations'
 import type { IntegrationRecord } from '../../integrations/records'
+import { eventId } from '../event-id'
 import { tell } from '../notices'
 import { every, isOnline } from './beat'
-import { eventId } from './event-id'
 
 const FIRST_MS = 30_000
 const EVERY_MS = 60 * 60_000

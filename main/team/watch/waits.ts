@@ -1,11 +1,11 @@
 // Tells the user that an AI teammate waits for them. All applications see every teammate, and each tells its own user alone.
 
 import { activeWorkspaceId, inWorkspace, onSessionChange, readMe } from '../../session'
-import { notifyWaitingHuman } from '../notices'
+import { eventId, isEventId } from '../event-id'
+import { isJustTold, notifyWaitingHuman, settleWaits } from '../notices'
 import { teamOverview } from '../people'
 import type { AgenticTeamOverview, Assignment } from '../records'
 import { observeCrew } from '../teammates'
-import { eventId } from './event-id'
 
 /** Whoever is nudged hears of it again. */
 const waitId = ({ id, waitingSince, waitingReason, lastNudgedAt }: Assignment): string =>
@@ -26,6 +26,14 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
   const news = waiting.filter(each => !known.has(waitId(each)))
   const before = known
   known = new Set(waiting.map(waitId))
+  const workspace = activeWorkspaceId()
+  settleWaits(
+    item =>
+      item.open.type === 'route' &&
+      isEventId(item.id) &&
+      item.workspaceId === workspace &&
+      !(known.has(item.id) || isJustTold(item)),
+  )
   if (!news.length) return
   const [me, team] = await Promise.all([readMe(), teamOverview()])
   if (!me.ok || !team.ok) {

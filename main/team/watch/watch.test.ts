@@ -84,7 +84,7 @@ async function members() {
 const moment = () => new Promise(resolve => setTimeout(resolve, 300))
 
 test('who may approve learns what waits for them and what has finished, each once', async () => {
-  const { begin, project, titles, shell } = await members()
+  const { begin, project, inbox, titles, shell } = await members()
   watchStages()
   must(await listProjects())
   const become = await begin(1)
@@ -93,11 +93,13 @@ test('who may approve learns what waits for them and what has finished, each onc
   must(await listProjects())
   const waits = 'Stage 01 is waiting for your approval — Premise / Need'
   await expect.poll(titles).toEqual([waits])
+  expect((await inbox())[0]).toMatchObject({ kind: 'waiting_on_you', read: false })
   must(await listProjects())
   must(await approveStage(project.id, 1, {}))
   must(await listProjects())
   await moment()
   expect(await titles()).toEqual(['Stage 01 completed — Premise / Need', waits])
+  expect((await inbox())[1]).toMatchObject({ kind: 'pipeline', read: true })
   expect(shell.notices.shown).toHaveLength(2)
 })
 
@@ -145,7 +147,7 @@ test('a deploy is told when it begins and when it ends, also to who wants to hea
 })
 
 test('an AI teammate’s wait reaches whom it waits for, once, and again when they are nudged', async () => {
-  const { as, ines, ben, project, inbox, titles } = await members()
+  const { as, ines, ben, project, elsewhere, inbox, titles } = await members()
   const presets = must(await call<TeammatePreset[]>('GET', '/agentic-team/presets'))
   const { label: _, description: __, ...preset } = presets.find(each => each.preset === 'product')!
   const quill = must(
@@ -176,6 +178,11 @@ test('an AI teammate’s wait reaches whom it waits for, once, and again when th
   expect(await look()).toEqual([told])
   must(await nudge(work.id))
   expect(await look()).toEqual([told, told])
+  await elsewhere('PATCH', `/agentic-team/assignments/${work.id}`, { status: 'working' })
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  await look()
+  later.mockRestore()
+  expect((await inbox()).map(({ kind }) => kind)).toEqual(['agent', 'agent'])
 
   await as('ines')
   await wait('Which price?')
