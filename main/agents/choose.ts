@@ -5,7 +5,7 @@ import { TOOL_NAMES } from '../../common/tools'
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
 import { type Env, OS } from '../core/platform'
 import { which } from '../core/process'
-import { cleanEnv } from '../integrations'
+import { adapterFor, cleanEnv } from '../integrations'
 import { connectedTools } from './connected-tools'
 import { geminiAvailable } from './gemini/run'
 import { formatHarnessLimitUntil, isHarnessLimited } from './limits/memory'
@@ -29,6 +29,17 @@ export async function chooseAgent(
   const plovin = isPlovinClaudeModel(lastModel)
   if (!plovin && isHarnessLimited('claude_code')) return resolveAgent(env, tools)
   return { engine: 'claude_code', reason: null, plovin }
+}
+
+/**
+ * For what a person asks beside the pipeline. Somebody has taken Claude Code out of the pipeline, for everybody: it is still the
+ * person's own where they are signed in.
+ */
+export async function ownAgent(sessionId: string | null, env: Env): Promise<AgentChoice> {
+  const choice = await chooseAgent(sessionId, env)
+  if (choice.missing?.toolId !== 'claude_code') return choice
+  const claude = await adapterFor('claude_code')?.detect(env)
+  return claude?.auth.state === 'signed_in' ? { engine: 'claude_code', reason: null } : choice
 }
 
 /** For a new conversation. */

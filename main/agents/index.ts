@@ -5,7 +5,7 @@ export { type ComposeService, composeServices, suggestedService } from './brief/
 export { exposedPort, suggestedHost } from './brief/gather'
 export { rememberHostPlatform } from './brief/host-platform'
 export { pipelineBrief, withPipeline } from './brief/pipeline-brief'
-export { chooseAgent, resolveAgent, resumeSession } from './choose'
+export { chooseAgent, ownAgent, resolveAgent, resumeSession } from './choose'
 export { codexAvailable, codexSignedIn } from './codex/account'
 export { runCodexTurn } from './codex/run'
 export { connectedTools } from './connected-tools'

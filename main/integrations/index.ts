@@ -65,6 +65,7 @@ export type {
   ToolContext,
   ToolStatus,
 } from './tool-adapter'
+export { adapterFor } from './tools'
 export { cleanEnv } from './tools/claude-env'
 export {
   GEMINI_AUTH_LABEL,

@@ -2,7 +2,7 @@
 
 import { lstat } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
-import { runAgentTurn, type TurnBlock } from '../../agents'
+import { ownAgent, runAgentTurn, type TurnBlock } from '../../agents'
 import { getShellEnv } from '../../core/process'
 import { getArtifacts, getProject } from '../../session'
 import type { Assignment, TalkActivity, TalkThreadMessage, Teammate } from '../records'
@@ -66,13 +66,15 @@ export async function answerOf({
     const asked = { briefing, message, teammate }
     // Others have talked with the teammate on their computers, and what came of its last answer stands below that.
     const known = earlier.findIndex(({ id }) => id === session.told)
+    const env = await getShellEnv()
     const result = await runAgentTurn({
       cwd,
+      agent: await ownAgent(session.id, env),
       prompt: talkPrompt({ ...asked, earlier: earlier.slice(session.id ? known + 1 : 0) }),
       anew: talkPrompt({ ...asked, earlier }),
       sessionId: session.id,
       tools: TALK_TOOLS,
-      env: await getShellEnv(),
+      env,
       appendSystemPrompt: talkSystemPrompt(teammate, briefing),
       timeoutMs: LONGEST_TURN_MS,
       signal,

@@ -128,6 +128,8 @@ test('a teammate answers, and changes nothing but the documents that it was aske
   must(await createArtifactVersion((await t.document()).id, { producedByRunId: null, content: '# Mine\n' }))
   expect(await late).toBe('Done.\n\nNot saved: PRODUCT.md (somebody changed it meanwhile).')
 
+  // A colleague has taken the agent out of the pipeline. It is still here.
+  must(await call('DELETE', '/integrations/claude_code'))
   must(await resetTalk(t.quill.id))
   expect(await t.say('Hello')).toBe('I look into it.')
   expect(t.turns().at(-1)?.sessionId ?? null).toBeNull()

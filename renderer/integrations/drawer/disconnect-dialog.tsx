@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import type { ConnectorStatus } from '../../../main/integrations/connector'
 import type { ToolStatus } from '../../../main/integrations/tool-adapter'
 import { useAction } from '../../ui/data'
-import { CODING_AGENTS, OS } from '../../ui/format'
+import { OS } from '../../ui/format'
 import { ConfirmDialog } from '../../ui/kit'
 import { type IntegrationRow, MCP_TOOL, unusedTool } from '../catalog'
 import { ExternalLink } from '../setup/pieces'
@@ -41,7 +41,7 @@ export function DisconnectDialog({ row, local, service, onClose, onDisconnected 
           ? unusedTool(row, 'it’s connected again')
           : 'Notifications stop until it’s connected again.'}{' '}
         This is for everybody in the workspace
-        {CODING_AGENTS.includes(toolId) && ', and for Talk with AI teammates'}.{' '}
+        {toolId === 'claude_code' && '; Talk with AI teammates goes on wherever it’s signed in'}.{' '}
         {row.setup === 'cli' ? programStays(local) : service && SERVICE_STAYS[service.kind]?.(service)}
       </p>
     </ConfirmDialog>
