@@ -103,30 +103,34 @@ test.each([
   ['a/app.json', '{ "user": "x", "apiKey": "cat" }', '{ "user": "x", "apiKey": [redacted]'],
   ['a.yaml', 'token: |\n  one\n\n  two\nname: x', 'token: |\n  [redacted]\n\n  [redacted]\nname: x'],
   ['a.yaml', 'secrets:\n  - one\n  db:\n    file: x', 'secrets:\n  [redacted]\n  db:\n    file: x'],
-  ['a.toml', '-password = "cat"\n+password = "dog"', '-password = [redacted]\n+password = [redacted]'],
+  ['a.yaml', 'a:\n  tokens:\n  - cat\n  ports:\n  - 80', 'a:\n  tokens:\n  [redacted]\n  ports:\n  - 80'],
+  ['a.yaml', 'passwords:\n  ines: cat\nport: 80', 'passwords:\n  ines: [redacted]\nport: 80'],
+  [
+    'a.json',
+    '{\n  "tokens": [\n    "cat"\n  ],\n  "passwords": {\n    "ines": "cat"\n  },\n  "port": 80\n}',
+    '{\n  "tokens": [\n    [redacted]\n  ],\n  "passwords": {\n    "ines": [redacted]\n  },\n  "port": 80\n}',
+  ],
+  [
+    'a.ini',
+    '[passwords]\nines = cat\n[ports]\nweb = 80',
+    '[passwords]\nines = [redacted]\n[ports]\nweb = 80',
+  ],
   [
     'k8s/web.yaml',
     '- name: PORT\n  value: 80\n- name: DB_PASSWORD\n  value: cat',
     '- name: PORT\n  value: 80\n- name: DB_PASSWORD\n  value: [redacted]',
   ],
-  ['k8s/web.yaml', '  value: cat', '  value: [redacted]'],
+  [
+    'k8s/web.yaml',
+    '- value: 80\n  name: PORT\n- value: cat\n  name: DB_PASSWORD',
+    '- value: 80\n  name: PORT\n- value: [redacted]\n  name: DB_PASSWORD',
+  ],
   [
     'main.tf',
     'variable "db_password" {\n  default = "cat"\n}',
     'variable "db_password" {\n  default = [redacted]\n}',
   ],
   ['web.config', '<add key="DbPassword" value="cat" />', '<add key="DbPassword" value=[redacted]'],
-  [
-    'k8s/web.yaml',
-    '@@ -4,3 +4,3 @@ parameters:\n   required: true\n-  value: cat\n+  value: dog\n - name: PORT\n   value: 80',
-    '@@ -4,3 +4,3 @@ parameters:\n   required: true\n-  value: [redacted]\n+  value: [redacted]\n - name: PORT\n   value: 80',
-  ],
-  [
-    'a.yaml',
-    '@@ -4,5 +4,5 @@ app:\n     - one\n-    - cat\n+    - dog\n   ports:\n     - 80',
-    '@@ -4,5 +4,5 @@ app:\n     [redacted]\n-    [redacted]\n+    [redacted]\n   ports:\n     - 80',
-  ],
-  ['Dockerfile', '@@ -1,2 +1,2 @@\n RUN npm ci\n-USER node', '@@ -1,2 +1,2 @@\n RUN npm ci\n-USER node'],
   [
     'Info.plist',
     '<key>API_KEY</key>\n<string>cat</string>\n<key>PORT</key>\n<string>80</string>',
@@ -137,6 +141,23 @@ test.each([
 ])('of the settings in %s, no secret’s value is shown: %j', (path, text, shown) =>
   expect(hideSettings(path, text)).toBe(shown),
 )
+
+test('of a settings file, support sees the changes as git has them, and no value whose name stands far away', async () => {
+  const shop = sharedProject()
+  const ports = Array.from({ length: 9 }, (_, at) => `  - ${8000 + at}`)
+  const file = (port: string, token: string) =>
+    ['ports:', ...ports, `  - ${port}`, ...ports, 'tokens:', ...ports, `  - ${token}`, ''].join('\n')
+  shop.commit('app.yaml', file('80', 'kitten'))
+  shop.write('app.yaml', file('81', 'puppy'))
+  const patch = await shop.ask('git_diff')
+  const asGit = shop.git('diff').replace(/(@@ .+ @@).*/g, '$1')
+  const [, ofPorts] = asGit.split(/^(?=@@)/m)
+  expect(patch).toContain(ofPorts)
+  const hidden = Array.from('   -+', mark => `${mark}  [redacted]\n`)
+  expect(patch).toContain(`@@ -28,4 +28,4 @@\n${hidden.join('')}`)
+  expect(await shop.ask('search', { query: '- ', path: 'app.yaml' })).toMatch(/:11: {3}- 81\n/)
+  expect(await shop.ask('search', { query: 'puppy' })).toMatch(/^0 hits/)
+})
 
 test('a key is found wherever it stands in a file', async () => {
   const { elsewhere, writeElsewhere } = sharedProject()

@@ -33,12 +33,13 @@ export interface Patches {
   isCut: boolean
 }
 
-/** `diff`: git's command, for the revisions that are compared. */
+/** `diff`: git's command, for the revisions that are compared. `around`: as many lines above and below each change. */
 export async function patchesOf(
   paths: readonly string[],
   diff: (...options: string[]) => Promise<GitResult>,
+  around: number,
 ): Promise<Patches> {
-  const patch = (some: readonly string[]) => diff('--patch', '-U3', ...onlyPaths(some))
+  const patch = (some: readonly string[]) => diff('--patch', `-U${around}`, ...onlyPaths(some))
   const sections = new Map<string, string>()
   let isCut = false
   for (const some of batches(paths)) {

@@ -10,7 +10,8 @@ import { blockedReason } from './never-shared'
 import { hasPrivateKey } from './private-key'
 import { checkRef, commitOf, entriesOf, failed, gitRo, type ReadGit, verifyRef } from './read-git'
 import { rootOf } from './root'
-import { hideSettings } from './settings-files'
+import { isSettingsFile } from './settings-files'
+import { ALL_LINES, AROUND, hideSettingsPatch } from './settings-patches'
 
 const MAX_DIFF_FILES = 300
 
@@ -71,7 +72,14 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
     return textOf(answer)
   }
 
-  const { sections, isCut } = await patchesOf(shown, diff)
+  const plain = await patchesOf(
+    shown.filter(path => !isSettingsFile(path)),
+    diff,
+    AROUND,
+  )
+  const settings = await patchesOf(shown.filter(isSettingsFile), diff, ALL_LINES)
+  const sections = new Map([...plain.sections, ...settings.sections])
+  const isCut = plain.isCut || settings.isCut
   answer.isWhole &&= !isCut
   // Only the time of such a file has changed, unless the output ended before its patch.
   answer.changed = changed.filter(
@@ -85,7 +93,9 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
     const isKey = section && (keys.has(name) || hasPrivateKey(section))
     answer.text += isKey
       ? `diff --git — ${name}: withheld (it holds a private key)\n`
-      : hideSettings(name, section)
+      : settings.sections.has(name)
+        ? hideSettingsPatch(name, section)
+        : section
     if (isKey) withheld.push({ path: name, reason: 'holds a private key' })
   }
   return textOf(answer)

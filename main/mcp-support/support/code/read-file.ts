@@ -38,7 +38,8 @@ export async function readCodeFile(args: SupportArgs, call: SupportCall): Promis
   return textBlocks(`${head}${more}\n${body}`, `continue with startLine=${next ?? last + 1}`)
 }
 
-async function readText(place: ConfinedPath): Promise<{ text: string; bytes: number }> {
+/** Without the secrets, and with all its lines. */
+export async function readText(place: ConfinedPath): Promise<{ text: string; bytes: number }> {
   const { abs, rel } = place
   const refuse = (code: SupportErrorCode, what: string) => new SupportToolError(code, `${rel} ${what}`)
   const file = await openPlain(abs).catch(error => {

@@ -8,9 +8,10 @@ import { cut, textBlocks } from '../tools/results'
 import { confine, pathspecs } from './confine'
 import { blockedReason } from './never-shared'
 import { fileHasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
+import { readText } from './read-file'
 import { entriesOf, failed, type GitResult, gitRo, type ReadGit, whyFailed } from './read-git'
 import { rootOf } from './root'
-import { hideSettings } from './settings-files'
+import { isSettingsFile } from './settings-files'
 
 const MAX_RESULTS = 300
 const HIT_CHARS = 400
@@ -49,12 +50,15 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
   const hits: Hit[] = []
   let isCut = result.truncated
   const found = parseGrep(result.stdout)
+  const shownAs = showingSettings(root)
+  let texts: string[] = []
   let shown: string[] = []
   for (const [at, hit] of found.entries()) {
     if (at % AT_ONCE === 0) {
       // There may be very many, and others have work to do as well.
       await setImmediate()
-      shown = searchable(found.slice(at, at + AT_ONCE).map(each => hideSettings(each.path, each.text)))
+      texts = await Promise.all(found.slice(at, at + AT_ONCE).map(shownAs))
+      shown = searchable(texts)
     }
     checkAborted(call.signal)
     const known = mayShow.get(hit.path) ?? (!keyFiles.has(hit.path) && (await isShared(root, hit.path)))
@@ -64,7 +68,7 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
       isCut = true
       break
     }
-    hits.push({ ...hit, text: hideSettings(hit.path, hit.text) })
+    hits.push({ ...hit, text: texts[at % AT_ONCE] ?? '' })
   }
   const head = [
     `${hits.length} ${hits.length === 1 ? 'hit' : 'hits'} for ${regex ? 'regex' : 'text'} “${query}”`,
@@ -113,6 +117,18 @@ export function parseGrep(output: string): Hit[] {
     at = end + 1
   }
   return hits
+}
+
+/** A line of a settings file is what its whole file makes of it. */
+function showingSettings(root: string): (hit: Hit) => Promise<string> {
+  const files = new Map<string, Promise<string[]>>()
+  const read = async (path: string) => (await readText(await confine(root, path))).text.split('\n')
+  return async ({ path, line, text }) => {
+    if (!isSettingsFile(path)) return text
+    const lines = files.get(path) ?? read(path).catch(() => [])
+    files.set(path, lines)
+    return (await lines)[line - 1] ?? '[redacted]'
+  }
 }
 
 async function isShared(root: string, path: string): Promise<boolean> {

@@ -12,7 +12,7 @@ const SECRET =
 /** With what follows it, up to the value. */
 const NAMED = new RegExp(`${SECRET.source}["']?[ \\t]{0,8}(?:[:=]|>)[ \\t]*`, 'i')
 /** "ENV DB_PASSWORD cat" */
-const AFTER_BLANK = new RegExp(`^[-+ \\t]*(?:ENV|ARG)[ \\t]+\\w{0,48}?${SECRET.source}[ \\t]+`, 'i')
+const AFTER_BLANK = new RegExp(`^[ \\t]*(?:ENV|ARG)[ \\t]+\\w{0,48}?${SECRET.source}[ \\t]+`, 'i')
 
 /**
  * Name and value may also stand side by side: "- name: DB_PASSWORD" and "value: cat", 'key="DbPassword" value="cat"',
@@ -23,39 +23,78 @@ const VALUE = /(?:(?<!\/)\b(?:value|default)["']?[ \t]{0,8}[:=>]|<string>)[ \t]*
 
 const MARK = '[redacted]'
 /** The value stands in the lines below, further in. */
-const BELOW = /^(?:[|>][-+\d]{0,2})?\s*$/
+const BELOW = /^(?:[|>][-+\d]{0,2}|[[{(])?\s*$/
+/** "[passwords]", up to the next one. */
+const SECTION = /^\s*\[[^\]=]*\]+\s*$/
+const ENTRY = /^(\s*(?:-[ \t]+)?["']?([\w.-]+)["']?[ \t]*[:=][ \t]*)(.*)$/
+/** Says where a secret is, not what it is. */
+const PLACE = /^(?:file|external|name|key|environment|source|target|optional)$/i
 
-/** `text`: of a file, of a patch, or one line of it. */
+const DASH = /^(\s*)-(?=\s)/
+const LINES_TO_NAME = 20
+
+export const isSettingsFile = (path: string): boolean => SETTINGS.test(segmentsOf(path).at(-1) ?? '')
+
+interface Block {
+  indent: number
+  /** A text, whatever it looks like. */
+  isText: boolean
+}
+
+/** `text`: all of the file, since what tells of a secret may stand lines away. */
 export function hideSettings(path: string, text: string): string {
-  const file = segmentsOf(path).at(-1) ?? ''
-  if (!SETTINGS.test(file)) return text
-  let within: { indent: number; all: boolean } | null = null
-  // Of a single line, nobody knows what it is the value of.
-  let isSecrets = !text.includes('\n')
-  let isUnnamed = false
-  return text
-    .split('\n')
-    .map(line => {
-      // A patch has a mark before each line.
-      const indent = line.replace(/^[-+]/, ' ').search(/\S/)
-      if (within && indent >= 0 && indent <= within.indent) within = null
-      if (within && indent >= 0 && (within.all || !/[:={]/.test(line)))
-        return `${line.slice(0, indent)}${MARK}`
-      // A patch may begin in the middle of a list, whose name stands above. A Dockerfile has none.
-      if (line.startsWith('@@ ')) isUnnamed = !/^dockerfile/i.test(file)
-      else if (/[:={<]/.test(line)) isUnnamed = false
-      else if (isUnnamed && /\w/.test(line)) return `${line.slice(0, indent)}${MARK}`
-      const names = Array.from(line.matchAll(NAME), ([, name = '']) => name)
-      if (names.length) isSecrets = names.some(name => SECRET.test(name))
-      // Nor of the first lines that a patch shows of a place.
-      else if (line.startsWith('@@ ')) isSecrets = true
-      const named = NAMED.exec(line) ?? AFTER_BLANK.exec(line) ?? (isSecrets ? VALUE.exec(line) : null)
+  if (!isSettingsFile(path)) return text
+  const lines = text.split('\n')
+  let within: Block | null = null
+  let isSecret = false
+  return lines
+    .map((line, at) => {
+      const indent = indentOf(line)
+      if (SECTION.test(line)) within = SECRET.test(line) ? { indent: -1, isText: false } : null
+      else if (within && indent >= 0 && indent <= within.indent) within = null
+      else if (within) {
+        const hidden = hideWithin(line, within)
+        if (hidden !== line) return hidden
+      }
+      const names = namesIn(line)
+      if (names.length) isSecret = names.some(name => SECRET.test(name))
+      const beside = VALUE.exec(line)
+      const named =
+        NAMED.exec(line) ??
+        AFTER_BLANK.exec(line) ??
+        (beside && (isSecret || isSecretBelow(lines, at)) ? beside : null)
       if (!named) return line
       const end = named.index + named[0].length
       const value = line.slice(end)
       if (!BELOW.test(value)) return line.slice(0, end) + MARK
-      within = { indent, all: value.trim() !== '' }
+      within ??= { indent, isText: /[|>]/.test(value) }
       return line
     })
     .join('\n')
+}
+
+function hideWithin(line: string, { isText }: Block): string {
+  if (!/\w/.test(line)) return line
+  const [, start = '', name = '', value = ''] = (!isText && ENTRY.exec(line)) || []
+  if (!start) return line.slice(0, line.search(/\S/)) + MARK
+  return PLACE.test(name) || BELOW.test(value) ? line : start + MARK
+}
+
+/** What is in a list stands further in than its name, also where the dash doesn't. */
+const indentOf = (line: string) => line.replace(DASH, '$1 ').search(/\S/)
+
+const namesIn = (line: string) => Array.from(line.matchAll(NAME), ([, name = '']) => name)
+
+/** "- value: cat", and then "name: DB_PASSWORD" */
+function isSecretBelow(lines: readonly string[], at: number): boolean {
+  const own = indentOf(lines[at] ?? '')
+  for (const line of lines.slice(at + 1, at + 1 + LINES_TO_NAME)) {
+    const indent = indentOf(line)
+    if (indent < 0 || indent > own) continue
+    // Another entry begins.
+    if (indent < own || DASH.test(line) || VALUE.test(line)) return false
+    const names = namesIn(line)
+    if (names.length) return names.some(name => SECRET.test(name))
+  }
+  return false
 }
