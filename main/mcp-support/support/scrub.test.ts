@@ -52,6 +52,7 @@ describe('credentials by their shape', () => {
     [`xoxb-${'1a-'.repeat(4)}`, '[redacted slack token]'],
     [`AIza${'x'.repeat(35)}rest`, '[redacted google key]rest'],
     [`glpat-${'a1'.repeat(10)} npm_${'a1'.repeat(18)}`, '[redacted token] [redacted token]'],
+    [`dckr_pat_${'a1'.repeat(10)} figd_${'a-'.repeat(10)}`, '[redacted token] [redacted token]'],
     [`12345678:AA${'x'.repeat(33)}`, '[redacted token]'],
     ['https://hooks.slack.com/services/T0/B0/x1', 'https://hooks.slack.com/services/[redacted]'],
   ])('%j', (text, clean) => expect(scrub(text)).toBe(clean))

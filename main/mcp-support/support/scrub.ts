@@ -112,6 +112,10 @@ const SHAPES: readonly ((text: string) => string)[] = [
     '[redacted token]',
   ),
   by(
+    /\b(?:dckr_pat_|dckr_oat_|ntn_|figd_|lin_api_|gsk_|xai-|pypi-|shpat_|sbp_)[\w-]{20,}/g,
+    '[redacted token]',
+  ),
+  by(
     /\b(hooks\.slack\.com\/(?:services|workflows)|discord(?:app)?\.com\/api\/webhooks)\/[\w/-]+/g,
     '$1/[redacted]',
   ),
