@@ -13,8 +13,9 @@ import { listActivity } from '../../main/mcp-support/mcp-server/activity'
 import { setPrefs } from '../../main/mcp-support/mcp-server/prefs'
 import { startMcpServer, status, stopMcpServer } from '../../main/mcp-support/mcp-server/server'
 import { setBridgeProgram } from '../../main/mcp-support/mcp-server/stdio'
-import { createProject } from '../../main/session'
+import { appendRunLogs, createArtifact, createProject, startRun } from '../../main/session'
 import { must, testServices } from '../../main/session/for-tests'
+import { line } from '../../main/stages/common/log'
 import { clientConfigs } from '../../renderer/settings/mcp-server/clients'
 import { readCalls } from '../doubles/log'
 import { makeModel } from '../doubles/model'
@@ -166,45 +167,60 @@ test.each(RESTARTS)(
   },
 )
 
-/** What only reads, with what a program would ask first. */
-const READS = [
-  'list_projects',
-  'list_workspaces',
-  'list_runs',
-  'team_overview',
-  'get_project',
-  'get_stages',
-  'get_artifacts',
-]
+/** A project with a run whose log is longer than some programs take, and every tool that neither asks a person nor needs an agent. */
+async function everyTool() {
+  const source = { mode: 'existing', repositoryName: 'acme/shop', repositoryUrl: '' } as const
+  const { id: projectId } = must(await createProject({ name: 'Shop', premise: 'Sell', source }))
+  const { id: runId } = must(await startRun(projectId, 1, { trigger: 'user' }))
+  const said = Array.from({ length: 400 }, (_, at) =>
+    line.assistant(`${at}: ${'I look into it. '.repeat(30)}`),
+  )
+  must(await appendRunLogs(runId, said))
+  const spec = { fileName: 'SPEC.md', contentType: 'text/markdown', content: '# Sell\n' }
+  must(await createArtifact(projectId, { ...spec, stageNumber: 1, producedByRunId: null }))
+  const inProject = { projectId }
+  return {
+    whoami: {},
+    list_workspaces: {},
+    list_projects: {},
+    create_project: { name: 'Bar', premise: 'Sell', sourceMode: 'existing', repositoryName: 'acme/bar' },
+    get_project: inProject,
+    update_project: { projectId, description: 'A shop' },
+    get_stages: inProject,
+    list_runs: {},
+    get_run: { runId },
+    get_run_logs: { runId },
+    get_artifacts: inProject,
+    read_artifact: { projectId, fileName: 'SPEC.md' },
+    list_iterations: inProject,
+    list_backlog: inProject,
+    create_backlog_item: { projectId, title: 'Sell more' },
+    team_overview: {},
+    pause_project: inProject,
+    resume_project: inProject,
+  }
+}
 
 test.each(AGENTS)('%s understands the answers of the tools, lists among them', async agent => {
   const { env, home, model, asked } = await connected(agent, 'http')
-  const source = { mode: 'existing', repositoryName: 'acme/shop', repositoryUrl: '' } as const
-  const { id: projectId } = must(await createProject({ name: 'Shop', premise: 'Sell', source }))
   const { tool, namespace, ask } = ASSISTANTS[agent]
-  const steps = READS.map(name => ({
-    call: {
-      tool: tool.replace('whoami', name),
-      namespace,
-      input: name.startsWith('get_') ? { projectId } : {},
-    },
+  const tools = Object.entries(await everyTool())
+  const steps = tools.map(([name, input]) => ({
+    call: { tool: tool.replace('whoami', name), namespace, input },
   }))
   model.plan(/./, ...steps, { text: 'All read.' })
-  const { length: before } = calls()
   const [program = '', ...args] = ask
   const allowed = args.map(arg => (arg === tool ? 'mcp__plovin-sdlc' : arg))
+  // It would ask before each tool that changes something, and nobody is there.
+  if (agent === 'codex') allowed.splice(1, 0, '--dangerously-bypass-approvals-and-sandbox')
   const child = spawn(program, allowed, { cwd: home, env, stdio: ['ignore', 'pipe', 'pipe'] })
   onTestFinished(() => void child.kill())
   expect((await Promise.all([text(child.stdout), text(child.stderr)])).join('\n')).toContain('All read.')
-  expect(
-    calls()
-      .slice(0, -before || undefined)
-      .toReversed(),
-  ).toEqual(READS.map(name => `${name}: ok`))
+  expect(calls().slice(0, tools.length).toReversed()).toEqual(tools.map(([name]) => `${name}: ok`))
   const heard = JSON.stringify(asked().map(({ body }) => body))
-  expect(heard).not.toMatch(/structuredContent|invalid_type|Invalid input/i)
-  // Of the list, and of the stages.
-  for (const told of ['items', 'stageStatuses', 'pendingGate']) expect(heard).toContain(told)
+  expect(heard).not.toMatch(/structuredContent|invalid_type|Invalid input|exceeds maximum/i)
+  // Of the list, of the stages, and the end of the log.
+  for (const told of ['items', 'stageStatuses', 'pendingGate', '399: I look']) expect(heard).toContain(told)
 })
 
 const ENGINE = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
