@@ -13,17 +13,23 @@ const notMailed = (members: Invited[]) =>
 const signInHere = (members: Invited[]) =>
   `${listed(members)} can sign in on ${OS.thisDevice}: “Forgot password?” lets them choose a password.`
 
-export function invitedMessage(members: Invited[], role: string, onOwnComputer = false) {
+interface Way {
+  onOwnComputer?: boolean
+  /** By the user, who has copied their invites. */
+  passedOn?: Invited[]
+}
+
+export function invitedMessage(members: Invited[], role: string, { onOwnComputer, passedOn = [] }: Way = {}) {
   const invited = `Invited ${listed(members)} as ${role}.`
   if (onOwnComputer) return `${invited} ${signInHere(members)}`
-  const missed = members.filter(member => !member.inviteEmailedAt)
-  if (missed.length === 0) return `${invited} We e-mailed the invite; it’s valid for 7 days.`
   const mailed = members.filter(member => member.inviteEmailedAt)
+  if (mailed.length === members.length) return `${invited} We e-mailed the invite; it’s valid for 7 days.`
+  const missed = members.filter(member => !member.inviteEmailedAt && !passedOn.includes(member))
   return [
     invited,
     'The invite is valid for 7 days.',
     ...(mailed.length > 0 ? [`We e-mailed it to ${listed(mailed)}.`] : []),
-    notMailed(missed),
+    ...(missed.length > 0 ? [notMailed(missed)] : []),
   ].join(' ')
 }
 

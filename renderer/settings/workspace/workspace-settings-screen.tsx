@@ -116,7 +116,8 @@ export function WorkspaceSettingsScreen() {
                   act(
                     'invite',
                     () => bridge.invite(emails, role),
-                    invited => invitedMessage(invited, ROLE_LABEL[role], me?.onOwnComputer),
+                    invited =>
+                      invitedMessage(invited, ROLE_LABEL[role], { onOwnComputer: me?.onOwnComputer }),
                   )
                 }
               />

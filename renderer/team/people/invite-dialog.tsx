@@ -8,6 +8,7 @@ import { useAction } from '../../ui/data'
 import { ROLE_LABEL } from '../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Input, Select } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
+import { PassOnDialog } from './pass-on-dialog'
 import styles from './team.module.css'
 
 const ROLES = {
@@ -27,6 +28,8 @@ export interface InviteMemberDialogProps {
 export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogProps) {
   const [emails, setEmails] = useState('')
   const [role, setRole] = useState<Role>('product_builder')
+  /** While some of them are still to hear of it. */
+  const [invited, setInvited] = useState<WorkspaceMember[] | null>(null)
   const { busy, error, run } = useAction<'invite'>()
   const onOwnComputer = useWorkspace().me?.onOwnComputer
 
@@ -37,8 +40,20 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
       () => window.plovin!.workspace.invite(emails, role),
       'Couldn’t send the invite.',
     )
-    if (invited.ok) onInvited(invitedMessage(invited.data, ROLE_LABEL[role], onOwnComputer))
+    if (!invited.ok) return
+    if (onOwnComputer || invited.data.every(member => member.inviteEmailedAt)) tell(invited.data)
+    else setInvited(invited.data)
   }
+  const tell = (members: WorkspaceMember[], passedOn?: WorkspaceMember[]) =>
+    onInvited(invitedMessage(members, ROLE_LABEL[role], { onOwnComputer, passedOn }))
+
+  if (invited)
+    return (
+      <PassOnDialog
+        members={invited.filter(member => !member.inviteEmailedAt)}
+        onClose={passedOn => tell(invited, passedOn)}
+      />
+    )
 
   return (
     <Dialog

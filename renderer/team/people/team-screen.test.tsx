@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
@@ -111,6 +111,28 @@ test('an invite is corrected until it goes out, and then the team is read again'
   await expect.poll(() => callsOf('team:overview').length).toBeGreaterThan(asked)
   await button('Dismiss').click()
   await expect.element(page.getByText('Invited rui')).not.toBeInTheDocument()
+})
+
+test('an invite that no mail brings is copied on the spot', async () => {
+  const rui = invitedOf('mbr_rui', 'Rui', { inviteEmailedAt: null })
+  const letter = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  onTestFinished(() => letter.mockRestore())
+  answer({
+    'workspace:invite': () => ok([rui]),
+    'workspace:letter': id => (id === rui.id ? ok({ text: 'Welcome, Rui' }) : refused('Who?')),
+  })
+  await render(<App />)
+  await button('Invite member').first().click()
+  await page.getByLabelText('E-mail addresses').fill('rui@halden.example')
+  await button('Send invite').click()
+  const dialog = page.getByRole('dialog', { name: 'Pass the invite on' })
+  await dialog.getByRole('button', { name: 'Copy invite: rui@halden.example' }).click()
+  await expect.element(dialog.getByText('Copied')).toBeVisible()
+  expect(letter.mock.calls).toEqual([['Welcome, Rui']])
+  await expectAccessible()
+  await dialog.getByRole('button', { name: 'Done' }).click()
+  const told = page.getByRole('status').filter({ hasText: 'Invited rui@halden.example' })
+  await expect.element(told).toHaveTextContent(/valid for 7 days\.$/)
 })
 
 test('who is alone is asked to invite, if they may', async () => {

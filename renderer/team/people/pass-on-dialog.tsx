@@ -1,0 +1,69 @@
+/** After an invite that no mail brings: whoever sent it copies it here, and passes it on. */
+import { Check, Copy, UserPlus } from 'lucide-react'
+import { useState } from 'react'
+import type { WorkspaceMember } from '../../../main/session/account-records'
+import { useAction } from '../../ui/data'
+import { Button, Dialog, InlineAlert } from '../../ui/kit'
+import styles from './team.module.css'
+
+export interface PassOnDialogProps {
+  members: WorkspaceMember[]
+  /** With those whose invite was copied. */
+  onClose: (copied: WorkspaceMember[]) => void
+}
+
+export function PassOnDialog({ members, onClose }: PassOnDialogProps) {
+  const [copied, setCopied] = useState<WorkspaceMember[]>([])
+  const { busy, error, run } = useAction<string>()
+  const close = () => onClose(copied)
+
+  async function copy(member: WorkspaceMember) {
+    const letter = await run(
+      member.id,
+      async () => {
+        const letter = await window.plovin!.workspace.letter(member.id)
+        if (letter.ok) await navigator.clipboard.writeText(letter.data.text)
+        return letter
+      },
+      'Couldn’t copy the invite.',
+    )
+    if (letter.ok) setCopied(last => [...last.filter(({ id }) => id !== member.id), member])
+  }
+
+  return (
+    <Dialog
+      icon={UserPlus}
+      title="Pass the invite on"
+      subtitle="No e-mail went out. Copy the invite and send it to nobody else: it lets them choose their password."
+      onClose={close}
+      footer={
+        <Button variant={copied.length === members.length ? 'primary' : 'secondary'} onClick={close}>
+          Done
+        </Button>
+      }
+    >
+      <ul className={styles.invite}>
+        {members.map(member => {
+          const isCopied = copied.some(({ id }) => id === member.id)
+          const words = isCopied ? 'Copied' : 'Copy invite'
+          return (
+            <li key={member.id} className={styles.passOn}>
+              <span>{member.email}</span>
+              <Button
+                size="sm"
+                variant={isCopied ? 'secondary' : 'primary'}
+                icon={isCopied ? Check : Copy}
+                aria-label={`${words}: ${member.email}`}
+                loading={busy === member.id}
+                onClick={() => copy(member)}
+              >
+                {words}
+              </Button>
+            </li>
+          )
+        })}
+      </ul>
+      {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+    </Dialog>
+  )
+}
