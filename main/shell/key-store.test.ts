@@ -8,7 +8,7 @@ function memory(): StoredKey & { key: Uint8Array | null; refuses: boolean; writt
     refuses: false,
     written: 0,
     async read() {
-      if (this.refuses) throw new Error('The keyring is locked.')
+      if (this.refuses) throw Object.assign(new Error('The keyring is locked.'), { code: 'NoStorageAccess' })
       return this.key
     },
     async write(key) {
@@ -38,7 +38,7 @@ test('never replaces the key of a store that refuses', async () => {
   const sealed = await createKeyStore(stored).seal('secret')
   stored.refuses = true
   const store = createKeyStore(stored)
-  expect(await store.available()).toBe(false)
+  expect([await store.available(), store.isLocked()]).toEqual([false, true])
   await expect(store.seal('more')).rejects.toThrow('locked')
   stored.refuses = false
   expect([stored.written, await createKeyStore(stored).open(sealed)]).toEqual([1, 'secret'])
@@ -47,7 +47,8 @@ test('never replaces the key of a store that refuses', async () => {
 test('is unavailable where the system has no store, and always there in tests', async () => {
   const address = process.env.DBUS_SESSION_BUS_ADDRESS
   process.env.DBUS_SESSION_BUS_ADDRESS = 'unix:path=/nowhere'
-  expect(await createKeyStore(systemKey('plovin-arbenza-test')).available()).toBe(false)
+  const none = createKeyStore(systemKey('plovin-arbenza-test'))
+  expect([await none.available(), none.isLocked()]).toEqual([false, false])
   if (address === undefined) delete process.env.DBUS_SESSION_BUS_ADDRESS
   else process.env.DBUS_SESSION_BUS_ADDRESS = address
 

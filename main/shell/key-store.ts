@@ -10,6 +10,9 @@ const KEY = 32
 /** A refused request to unlock the store isn't repeated for every file that is read. */
 const REFUSED_MS = 30_000
 
+/** What the library calls a store whose owner didn't unlock it. */
+const LOCKED = 'NoStorageAccess'
+
 /** The one entry in the system's store. */
 export interface StoredKey {
   /** Null: the store has none. Rejects when the store can't tell. */
@@ -19,9 +22,11 @@ export interface StoredKey {
 
 export function createKeyStore(stored: StoredKey): KeyStore {
   let reading: Promise<Buffer> | null = null
+  let locked = false
 
   function key(): Promise<Buffer> {
     reading ??= readOrMakeKey(stored).catch(error => {
+      locked = error.code === LOCKED
       setTimeout(() => {
         reading = null
       }, REFUSED_MS).unref()
@@ -36,6 +41,7 @@ export function createKeyStore(stored: StoredKey): KeyStore {
         () => true,
         () => false,
       ),
+    isLocked: () => locked,
     async seal(text) {
       const nonce = randomBytes(NONCE)
       const cipher = createCipheriv('aes-256-gcm', await key(), nonce)

@@ -148,6 +148,8 @@ export interface Dialogs {
 
 export interface KeyStore {
   available(): Promise<boolean>
+  /** Why it wasn't available the last time: it is there, and nobody unlocked it. */
+  isLocked(): boolean
   seal(text: string): Promise<Uint8Array> // rejects when unavailable
   open(sealed: Uint8Array): Promise<string> // rejects when unavailable, damaged or sealed elsewhere
 }

@@ -38,7 +38,7 @@ export interface AppRequests {
   'app:open-docs': () => void
   'dialog:pick-directory': () => string | null
   /** Whether the system has a key store that opens. */
-  'app:keeps-secrets': () => boolean
+  'app:keeps-secrets': () => boolean | 'locked'
   /** By their names. Null: none was ever kept. */
   'app:kept-texts': () => Record<string, string> | null
   'auth:bootstrap': () => AuthState

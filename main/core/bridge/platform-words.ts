@@ -13,6 +13,7 @@ export const COPY = {
     keychain: 'Keychain',
     inKeychain: 'in this Mac’s Keychain',
     noKeychain: 'this Mac’s Keychain doesn’t open. Unlock it',
+    lockedKeychain: 'this Mac’s Keychain doesn’t open. Unlock it',
     fileManager: 'Finder',
     dockerEngines: 'Docker Desktop, OrbStack or Colima',
   },
@@ -25,6 +26,7 @@ export const COPY = {
     keychain: 'Windows Data Protection',
     inKeychain: 'with Windows Data Protection on this PC',
     noKeychain: 'Windows Data Protection doesn’t open on this PC. Sign in to Windows again',
+    lockedKeychain: 'Windows Data Protection doesn’t open on this PC. Sign in to Windows again',
     fileManager: 'File Explorer',
     dockerEngines: 'Docker Desktop or Docker in WSL',
   },
@@ -38,6 +40,7 @@ export const COPY = {
     inKeychain: 'in this computer’s keyring',
     /** What is so, and what helps; the sentence goes on with what for. */
     noKeychain: 'this computer has no keyring. Install GNOME Keyring or KWallet',
+    lockedKeychain: 'this computer’s keyring is locked. Unlock it',
     fileManager: 'file manager',
     dockerEngines: 'Docker Engine or Docker Desktop',
   },

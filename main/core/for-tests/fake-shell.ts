@@ -133,6 +133,7 @@ export function fakeShell(userData: string): FakeShell {
     },
     keyStore: {
       available: async () => true,
+      isLocked: () => false,
       seal: async text => Buffer.from(`sealed:${Buffer.from(text).toString('base64')}`),
       open: async sealed => {
         const text = Buffer.from(sealed).toString()

@@ -29,6 +29,9 @@ export function registerAppHandlers(): void {
     return { name, version, platform, arch, shellVersion, runtimeVersion, isPackaged, links }
   })
   handle(IpcChannels.openDocs, () => shell().system.openAddress(config().docsUrl))
-  handle(IpcChannels.keepsSecrets, keepsSecrets)
+  handle(
+    IpcChannels.keepsSecrets,
+    async () => (await keepsSecrets()) || (shell().keyStore.isLocked() && 'locked'),
+  )
   handle(IpcChannels.pickDirectory, from => shell().dialogs.chooseFolder({}, from))
 }

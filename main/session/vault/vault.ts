@@ -52,8 +52,9 @@ export function registerVaultHandlers(): void {
  */
 async function whyNotSafe(asked: Promise<Result<MeRecord>>): Promise<string | null> {
   const me = await asked
-  if (!me.ok || !me.data?.onOwnComputer || (await shell().keyStore.available())) return null
-  return `New secrets can’t be kept: ${OS.noKeychain} first.`
+  const { keyStore } = shell()
+  if (!me.ok || !me.data?.onOwnComputer || (await keyStore.available())) return null
+  return `New secrets can’t be kept: ${keyStore.isLocked() ? OS.lockedKeychain : OS.noKeychain} first.`
 }
 
 export async function state(): Promise<Result<VaultState>> {

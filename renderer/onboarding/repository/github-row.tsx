@@ -11,7 +11,7 @@ import {
   isSigningIn,
 } from '../../settings/repositories/github-row'
 import { PILL } from '../../settings/repositories/row'
-import { UNTIL_QUIT, useKeychain } from '../../ui/data'
+import { useUntilQuit } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Badge, Button, StatusPill } from '../../ui/kit'
 import { DefaultTag, type DefaultTagProps, ProviderRow } from './provider-row'
@@ -21,13 +21,13 @@ export function GithubRow({ status, repos, ...byDefault }: GithubProps & Default
   const [leaving, setLeaving] = useState(false)
   const { connected, valid } = status
   const signingIn = isSigningIn(repos)
-  const lasts = useKeychain()
+  const untilQuit = useUntilQuit()
   return (
     <ProviderRow
       icon={GitHubIcon}
       name="GitHub"
       badge={valid ? <Badge variant="connected" /> : connected && <StatusPill {...PILL.attention} />}
-      detail={valid && !lasts ? UNTIL_QUIT : detailOf(status)}
+      detail={(valid && untilQuit) || detailOf(status)}
       active={valid}
       action={
         signingIn ? null : valid ? (

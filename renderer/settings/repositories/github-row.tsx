@@ -5,7 +5,7 @@ import type { GitHubStatus } from '../../../main/git/github/connection'
 import { toolIconComponent } from '../../integrations/catalog'
 import { DeviceCode, ExternalLink, WaitingBox } from '../../integrations/setup/pieces'
 import { GitHubAppForm } from '../../projects/import/github-app'
-import { UNTIL_QUIT, useKeychain } from '../../ui/data'
+import { useUntilQuit } from '../../ui/data'
 import { counted, OS, relativeTime } from '../../ui/format'
 import { Badge, Button, ConfirmDialog, KVList, Pill } from '../../ui/kit'
 import styles from './repositories.module.css'
@@ -16,7 +16,7 @@ export const GitHubIcon = toolIconComponent('github')
 
 export function GithubRow({ status, repos }: GithubProps) {
   const [panel, setPanel] = useState<'manage' | 'disconnect' | null>(null)
-  const look = lookOf(status, useKeychain())
+  const look = lookOf(status, useUntilQuit())
   const actions = status.valid ? (
     <>
       {status.error && <ConnectGithub status={status} repos={repos} />}
@@ -112,16 +112,19 @@ export const DisconnectGithub = ({ status, repos, onClose }: GithubProps & { onC
   </ConfirmDialog>
 )
 
-function lookOf(status: GitHubStatus, lasts: boolean): Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
+function lookOf(
+  status: GitHubStatus,
+  untilQuit: string | null,
+): Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
   const { valid, connected, login, name, repoCount, orgs, connectedAt, error } = status
   if (valid) {
     return {
       ...(error ? { pill: 'attention' } : { pill: <Badge variant="connected" /> }),
       line: `Signed in as @${login}${name ? ` (${name})` : ''} · OAuth App`,
-      ...((error || !lasts) && { metaTone: 'warning' }),
+      ...((error || untilQuit) && { metaTone: 'warning' }),
       meta:
         error ??
-        (lasts ? null : UNTIL_QUIT) ??
+        untilQuit ??
         [
           repoCount !== null && counted(repoCount, 'repository', 'repositories'),
           orgs.length > 0 ? `orgs: ${orgs.join(', ')}` : 'no organizations visible',

@@ -62,10 +62,17 @@ test('GitHub is connected with a code, and that can be canceled', async () => {
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
-test('where no key store keeps the token, GitHub is connected until the application quits', async () => {
-  await open(reposOf(), { 'app:keeps-secrets': () => false })
-  await expect.element(provider('GitHub').getByText(/^Connected until you quit: /)).toBeVisible()
-})
+test.each([
+  [false, 'this computer has no keyring. Install GNOME Keyring or KWallet'],
+  ['locked', 'this computer’s keyring is locked. Unlock it'],
+] as const)(
+  'where no key store keeps the token (%s), GitHub is connected until the application quits',
+  async (keeps, why) => {
+    await open(reposOf(), { 'app:keeps-secrets': () => keeps })
+    const until = `Connected until you quit: ${why} to stay connected.`
+    await expect.element(provider('GitHub').getByText(until)).toBeVisible()
+  },
+)
 
 test('without an OAuth app GitHub is connected through the one that the user names, at once', async () => {
   const app = { clientId: null, fixed: false, registerUrl: 'https://github.example/new' }

@@ -25,7 +25,7 @@ export {
 } from './ecosystem'
 export { useInbox } from './inbox'
 export { InviteLinkProvider, useInviteLink } from './invite-link'
-export { NO_KEYCHAIN, UNTIL_QUIT, useKeychain } from './keychain'
+export { useKeychain, useNotKept, useUntilQuit } from './keychain'
 export { type Projects, ProjectsProvider, useProjects } from './projects'
 export {
   createRemoteSupportStore,

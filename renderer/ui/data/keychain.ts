@@ -2,14 +2,29 @@
 import { capitalized, OS } from '../format'
 import { plain, useApi } from './requests'
 
-/** False only once it is known. */
-export const useKeychain = (): boolean =>
-  useApi(
+/** What is so and what helps; null while nothing is known to be wrong. */
+function useProblem(): string | null {
+  const { data } = useApi(
     'app.keeps-secrets',
     plain(() => window.plovin!.keepsSecrets()),
     [],
     { keep: false },
-  ).data !== false
+  )
+  if (data === 'locked') return OS.lockedKeychain
+  return data === false ? OS.noKeychain : null
+}
 
-export const UNTIL_QUIT = `Connected until you quit: ${OS.noKeychain} to stay connected.`
-export const NO_KEYCHAIN = `${capitalized(OS.noKeychain)} to keep what is entered here.`
+/** False only once it is known. */
+export const useKeychain = (): boolean => useProblem() === null
+
+/** Beside a sign-in that works; null where it lasts. */
+export function useUntilQuit(): string | null {
+  const problem = useProblem()
+  return problem && `Connected until you quit: ${problem} to stay connected.`
+}
+
+/** Over fields; null where their content is kept. */
+export function useNotKept(): string | null {
+  const problem = useProblem()
+  return problem && `${capitalized(problem)} to keep what is entered here.`
+}

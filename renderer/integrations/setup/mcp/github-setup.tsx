@@ -6,7 +6,7 @@ import type { GitHubStatus } from '../../../../main/git/github'
 import type { GitHubApp } from '../../../../main/git/github/oauth-app'
 import type { ConnectorStatus } from '../../../../main/integrations/connector'
 import { GitHubAppForm, useGitHubApp } from '../../../projects/import/github-app'
-import { UNTIL_QUIT, useKeychain } from '../../../ui/data'
+import { useUntilQuit } from '../../../ui/data'
 import { counted, OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import {
@@ -34,7 +34,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
   const { toolId, name, connected, tool, session, status } = props
   const { github, error } = status
   const usable = github?.valid === true
-  const lasts = useKeychain()
+  const untilQuit = useUntilQuit()
   const { app, reload } = useGitHubApp()
   // The onboarding shows this panel outside the routes.
   const routed = useInRouterContext()
@@ -49,7 +49,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
             detail={
               <>
                 {reach(github)}
-                {!lasts && <Note tone="warning">{UNTIL_QUIT}</Note>}
+                {untilQuit && <Note tone="warning">{untilQuit}</Note>}
               </>
             }
           />

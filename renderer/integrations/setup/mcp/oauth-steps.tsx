@@ -1,7 +1,7 @@
 /** Lets the application into a hosted MCP server: the user approves in the browser, then the pipeline is told. */
 import { KeyRound } from 'lucide-react'
 import type { ConnectorStatus } from '../../../../main/integrations/connector'
-import { UNTIL_QUIT, useKeychain } from '../../../ui/data'
+import { useUntilQuit } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import { MCP_TOOL } from '../../catalog'
@@ -23,7 +23,7 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
   const { account, portal = 'account portal', note } = MCP_TOOL[toolId]!
   const { authorized, error, server, serverUrl } = status
   const usable = isUsable(status)
-  const lasts = useKeychain()
+  const untilQuit = useUntilQuit()
   const prompt = session.op === 'sign_in' ? session.prompt : null
   return (
     <>
@@ -47,7 +47,7 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
                 </p>
               )}
               {error && <Note tone="warning">{error}</Note>}
-              {usable && !lasts && <Note tone="warning">{UNTIL_QUIT}</Note>}
+              {usable && untilQuit && <Note tone="warning">{untilQuit}</Note>}
             </>
           }
         />
@@ -73,9 +73,7 @@ export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {
           </Button>
           <Note>
             You approve access in the {portal}.{' '}
-            {lasts
-              ? `The token stays encrypted on ${OS.thisDevice}.`
-              : 'It lasts until you quit, as there is no key store to keep the token in.'}
+            {untilQuit ? 'It lasts until you quit.' : `The token stays encrypted on ${OS.thisDevice}.`}
           </Note>
           {note && <Note tone="warning">{note}</Note>}
         </>
