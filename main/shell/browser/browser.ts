@@ -45,6 +45,10 @@ const OPENING_MS = 30_000
 const CLOSING_MS = 3000
 const NO_DISPLAY =
   'There is no display to open the window on. Start Plovin Arbenza from a desktop, or under "xvfb-run -a".'
+/** What the browser ends with where the display is gone, or another user's. */
+const NO_WAY_IN = /platform failed to initialize|failed to initialize wayland/i
+const closedDisplay = () =>
+  `The display ${process.env.WAYLAND_DISPLAY || process.env.DISPLAY} can’t be opened. Start Plovin Arbenza from a desktop of your own, or under "xvfb-run -a".`
 
 /** The screens' origin: a name that never resolves. Their local storage hangs on it, so it never changes. */
 export const ORIGIN = 'https://plovin-arbenza.invalid'
@@ -75,6 +79,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       const browser = await starting
       if (!first) await openAnother(browser, `${FIRST_ADDRESS}#${mark}`, look)
       const lost = browser.exited.then(({ reason }) => {
+        if (NO_WAY_IN.test(reason)) throw new Error(closedDisplay())
         throw new Error(`${browser.command.program} ended before it showed a window. It said: ${reason}`)
       })
       const opened = await Promise.race([page, lost, tooLate(OPENING_MS)])
