@@ -6,6 +6,7 @@ import { replaceFile } from '../../../common/node/replace-file'
 import { tildify } from '../../core/process'
 import { placeInside } from '../../git'
 import { THUMBS_DIR } from './pen-dev/records'
+import type { Doubt } from './screen-flow/records'
 
 const WIDTH = 960
 const HEIGHT = 16_384
@@ -18,6 +19,17 @@ export interface Thumbnail {
   /** Of the picture that it was made from. */
   width: number
   height: number
+  /** It has one color. */
+  isBlank: boolean
+}
+
+/** How alike the pixels of a single color are, as pictures keep them. */
+const SAME = 2
+
+/** What people can't see, nobody has drawn yet, as far as they can tell. */
+export function doubtOf(picture: Thumbnail | null | undefined): { doubt?: Doubt } {
+  if (!picture) return { doubt: 'unseen' }
+  return picture.isBlank ? { doubt: 'empty' } : {}
 }
 
 /** Small enough for a window full of them, and for the repository. Null: this is no PNG. */
@@ -30,7 +42,9 @@ export async function thumbnailOf(picture: Uint8Array): Promise<Thumbnail | null
     // A quarter of the time that the defaults take, no larger, and no worse to look at.
     const colors = { palette: true, effort: 1, dither: 0 }
     const small = image.resize({ width: WIDTH, withoutEnlargement: true }).png(colors)
-    return { png: await small.toBuffer(), width, height }
+    const png = await small.toBuffer()
+    const { channels } = await sharp(png).stats()
+    return { png, width, height, isBlank: channels.every(({ min, max }) => max - min <= SAME) }
   } catch {
     return null
   }

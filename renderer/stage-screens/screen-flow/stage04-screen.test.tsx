@@ -324,6 +324,19 @@ test.each([
   if (scrolls) expect(picture().clientWidth).toBeGreaterThanOrEqual(Math.min(width, 900))
 })
 
+test.each([
+  ['empty', 'Nothing is drawn on it yet', 'Nothing is drawn in this frame yet.'],
+  ['unseen', 'No picture of it could be made', 'Pen.dev couldn’t make a picture of it.'],
+  ['unlisted', 'A run has left it unfinished', 'it would be approved with the rest'],
+] as const)('a screen that is %s isn’t shown as covered', async (doubt, short, long) => {
+  if (doubt === 'unseen') answer({ 'pipeline:stage04-thumbnails': () => ok({}) })
+  await open({ ...ready, screens: [screenOf('Tonight', { doubt })] })
+  await expect.element(card('Tonight')).toHaveTextContent(short)
+  await button('Preview Tonight').click()
+  await expect.element(dialogOf('Tonight')).toHaveTextContent(long)
+  await expectAccessible()
+})
+
 test('a flow leads through its screens, also past one that is gone', async () => {
   await open(withScreens(3))
   await expect.element(card('Screen 3')).toHaveTextContent('Not in design.pen anymore')

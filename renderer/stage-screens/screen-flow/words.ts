@@ -46,6 +46,35 @@ export function displayOf({ width, height }: Size): number | null {
 export const isPhone = ({ width, height }: Size): boolean =>
   Boolean(width && height && width <= PHONE.width && height > width && height <= width * PHONE.height)
 
+/** What its card says of a screen that can’t be taken for finished, and what its dialog says. Null: it can. */
+export function lackOf(
+  view: Pick<Stage04View, 'mode' | 'source'>,
+  { found, doubt }: Pick<ShownScreen, 'found' | 'doubt'>,
+): { short: string; long: string } | null {
+  const tool = designToolOf(view)
+  const file = isInFigma(view) ? 'the Figma file' : 'design.pen'
+  if (!found) return { short: `Not in ${file} anymore`, long: `This frame isn’t in ${file} anymore.` }
+  switch (doubt) {
+    case 'empty':
+      return {
+        short: 'Nothing is drawn on it yet',
+        long: `Nothing is drawn in this frame yet. Draw it in ${tool}, then sync.`,
+      }
+    case 'unseen':
+      return {
+        short: 'No picture of it could be made',
+        long: `${tool} couldn’t make a picture of it. Open ${file} in ${tool} to see it, or sync to try again.`,
+      }
+    case 'unlisted':
+      return {
+        short: 'A run has left it unfinished',
+        long: `A run has left this frame in ${file} unfinished, and it would be approved with the rest. Regenerate the ${unitOf(view).many}, or delete it in ${tool}, then sync.`,
+      }
+    default:
+      return null
+  }
+}
+
 export const gapOf = ({ id }: Pick<ShownScreen, 'id'>, gaps: readonly Gap[]) =>
   gaps.find(({ screenId }) => screenId === id) ?? null
 

@@ -40,7 +40,7 @@ export async function withPen<T>(
     use({
       execute: session.execute,
       frames: () => session.execute(TOP_FRAMES),
-      readBack: inventory => readBack(session, checkout, inventory),
+      readBack: (inventory, known) => readBack(session, checkout, inventory, known),
     })
   const workInNewest = async (session: Session) => {
     await checkNewest(session, checkout)

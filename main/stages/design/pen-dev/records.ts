@@ -47,8 +47,11 @@ export interface OpenPen {
   execute<T>(script: string, timeoutMs?: number): Promise<T>
   /** Those that are on no other one. */
   frames(): Promise<Frame[]>
-  /** Also makes the thumbnails anew. */
-  readBack(inventory: ScreensInventory): Promise<ReadBack>
+  /**
+   * Also makes the thumbnails anew. `known`: the screens before, of which the design may have more than are listed. Without it,
+   * only those that are listed count.
+   */
+  readBack(inventory: ScreensInventory, known?: readonly ShownScreen[]): Promise<ReadBack>
 }
 
 /**

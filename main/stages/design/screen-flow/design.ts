@@ -24,7 +24,7 @@ import { readFileOf, writeFileOf } from './files'
 import { DESIGN_MD, LOGO_FILE, parseInventory, SCREENS_FILE, SOURCE_FILE } from './inventory'
 import { type PlacedLogo, placeLogo } from './logo/place'
 import { isLost, isSavedSince } from './lost'
-import { DESIGN, listedScreens, type ReadInventory, type Stage04Memory } from './memory'
+import { DESIGN, listedIn, listedScreens, type ReadInventory, type Stage04Memory } from './memory'
 import { readFigma, readPen } from './read-back'
 import type { DesignScope, DesignSource } from './records'
 import { store } from './store'
@@ -101,7 +101,7 @@ const prepare = (work: DesignWork): Promise<Prepared> =>
   inPen(work, async pen => {
     const { inventory, mayHaveBegun } = work.r
     const frames = await pen.frames()
-    const there = inventory ?? (await earlierScreens(work, frames))
+    const there = inventory ? listedIn(inventory) : await earlierScreens(work, frames)
     const isListed = (screen: string) => there?.screens.some(({ id }) => id === screen)
     const begun = frames.filter(({ screen, reusable }) => screen && !reusable && !isListed(screen))
     return { logo: await placeLogoIn(pen, work), there, begun: mayHaveBegun ? begun : [] }

@@ -21,7 +21,7 @@ const frame = (screen: string, fill = '#FFFFFF') =>
     height: 900,
     fill,
     metadata: { type: 'plovin-screen', screen },
-    children: [],
+    children: [{ type: 'text', content: screen, x: 80, y: 80, fontSize: 56, fill: '#111827' }],
   })})`
 
 interface Drawn {

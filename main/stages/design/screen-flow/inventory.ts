@@ -149,14 +149,20 @@ export function coverageOf(
   claimed: readonly Gap[],
 ): { gaps: Gap[]; covered: number } {
   const known = new Set(features.map(({ id }) => id))
-  const shown = new Set(screens.filter(({ found }) => found).flatMap(screen => screen.features))
+  const isDrawn = ({ found, doubt }: ShownScreen) => found && doubt !== 'empty'
+  const shown = new Set(screens.filter(isDrawn).flatMap(screen => screen.features))
   const told = claimed.filter(({ featureId }) => !known.size || known.has(featureId))
   const hasGap = new Set(told.map(({ featureId }) => featureId))
   const missing = [...known].filter(id => !shown.has(id) && !hasGap.has(id))
   return {
     gaps: [
       ...told,
-      ...missing.map(featureId => ({ featureId, screenId: null, note: 'No screen covers it.' })),
+      ...missing.map(featureId => {
+        const empty = screens.find(({ found, features }) => found && features.includes(featureId))
+        return empty
+          ? { featureId, screenId: empty.id, note: 'Nothing is drawn on its screen yet.' }
+          : { featureId, screenId: null, note: 'No screen covers it.' }
+      }),
     ],
     covered: [...known].filter(id => shown.has(id) && !hasGap.has(id)).length,
   }

@@ -221,9 +221,15 @@ export const coverage = (r: Stage04Memory): { gaps: Gap[]; covered: number } =>
 /** What an agent has written into the folder isn't part of the design yet: it is still to be read back, or was never finished. */
 export const isUnfinished = ({ due, cutOff }: Stage04Memory): boolean => due === 'read' || cutOff
 
+/** Without the frames that are only there. */
+export const listedIn = <I extends ScreensInventory<ShownScreen>>(inventory: I): I => ({
+  ...inventory,
+  screens: inventory.screens.filter(({ doubt }) => doubt !== 'unlisted'),
+})
+
 /** The screens to look for in the design: those of a turn that wasn't read back yet, or those that are known. */
 export function listedScreens({ due, drawn, inventory }: Stage04Memory): ScreensInventory {
-  const listed = due === 'read' ? drawn : (inventory ?? drawn)
+  const listed = due === 'read' ? drawn : inventory ? listedIn(inventory) : drawn
   if (!listed) throw new Error('Nobody has listed the screens yet.')
   return listed
 }

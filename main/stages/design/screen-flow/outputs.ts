@@ -4,6 +4,7 @@ import type { Run } from '../../../session/records'
 import { digestOf, upload } from '../../common/documents'
 import { line } from '../../common/log'
 import { coverage, DESCRIPTION, DESIGN, describeGap, type Stage04Memory } from './memory'
+import type { ShownScreen } from './records'
 import { store } from './store'
 
 /** Uploads what differs from the newest versions, also when those are somebody else's. `design`: null when it stays. */
@@ -42,9 +43,16 @@ const LONGEST_REASON = 500
 
 /** Why a gate mustn't open by itself. */
 export function holdReasons(r: Stage04Memory): string[] {
-  const missing = (r.inventory?.screens ?? []).filter(({ found }) => !found).map(({ name }) => name)
+  const screens = r.inventory?.screens ?? []
+  const told = (what: string, held: (screen: ShownScreen) => boolean) => {
+    const names = screens.filter(held).map(({ name }) => name)
+    return names.length ? [`${what}: ${names.join(', ')}`] : []
+  }
   const reasons = [
-    ...(missing.length ? [`Not in the design: ${missing.join(', ')}`] : []),
+    ...told('Not in the design', ({ found }) => !found),
+    ...told('Nothing is drawn on', ({ doubt }) => doubt === 'empty'),
+    ...told('No picture could be made of', ({ doubt }) => doubt === 'unseen'),
+    ...told('Left unfinished', ({ doubt }) => doubt === 'unlisted'),
     ...coverage(r).gaps.map(gap => `Coverage gap: ${describeGap(r, gap, ' — ')}`),
   ].map(reason => reason.slice(0, LONGEST_REASON))
   if (reasons.length <= MOST_REASONS) return reasons

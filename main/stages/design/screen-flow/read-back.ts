@@ -11,7 +11,7 @@ import { penFile } from './design-file'
 import { FigmaError, readBackFigma } from './figma/read'
 import { writeFileOf } from './files'
 import { renderInventory, SCREENS_FILE } from './inventory'
-import type { ReadInventory, Stage04Memory } from './memory'
+import { modeOf, type ReadInventory, type Stage04Memory } from './memory'
 import type { ScreensInventory } from './records'
 
 /** The design file holds what Pen.dev shows then, whether or not anybody has saved it there. */
@@ -21,7 +21,9 @@ export async function readPen(
   pen: OpenPen,
   listed: ScreensInventory,
 ): Promise<ReadInventory> {
-  const { inventory, live } = await pen.readBack(listed)
+  // What an imported design has besides, its agent has left out for a reason.
+  const known = modeOf(r) === 'import' ? undefined : (r.inventory?.screens ?? [])
+  const { inventory, live } = await pen.readBack(listed, known)
   r.thumbsVersion++
   r.document = await writeLive(penFile(r, tree), live)
   r.pen = await penStatus(tree.path, r.document.saved)

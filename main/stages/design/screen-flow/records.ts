@@ -49,9 +49,17 @@ export interface Screen {
   features: string[]
 }
 
+/**
+ * "empty": nothing is drawn in it; "unseen": no picture of it could be made; "unlisted": it was drawn for a screen that no agent
+ * has told of, perhaps since it was stopped.
+ */
+export type Doubt = 'empty' | 'unseen' | 'unlisted'
+
 export interface ShownScreen extends Screen {
   /** The design has a frame for it. */
   found: boolean
+  /** Why that frame can't be taken for the finished screen. */
+  doubt?: Doubt
   /** Of the frame, in pixels. */
   width: number | null
   height: number | null

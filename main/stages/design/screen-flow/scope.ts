@@ -1,7 +1,7 @@
 // What people may ask of the designer, taken from what a screen or another program has sent.
 
 import { isObject } from '../../common/text'
-import { coverage, type Stage04Memory } from './memory'
+import { coverage, listedIn, type Stage04Memory } from './memory'
 import type { ScreenScope } from './records'
 
 const LONGEST = { feedback: 4000, name: 80, purpose: 200 }
@@ -22,7 +22,7 @@ export function cleanScope(raw: unknown, r: Stage04Memory): ScreenScope | null {
     case 'all':
       return { kind: 'all', feedback: feedback || null }
     case 'screens': {
-      const screenIds = knownOf(raw.screenIds, r.inventory?.screens ?? [])
+      const screenIds = knownOf(raw.screenIds, r.inventory ? listedIn(r.inventory).screens : [])
       return screenIds.length && feedback ? { kind: 'screens', screenIds, feedback } : null
     }
     case 'add': {

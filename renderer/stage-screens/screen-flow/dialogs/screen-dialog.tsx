@@ -4,7 +4,7 @@ import { OS } from '../../../ui/format'
 import { Button, cx, Dialog, InlineAlert } from '../../../ui/kit'
 import { OpenDesign } from '../actions'
 import type { LoadedStage04 } from '../use-stage04'
-import { designToolOf, featureNames, flowsWith, gapOf, isInFigma, isPhone, unitOf } from '../words'
+import { featureNames, flowsWith, gapOf, isInFigma, isPhone, lackOf, unitOf } from '../words'
 import styles from './dialogs.module.css'
 
 export interface ScreenDialogProps {
@@ -18,6 +18,7 @@ export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProp
   const { state } = s
   const { name, purpose, width, height, features, nodeId } = screen
   const gap = gapOf(screen, state.gaps)
+  const lack = lackOf(state, screen)
   const flows = flowsWith(screen, state.flows)
   const size = width && height ? `${width} × ${height}` : ''
   return (
@@ -48,7 +49,7 @@ export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProp
             />
           </section>
         ) : (
-          <p className={cx(styles.picture, styles.nothing)}>{noPicture(state, screen)}</p>
+          <p className={cx(styles.picture, styles.nothing)}>{lack ? lack.long : noPicture(state)}</p>
         )}
         <dl className={styles.facts}>
           <div>
@@ -62,6 +63,7 @@ export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProp
             </div>
           )}
         </dl>
+        {thumbnail && lack && <InlineAlert tone="warning">{lack.long}</InlineAlert>}
         {gap && <InlineAlert tone="warning">{gap.note}</InlineAlert>}
         <code className={styles.node}>
           {isInFigma(state) ? 'Figma node' : 'Pen.dev frame'} {nodeId}
@@ -71,11 +73,10 @@ export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProp
   )
 }
 
-function noPicture(state: Stage04View, { found }: ShownScreen): string {
-  const tool = designToolOf(state)
-  if (!found) return `This frame isn’t in ${tool === 'Figma' ? 'the Figma file' : 'design.pen'} anymore.`
+/** It was made on another computer. */
+function noPicture(state: Stage04View): string {
   const ran = `the ${OS.device} that ran the stage`
-  return tool === 'Figma'
+  return isInFigma(state)
     ? `The thumbnail is exported from Figma on ${ran}. Open Figma to see the screen.`
     : `The thumbnail is exported on ${ran}. Open design.pen in Pen.dev to see the ${unitOf(state).one}.`
 }

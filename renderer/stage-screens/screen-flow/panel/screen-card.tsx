@@ -2,7 +2,7 @@
 import { Check, TriangleAlert } from 'lucide-react'
 import type { ShownScreen, Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { Checkbox, Icon, PictureCard, Plate } from '../../../ui/kit'
-import { displayOf, featureNames, gapOf, isInFigma, nameOf } from '../words'
+import { displayOf, featureNames, gapOf, lackOf, nameOf } from '../words'
 import styles from './panel.module.css'
 import { Wireframe } from './wireframe'
 
@@ -30,7 +30,8 @@ export function ScreenCard({
 }: ScreenCardProps) {
   const { name, purpose, found, features } = screen
   const gap = gapOf(screen, view.gaps)
-  const warns = !found || gap !== null
+  const lack = lackOf(view, screen)
+  const warns = lack !== null || gap !== null
   return (
     <PictureCard
       src={thumbnail}
@@ -46,8 +47,8 @@ export function ScreenCard({
       }
       note={purpose || '—'}
       detail={
-        !found
-          ? `Not in ${isInFigma(view) ? 'the Figma file' : 'design.pen'} anymore`
+        lack
+          ? lack.short
           : gap
             ? `Missing flow: ${nameOf(gap.featureId, view.features)}`
             : view.features.length > 0 && `Covers: ${featureNames(features, view.features)}`

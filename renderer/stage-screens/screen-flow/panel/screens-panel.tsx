@@ -64,7 +64,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
                 view={state}
                 thumbnail={thumbnails[screen.nodeId] ?? null}
                 selected={selected.includes(screen.id)}
-                selectable={editable && mode !== 'import'}
+                selectable={editable && mode !== 'import' && screen.doubt !== 'unlisted'}
                 busy={redoing(state, screen)}
                 onToggle={() => toggle(screen.id)}
                 onOpen={() => onOpenScreen(screen)}

@@ -3,7 +3,7 @@
 import { readsFigma } from '../../../../agents'
 import { OS } from '../../../../core/platform'
 import { appStatus, figma } from '../../../../integrations'
-import { replaceThumbs } from '../../thumbnails'
+import { doubtOf, replaceThumbs } from '../../thumbnails'
 import type { ScreensInventory, ShownScreen } from '../records'
 import { type ShotLimits, takeShots } from './shots'
 
@@ -63,7 +63,8 @@ export async function readScreens(
   await replaceThumbs(checkout, new Map(pictures))
   const screens = inventory.screens.map(screen => {
     const { found, picture } = shots.get(screen.nodeId)!
-    return { ...screen, found, width: picture?.width ?? null, height: picture?.height ?? null }
+    const size = { width: picture?.width ?? null, height: picture?.height ?? null }
+    return { ...screen, found, ...size, ...(found && doubtOf(picture)) }
   })
   return { ...inventory, screens }
 }
