@@ -1,7 +1,7 @@
 // What the rest of the main process may use of the AI coding agents and their turns.
 
 export { engineOfModel, isOpenCodeSession } from '../core/bridge/agent-labels'
-export { type ComposeService, composeServices, suggestedService } from './brief/compose'
+export { type ComposeService, composeServices, servicePorts, suggestedService } from './brief/compose'
 export { exposedPort, suggestedHost } from './brief/gather'
 export { rememberHostPlatform } from './brief/host-platform'
 export { pipelineBrief, withPipeline } from './brief/pipeline-brief'

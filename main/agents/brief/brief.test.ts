@@ -47,6 +47,33 @@ test('reads the services of a compose file, and finds the one that people open',
   expect(suggestedService([])).toBe(null)
 })
 
+test('reads a compose file as Compose would, however it is written', () => {
+  const services = composeServices(`
+x-app: &app
+  build: .
+  expose: ["\${APP_PORT:-3000}"]
+services: # all of them
+  db: # what the shop stores
+    image: postgres:16 # the newest
+    ports: ["5432:5432"] # for the tests
+  "shop": { <<: *app, ports: [ '80:8080', 9229 ] }
+  cache:
+  jobs:
+    build: !reset null
+    image: \${REGISTRY:-ghcr.io}/jobs:1
+    ports:
+      - 127.0.0.1:9000:9000 # from here alone
+`)
+  expect(services).toEqual([
+    { name: 'db', image: 'postgres:16', build: false, ports: [5432] },
+    { name: 'shop', image: null, build: true, ports: [8080, 9229, 3000] },
+    { name: 'cache', image: null, build: false, ports: [] },
+    { name: 'jobs', image: 'ghcr.io/jobs:1', build: false, ports: [9000] },
+  ])
+  expect(suggestedService(services)?.name).toBe('shop')
+  expect(['services: [', 'services: text', ''].map(composeServices)).toEqual([[], [], []])
+})
+
 const SETUP: DeploySetup = {
   hostname: 'shop.example.com',
   proxied: false,

@@ -1,4 +1,7 @@
-// The services of a compose file, read line by line: such files hold variables and tags that a YAML reader stumbles over.
+// The services of a compose file, for those who write the code that it runs.
+
+import { parseDocument } from 'yaml'
+import { isObject } from '../../../common/texts'
 
 export interface ComposeService {
   name: string
@@ -11,62 +14,57 @@ export interface ComposeService {
 
 const MOST_SERVICES = 30
 
+interface Definition {
+  image?: unknown
+  build?: unknown
+  ports?: unknown
+  expose?: unknown
+}
+
+/** "${REGISTRY:-docker.io}/web" without its variable set. */
+const DEFAULTS = /\$\{\w+:?-([^{}]*)\}/g
+
+/** "build: !reset null" */
+const TAKEN_OUT = /!reset\b.*/g
+
+/** As the file says it, without Compose: it may be half written, and Docker may be missing. */
 export function composeServices(text: string): ComposeService[] {
-  const services: ComposeService[] = []
-  let inServices = false
-  let serviceIndent: number | null = null
-  let keyIndent: number | null = null
-  let inPorts = false
-  for (const line of text.split('\n')) {
-    const content = line.trim()
-    if (!content || content.startsWith('#')) continue
-    const indent = line.length - line.trimStart().length
-    if (indent === 0) {
-      inServices = /^services:\s*$/.test(line)
-      continue
-    }
-    if (!inServices) continue
-    serviceIndent ??= indent
-    if (indent <= serviceIndent) {
-      const name = indent === serviceIndent && /^([\w.-]+):$/.exec(content)?.[1]
-      if (name) services.push({ name, image: null, build: false, ports: [] })
-      keyIndent = null
-      inPorts = false
-      continue
-    }
-    const service = services.at(-1)
-    if (!service) continue
-    keyIndent ??= indent
-    const isItem = content.startsWith('-')
-    if (indent <= keyIndent && !isItem) inPorts = readKey(service, content)
-    else if (inPorts) addPort(service, content)
+  const services = Object.entries<Definition | null>(servicesIn(text.replace(DEFAULTS, '$1').replace(TAKEN_OUT, '')))
+  return services.slice(0, MOST_SERVICES).map(([name, service]) => ({
+    name,
+    image: typeof service?.image === 'string' ? service.image : null,
+    build: Boolean(service?.build),
+    ports: servicePorts({ ports: listOf(service?.ports), expose: listOf(service?.expose) }),
+  }))
+}
+
+function servicesIn(text: string): Record<string, Definition | null> {
+  try {
+    const { services } =
+      parseDocument(text, { logLevel: 'silent', merge: true, uniqueKeys: false }).toJS() ?? {}
+    return isObject(services) ? (services as Record<string, Definition | null>) : {}
+  } catch {
+    return {}
   }
-  return services.slice(0, MOST_SERVICES)
 }
 
-/** Whether a list of ports follows. */
-function readKey(service: ComposeService, content: string): boolean {
-  const [, key, value = ''] = /^([\w-]+):\s*(.*)$/.exec(content) ?? []
-  if (key === 'build') service.build = true
-  if (key === 'image' && value) service.image = value.replace(/^["']/, '').replace(/["']$/, '')
-  if (key !== 'ports' && key !== 'expose') return false
-  // ["80:8080", 9090]
-  for (const port of /^\[(.*)\]/.exec(value)?.[1]?.split(',') ?? []) addPort(service, `- ${port.trim()}`)
-  return !value
-}
+const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(entry => entry !== null) : [])
 
-function addPort(service: ComposeService, line: string): void {
-  const [, value = ''] = /^(?:-\s*)?target:\s*(.+)$/.exec(line) ?? /^-\s*(?!\s|\w+:\s)(.+)$/.exec(line) ?? []
-  const port = Number(
-    value
-      .replace(/^["']/, '')
-      .replace(/["']$/, '')
-      .replace(/\/(?:tcp|udp)$/, '')
-      .split(':')
-      .at(-1),
+type PublishedPort = string | number | { target?: number | string }
+
+/** Inside the container: "${PORT:-8080}:3000" has 3000. */
+export const servicePorts = ({
+  ports = [],
+  expose = [],
+}: {
+  ports?: PublishedPort[]
+  expose?: (string | number)[]
+}): number[] => {
+  const targets = ports.map(port =>
+    typeof port === 'object' ? port.target : /(?:^|:)(\d+)(?:-\d+)?(?:\/\w+)?$/.exec(String(port))?.[1],
   )
-  if (Number.isInteger(port) && port >= 1 && port <= 65535 && !service.ports.includes(port))
-    service.ports.push(port)
+  const all = [...targets, ...expose.map(port => /^\d+/.exec(String(port))?.[0])].map(Number)
+  return [...new Set(all)].filter(port => port >= 1 && port <= 65_535)
 }
 
 const DATA_STORE =

@@ -3,10 +3,10 @@
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type ComposeService, suggestedService } from '../../agents'
+import { type ComposeService, servicePorts, suggestedService } from '../../agents'
 import { OS } from '../../core/platform'
 import { getShellEnv, which } from '../../core/process'
-import { resolveCompose, servicePorts } from './model'
+import { resolveCompose } from './model'
 
 export interface ComposeFacts {
   /** In the checkout. */

@@ -3,6 +3,7 @@
 
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { servicePorts } from '../../agents'
 import { OS } from '../../core/platform'
 import { folderAt, isStoredAt, volumeKey } from '../host/stored-paths'
 import type { HostPort } from '../setup'
@@ -14,7 +15,6 @@ import {
   type ComposeMount,
   type FileDefinition,
   type ServiceDefinition,
-  servicePorts,
   type VolumeDefinition,
 } from './model'
 import { committed, envFilesOf, localPath, pathInside } from './repository-files'

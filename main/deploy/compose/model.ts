@@ -190,12 +190,3 @@ function defaultProfile(services: ComposeModel['services']): ComposeModel['servi
     for (const needed of Object.keys(services[name]?.depends_on ?? {})) if (services[needed]) kept.add(needed)
   return Object.fromEntries(Object.entries(services).filter(([name]) => kept.has(name)))
 }
-
-/** Inside the container: "${PORT:-8080}:3000" has 3000. */
-export const servicePorts = ({ ports = [], expose = [] }: ServiceDefinition): number[] => {
-  const targets = ports.map(port =>
-    typeof port === 'string' ? /(?:^|:)(\d+)(?:-\d+)?(?:\/\w+)?$/.exec(port)?.[1] : port.target,
-  )
-  const all = [...targets, ...expose.map(port => /^\d+/.exec(String(port))?.[0])].map(Number)
-  return [...new Set(all)].filter(port => port >= 1 && port <= 65_535)
-}

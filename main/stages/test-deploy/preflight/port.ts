@@ -1,6 +1,7 @@
 // Whether the setup's container port is one that the application declares.
 
-import { type ComposeModel, servicePorts } from '../../../deploy/compose/model'
+import { servicePorts } from '../../../agents'
+import type { ComposeModel } from '../../../deploy/compose/model'
 import type { StepContext } from '../../../deploy/steps/records'
 import { type Checked, row } from './rows'
 

@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { suggestedService } from '../../../../agents'
+import { servicePorts, suggestedService } from '../../../../agents'
 import { run } from '../../../../core/process'
 import { inTemporaryFolder } from '../../../../core/temporary-folder'
 import {
@@ -13,7 +13,6 @@ import {
   type ComposeMount,
   resolveCompose,
   type ServiceDefinition,
-  servicePorts,
 } from '../../../../deploy/compose/model'
 import { committed, pathInside } from '../../../../deploy/compose/repository-files'
 import { tail } from '../../findings/words'

@@ -1,6 +1,7 @@
 // The services beside the application in its compose file, and how it reaches them: by their names instead of "localhost".
 
-import { type ComposeModel, type ServiceDefinition, servicePorts } from '../../../../deploy/compose/model'
+import { servicePorts } from '../../../../agents'
+import type { ComposeModel, ServiceDefinition } from '../../../../deploy/compose/model'
 import { isObject } from '../../text'
 import { isPublic } from './names'
 
