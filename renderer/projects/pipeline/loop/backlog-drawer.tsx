@@ -4,7 +4,7 @@ import { type ComponentProps, type FormEvent, useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { Result } from '../../../../main/core/result'
 import type { BacklogItem, BacklogKind } from '../../../../main/session/records'
-import { NEEDS_CONNECTION, useAction } from '../../../ui/data'
+import { NEEDS_CONNECTION, useAction, useDraft } from '../../../ui/data'
 import {
   Button,
   Drawer,
@@ -134,7 +134,7 @@ export function BacklogDrawer({
           for the next iteration.
         </p>
       )}
-      <AddForm online={online} busy={adding.busy !== null} onAdd={add} />
+      <AddForm projectId={projectId} online={online} busy={adding.busy !== null} onAdd={add} />
     </Drawer>
   )
 }
@@ -196,16 +196,17 @@ const Word = ({ label, tone }: Word) => (
 type NewItem = Pick<BacklogItem, 'kind' | 'title' | 'description'>
 
 interface AddFormProps {
+  projectId: string
   online: boolean
   busy: boolean
   /** Tells whether it was added. */
   onAdd: (input: NewItem) => Promise<boolean>
 }
 
-function AddForm({ online, busy, onAdd }: AddFormProps) {
+function AddForm({ projectId, online, busy, onAdd }: AddFormProps) {
   const [kind, setKind] = useState<BacklogKind>('feature')
-  const [title, setTitle] = useState('')
-  const [description, setDescription] = useState('')
+  const [title, setTitle] = useDraft(`backlog:${projectId}:title`, '')
+  const [description, setDescription] = useDraft(`backlog:${projectId}:description`, '')
   const submit = async (event: FormEvent) => {
     event.preventDefault()
     if (busy || !title.trim()) return

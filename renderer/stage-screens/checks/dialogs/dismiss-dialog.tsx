@@ -1,7 +1,8 @@
 /** Asks why findings need no fix. The reason is kept with them. */
-import { useRef, useState } from 'react'
+import { useRef } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { FindingView } from '../../../../main/stages/checks/records'
+import { useDraft } from '../../../ui/data'
 import { Button, Field, Textarea } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import { SeverityPill } from '../detail/severity-pill'
@@ -25,10 +26,18 @@ export interface DismissDialogProps {
 }
 
 export function DismissDialog({ s, findings, onClose }: DismissDialogProps) {
-  const [reason, setReason] = useState('')
+  const [reason, setReason] = useDraft(`dismiss:${s.state.projectId}:${findings[0]?.id}`, '')
   const field = useRef<HTMLTextAreaElement>(null)
   const several = findings.length > 1
   const said = reason.trim()
+  async function dismiss() {
+    const refusal = await s.dismiss(
+      findings.map(({ id }) => id),
+      said,
+    )
+    if (!refusal) setReason('')
+    return refusal
+  }
 
   return (
     <ActionDialog
@@ -41,12 +50,7 @@ export function DismissDialog({ s, findings, onClose }: DismissDialogProps) {
       footerNote="Recorded with your name."
       labels={['Dismiss', 'Dismissing…']}
       held={!said}
-      run={() =>
-        s.dismiss(
-          findings.map(({ id }) => id),
-          said,
-        )
-      }
+      run={dismiss}
       onClose={onClose}
     >
       <ul aria-label={several ? 'Findings to dismiss' : 'Finding to dismiss'} className={styles.findings}>

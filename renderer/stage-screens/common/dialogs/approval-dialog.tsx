@@ -1,14 +1,14 @@
 /** Approves what the stage shows, with a note. */
-import { useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { Failure } from '../../../../main/core/result'
+import { useDraft } from '../../../ui/data'
 import { Field, Textarea } from '../../../ui/kit'
-import type { StageHandle } from '../frame/stage-view'
+import type { Shown, StageHandle } from '../frame/stage-view'
 import { ActionDialog, type ActionDialogProps } from './action-dialog'
 import styles from './dialogs.module.css'
 
 export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServices'> {
-  s: Pick<StageHandle, 'markShown'>
+  s: Shown<Pick<StageHandle, 'markShown' | 'state'>>
   /** The refusal, or null. */
   approve: (note: string | null, mark: string) => Promise<Failure | null>
   /** Where the note goes. */
@@ -16,13 +16,15 @@ export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'ne
 }
 
 export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
-  const [note, setNote] = useState('')
+  const { projectId, stage } = s.state
+  const [note, setNote] = useDraft(`approval:${projectId}:${stage.number}`, '')
+  async function run() {
+    const refusal = await approve(note.trim() || null, (await s.markShown()) ?? '')
+    if (!refusal) setNote('')
+    return refusal
+  }
   return (
-    <ActionDialog
-      {...dialog}
-      needsServices
-      run={async () => approve(note.trim() || null, (await s.markShown()) ?? '')}
-    >
+    <ActionDialog {...dialog} needsServices run={run}>
       {children}
       <Field label="Note (optional)">
         <Textarea

@@ -3,6 +3,7 @@ import { Sparkles } from 'lucide-react'
 import { useId, useState } from 'react'
 import type { Failure } from '../../../../main/core/result'
 import type { ScreenScope, Stage04View } from '../../../../main/stages/design/screen-flow/records'
+import { useDraft } from '../../../ui/data'
 import { Checkbox, Field, Input, Pill, Textarea } from '../../../ui/kit'
 import { ActionDialog, useStageAgent } from '../../common'
 import { unitOf } from '../words'
@@ -23,12 +24,20 @@ export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProp
   const group = useId()
   const { one } = unitOf(state)
   const { gaps } = state
-  const [name, setName] = useState('')
-  const [purpose, setPurpose] = useState('')
+  const [name, setName] = useDraft(`add-screen:${state.projectId}:name`, '')
+  const [purpose, setPurpose] = useDraft(`add-screen:${state.projectId}:purpose`, '')
   const [features, setFeatures] = useState(() =>
     gaps.filter(({ screenId }) => screenId === null).map(({ featureId }) => featureId),
   )
   const place = state.mode === 'single_page' ? 'puts it in the page' : 'adds it to the flows'
+  async function add() {
+    const refusal = await onStart({ kind: 'add', name: name.trim(), purpose: purpose.trim(), features })
+    if (!refusal) {
+      setName('')
+      setPurpose('')
+    }
+    return refusal
+  }
   return (
     <ActionDialog
       title={`Add ${one}`}
@@ -36,7 +45,7 @@ export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProp
       labels={[`Design ${one}`, 'Starting…']}
       icon={Sparkles}
       held={!name.trim()}
-      run={() => onStart({ kind: 'add', name: name.trim(), purpose: purpose.trim(), features })}
+      run={add}
       onClose={onClose}
     >
       <Field label="Name">

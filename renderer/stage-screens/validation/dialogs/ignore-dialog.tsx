@@ -1,7 +1,7 @@
 /** Asks why a failure doesn’t matter. The approval keeps the note. */
-import { useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { WaiverTarget } from '../../../../main/core/bridge/validation'
+import { useDraft } from '../../../ui/data'
 import { Field, Textarea } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import type { LoadedStage09 } from '../use-stage09'
@@ -25,8 +25,13 @@ export interface IgnoreDialogProps {
 }
 
 export function IgnoreDialog({ s, target: { kind, id, title, detail }, onClose }: IgnoreDialogProps) {
-  const [note, setNote] = useState('')
+  const [note, setNote] = useDraft(`ignore:${s.state.projectId}:${id}`, '')
   const said = note.trim()
+  async function ignore() {
+    const refusal = await s.ignore({ kind, id }, said)
+    if (!refusal) setNote('')
+    return refusal
+  }
   return (
     <ActionDialog
       title={`Ignore ${id}?`}
@@ -34,7 +39,7 @@ export function IgnoreDialog({ s, target: { kind, id, title, detail }, onClose }
       width={520}
       labels={[`Ignore ${kind}`, 'Saving…']}
       held={!said}
-      run={() => s.ignore({ kind, id }, said)}
+      run={ignore}
       onClose={onClose}
     >
       <div className={styles.target}>
