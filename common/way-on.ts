@@ -1,8 +1,8 @@
 // Where the user can mend what has failed. A failure carries it from where it is made to the screen that shows it.
 
 export type WayOn =
-  /** "design": the screens, in the tool that they are drawn with. */
-  | { open: 'pipeline' | 'repositories' | 'design' }
+  /** "design": the screens, in the tool that they are drawn with. "address": the one of the project's repository. */
+  | { open: 'pipeline' | 'repositories' | 'design' | 'address' }
   /** Without a tool: the list of them. */
   | { open: 'integrations'; toolId?: string }
 

@@ -45,7 +45,8 @@ export type EnsuredCheckout =
 /** What the work on branches asks of repositories. Filled once, at start-up. */
 export interface Repositories {
   getDefaults(): Promise<RepositoryDefaults>
-  findCheckout(projectId: string): Promise<Checkout | null>
+  /** With the project's address: only one that is a clone of what is there, which it follows when that has moved. */
+  findCheckout(projectId: string, address?: string): Promise<Checkout | null>
   /** Clones when there is no checkout yet. Never throws for a failure of git, the network or GitHub. */
   ensureCheckout(
     projectId: string,
@@ -79,7 +80,8 @@ export function repositories(): Repositories {
   return current
 }
 
-export const findCheckout: Repositories['findCheckout'] = projectId => repositories().findCheckout(projectId)
+export const findCheckout: Repositories['findCheckout'] = (...request) =>
+  repositories().findCheckout(...request)
 
 export const ensureCheckout: Repositories['ensureCheckout'] = (...request) =>
   repositories().ensureCheckout(...request)

@@ -14,7 +14,7 @@ import type { Project, ProjectCard, Run } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
 import { producers } from './files/producers'
 import { pickFile, uploadVersion } from './files/upload'
-import { cancelRun, createProject, deleteProject, kindOfRun } from './operations'
+import { cancelRun, createProject, deleteProject, kindOfRun, moveProject } from './operations'
 import { pipelineChanged } from './pipeline-changes'
 import {
   beginStage,
@@ -33,6 +33,7 @@ export function registerPipelineHandlers(): void {
   answer(ProjectChannels.createProject, createProject)
   answer(ProjectChannels.getProject, service.getProject)
   answer(ProjectChannels.updateProject, service.updateProject)
+  answer(ProjectChannels.moveProject, moveProject)
   answer(ProjectChannels.deleteProject, deleteProject)
   answer(ProjectChannels.pauseProject, service.pauseProject)
   answer(ProjectChannels.resumeProject, service.resumeProject)

@@ -1,8 +1,9 @@
 // What is done with projects and runs beyond what the service does: this computer keeps logins, files and work of its own.
 
+import { parseGitUrl } from '../../common/repositories'
 import { kindOf } from '../../common/stage-kinds'
-import type { Result } from '../core/result'
-import { forgetNewRepository, keepLogin } from '../git'
+import { fail, type Result } from '../core/result'
+import { addressChanged, forgetNewRepository, GITHUB_HOST, githubRepo, keepLogin } from '../git'
 import * as service from '../session'
 import type { NewProjectInput, Project, Run, StageKind } from '../session/records'
 import { driverOf, haltStages } from './stage-drivers'
@@ -19,6 +20,25 @@ export async function createProject(input: NewProjectInput): Promise<Result<Proj
   })
   if (created.ok) forgetNewRepository(text(input.source.repositoryName))
   return created
+}
+
+/** To another address of its repository. The clones follow when they are next needed, on each computer. */
+export async function moveProject(id: string, given: string): Promise<Result<Project>> {
+  const address = await keepLogin(text(given))
+  if (!address.ok) return address
+  const onGitHub = githubRepo(address.data)
+  const repository = onGitHub
+    ? { name: onGitHub, url: `https://${GITHUB_HOST}/${onGitHub}` }
+    : parseGitUrl(address.data)
+  const { name = '', url = address.data } = repository ?? {}
+  const moved = await service.updateProject(text(id), {
+    repository: { repositoryName: name, repositoryUrl: url },
+  })
+  if (!moved.ok) return moved
+  if (moved.data.facts.repositoryUrl !== url)
+    return fail('move_unsupported', 'The Pipeline API can’t change a repository’s address yet. Update it.')
+  addressChanged(text(id))
+  return moved
 }
 
 /** The work of its stages on this computer ends with it. */

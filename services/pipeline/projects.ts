@@ -28,6 +28,10 @@ import { NO_TEMPLATE, pipelineOfRow, standardTemplate } from './template-store'
 
 const Name = z.string().trim().min(1, 'Give the project a name.').max(200)
 const Premise = z.string().trim().min(1, 'Say what the product is for.')
+const Repository = z.object({
+  repositoryName: z.string().max(300).default(''),
+  repositoryUrl: z.string().max(2000).default('').transform(withoutLogin),
+})
 const NewProject = z.object({
   name: Name,
   premise: Premise,
@@ -35,24 +39,21 @@ const NewProject = z.object({
   templateId: z.string().nullish(),
   template: z.literal('standard').nullish(),
   pipelineFile: z.object({ content: z.string() }).nullish(),
-  source: z.object({
+  source: Repository.extend({
     mode: z.enum(PROJECT_SOURCES),
     repositoryId: z.union([z.string(), z.number()]).nullish(),
-    repositoryName: z.string().max(300).default(''),
-    repositoryUrl: z.string().max(2000).default('').transform(withoutLogin),
   }),
 })
 const ProjectChange = z.object({
   name: Name.optional(),
   description: z.string().nullish(),
   branch: z.string().trim().max(300).refine(isBranchName, 'This can’t be the name of a branch.').optional(),
+  /** It has moved, or was mistyped. */
+  repository: Repository.optional(),
 })
 
 /** Members' computers clone what it says. On the server of a single computer it may lie on that computer. */
-function mustBeRepository(
-  house: House,
-  { repositoryName, repositoryUrl }: z.infer<typeof NewProject>['source'],
-) {
+function mustBeRepository(house: House, { repositoryName, repositoryUrl }: z.infer<typeof Repository>) {
   const said = repositoryUrl || repositoryName
   if (isRepository(said) || (house.embedded && said.startsWith('file:///'))) return
   throw new Refusal(
@@ -114,12 +115,17 @@ export function projectRoutes(app: App, house: House): void {
   })
 
   app.patch('/projects/:id', allowed('canApproveDocuments'), async c => {
-    const { description, ...change } = await readBody(c, ProjectChange)
+    const { description, repository, ...change } = await readBody(c, ProjectChange)
+    if (repository) mustBeRepository(house, repository)
     return changing(c, (tx, project) =>
       saveProject(tx, house, project, {
         ...project,
         ...change,
         ...(description !== undefined && { description }),
+        ...(repository && {
+          repository: repository.repositoryName || null,
+          repository_url: repository.repositoryUrl || null,
+        }),
       }),
     )
   })

@@ -29,6 +29,7 @@ export const ProjectChannels = {
   createProject: 'pipeline:create-project',
   getProject: 'pipeline:get-project',
   updateProject: 'pipeline:update-project',
+  moveProject: 'pipeline:move-project',
   deleteProject: 'pipeline:delete-project',
   pauseProject: 'pipeline:pause-project',
   resumeProject: 'pipeline:resume-project',
@@ -85,6 +86,8 @@ export interface ProjectRequests {
     id: string,
     update: { name?: string; description?: string | null; branch?: string },
   ) => Result<Project>
+  /** A password in the address stays on this computer. */
+  'pipeline:move-project': (id: string, address: string) => Result<Project>
   'pipeline:delete-project': (id: string) => Result<null>
   'pipeline:pause-project': (id: string) => Result<Project>
   'pipeline:resume-project': (id: string) => Result<Project>

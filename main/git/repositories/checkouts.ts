@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { tildify } from '../../core/process'
 import { settingsFile } from '../../core/settings-file'
 import type { Checkout } from '../checkout-types'
+import { sameRemote } from './addresses'
 
 /** Paths by project id. */
 const checkoutsFile = settingsFile<Record<string, string>>('checkouts.json')
@@ -16,7 +17,27 @@ export function findCheckout(projectId: string): Checkout | null {
   return path && existsSync(join(path, '.git')) ? { path, display: tildify(path) } : null
 }
 
-export function rememberCheckout(projectId: string, path: string): Checkout {
+export function rememberCheckout(projectId: string, path: string, address: string): Checkout {
   checkoutsFile.change({ [projectId]: path })
+  addressesFile.change({ [projectId]: address })
   return { path, display: tildify(path) }
 }
+
+/** Projects may share a clone. */
+export const isShared = (projectId: string, path: string): boolean =>
+  Object.entries(checkoutsFile.read()).some(([id, other]) => id !== projectId && other === path)
+
+/** What each project's clone was made for, or has followed to, by project id. */
+const addressesFile = settingsFile<Record<string, string>>('checkout-addresses.json')
+
+/** The project's repository has another address now than the one that its clone here was made for. */
+export function hasMoved(projectId: string, address: string): boolean {
+  const known = addressesFile.read()
+  const last = Object.hasOwn(known, projectId) ? known[projectId] : undefined
+  // An earlier version has written none down.
+  if (last === undefined) addressesFile.change({ [projectId]: address })
+  return last !== undefined && !sameRemote(last, address)
+}
+
+/** The clone is compared with it before it is used again: a new password alone changes the address, too. */
+export const addressChanged = (projectId: string): void => addressesFile.change({ [projectId]: '' })

@@ -79,7 +79,10 @@ function explain(result: Parameters<typeof why>[0], { github, url }: CloneReques
       missing: { github },
     }
   const stderr = result.stderr.replace(/^Cloning into .*\n/, '')
-  return failed(`Couldn’t clone ${github ?? url}: ${why({ ...result, stderr })}`)
+  return {
+    way: { open: 'address' },
+    ...failed(`Couldn’t clone ${github ?? url}: ${why({ ...result, stderr })}`),
+  }
 }
 
 /** Stays on the remote's own branch when there is none of this name. */

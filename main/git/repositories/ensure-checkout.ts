@@ -3,15 +3,21 @@
 import { existsSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Env, OS } from '../../core/platform'
-import { tildify, which } from '../../core/process'
+import { getShellEnv, tildify, which } from '../../core/process'
 import { open } from '../checkout/open'
 import { serialized } from '../checkout/queue'
-import { type EnsureCheckoutOptions, type EnsuredCheckout, GITHUB_HOST } from '../checkout-types'
+import {
+  type Checkout,
+  type EnsureCheckoutOptions,
+  type EnsuredCheckout,
+  GITHUB_HOST,
+} from '../checkout-types'
 import { messageOf } from '../commands/git-error'
 import { sha } from '../commands/sha'
 import { githubRepo, repoFolderName, sameRemote } from './addresses'
-import { findCheckout, rememberCheckout } from './checkouts'
+import { findCheckout, hasMoved, rememberCheckout } from './checkouts'
 import { CANCELED, type CloneRequest, clone, failed } from './clone'
+import { followAddress } from './follow-address'
 import { keepLogin } from './logins'
 import { gitToken } from './remote-env'
 import { getCloneRoot, getDefaults, makeWritable } from './settings'
@@ -25,7 +31,7 @@ export async function ensureCheckout(
   options: EnsureCheckoutOptions = {},
 ): Promise<EnsuredCheckout> {
   const known = findCheckout(projectId)
-  if (known) return { ok: true, checkout: known, how: 'existing' }
+  if (known && !hasMoved(projectId, given)) return { ok: true, checkout: known, how: 'existing' }
   const bin = await which('git', env)
   if (!bin) return failed(`git isn’t installed on ${OS.thisDevice}.`)
   const kept = await keepLogin(given)
@@ -38,6 +44,12 @@ export async function ensureCheckout(
       ...failed('Connect GitHub in Settings → Repository providers so Plovin can clone the repository.'),
       way: { open: 'repositories' },
     }
+  if (known) {
+    const moved = { projectId, checkout: known, address: repository, url, env }
+    const follows = await followAddress(moved).catch(messageOf)
+    if (typeof follows === 'string') return { ...failed(follows), way: { open: 'address' } }
+    if (follows) return { ok: true, checkout: known, how: 'existing' }
+  }
   const root = getCloneRoot()
   const problem = makeWritable(root)
   if (problem) return failed(problem)
@@ -72,12 +84,21 @@ async function findOrClone(
   for (let number = 1; number <= MOST_FOLDERS; number++) {
     const folder = join(root, number === 1 ? name : `${name}-${number}`)
     if (await holds(folder, request))
-      return { ok: true, checkout: rememberCheckout(projectId, folder), how: 'existing' }
+      return { ok: true, checkout: rememberCheckout(projectId, folder, request.url), how: 'existing' }
     if (!isFree(folder)) continue
     const failure = await clone(folder, request)
-    return failure ?? { ok: true, checkout: rememberCheckout(projectId, folder), how: 'cloned' }
+    return failure ?? { ok: true, checkout: rememberCheckout(projectId, folder, request.url), how: 'cloned' }
   }
   return failed(`No free folder for ${name} under ${tildify(root)}.`)
+}
+
+/** The clone that is here already. Null also for one of what the project's address said before, and while nobody can tell. */
+export async function fittingCheckout(projectId: string, given: string): Promise<Checkout | null> {
+  const known = findCheckout(projectId)
+  if (!known || !hasMoved(projectId, given)) return known
+  const url = addressOf(given, githubRepo(given))
+  const moved = { projectId, checkout: known, address: given, url, env: await getShellEnv() }
+  return (await followAddress(moved).catch(() => false)) ? known : null
 }
 
 /** A clone of the same repository, with something in it. */

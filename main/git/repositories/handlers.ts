@@ -10,7 +10,7 @@ import { githubApp, setGithubClientId } from '../github/oauth-app'
 import { githubRepo } from './addresses'
 import { findCheckout } from './checkouts'
 import { cloneAnew } from './clone-anew'
-import { ensureCheckout } from './ensure-checkout'
+import { ensureCheckout, fittingCheckout } from './ensure-checkout'
 import { checkNewName, makeRepository } from './new-repositories'
 import { gitToken, remoteEnv, remoteSettings } from './remote-env'
 import { type CloneFolder, cloneFolder, getDefaults, saveDefaults, setCloneRoot } from './settings'
@@ -36,7 +36,8 @@ const textOf = (value: unknown) => String(value ?? '').trim()
 export function registerReposHandlers(mirror: GitHubMirror): void {
   setRepositories({
     getDefaults: async () => getDefaults(),
-    findCheckout: async projectId => findCheckout(projectId),
+    findCheckout: async (projectId, address) =>
+      address ? fittingCheckout(projectId, address) : findCheckout(projectId),
     ensureCheckout,
     cloneAnew,
     gitToken,

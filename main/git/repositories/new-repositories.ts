@@ -41,7 +41,14 @@ export async function makeRepository(repository: NewRepository): Promise<Result<
   const ours = await findOurs(owner, name)
   if (ours) return ok(ours)
   file.change({ [keyOf(owner, name)]: new Date().toISOString() })
-  return createRepository(repository)
+  const created = await createRepository(repository)
+  if (created.ok || created.error.code !== 'not_found') return created
+  const { login } = await status()
+  return fail(
+    'not_found',
+    `GitHub doesn’t let ${login ?? 'this account'} create repositories for ${owner}. Check how the owner is spelled, or connect an account that belongs to ${owner} in Settings → Repository providers.`,
+    { way: { open: 'repositories' } },
+  )
 }
 
 /** For whoever has no dialog to choose in. Private; without "owner/", it belongs to whom the dialog would propose. */

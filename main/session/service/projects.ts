@@ -28,14 +28,18 @@ export function createProject({ source, pipelineFile, ...input }: NewProjectInpu
   const body = {
     ...input,
     ...(pipelineFile && { pipelineFile: { content: exact(pipelineFile.content) } }),
-    source: {
-      ...source,
-      repositoryName: exact(source.repositoryName),
-      repositoryUrl: exact(splitLogin(source.repositoryUrl).address),
-    },
+    source: { ...source, ...exactly(source) },
   }
   return projectResult(callOnce('POST', '/projects', body))
 }
+
+const exactly = ({
+  repositoryName,
+  repositoryUrl,
+}: Pick<NewProjectInput['source'], 'repositoryName' | 'repositoryUrl'>) => ({
+  repositoryName: exact(repositoryName),
+  repositoryUrl: exact(splitLogin(repositoryUrl).address),
+})
 
 export const getProject = (id: string) => projectResult(call('GET', path`/projects/${id}`))
 
@@ -46,12 +50,14 @@ export const updateProject = (
     description?: string | null
     /** What the stages' work is merged into. */
     branch?: string
+    repository?: Pick<NewProjectInput['source'], 'repositoryName' | 'repositoryUrl'>
   },
 ) =>
   projectResult(
     call('PATCH', path`/projects/${id}`, {
       ...change,
       ...(change.branch && { branch: exact(change.branch) }),
+      ...(change.repository && { repository: exactly(change.repository) }),
     }),
   )
 

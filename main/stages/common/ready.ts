@@ -4,13 +4,14 @@ import { getShellEnv } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { type Checkout, ensureCheckout } from '../../git'
 import { getProject } from '../../session'
+import { repositoryOf } from './record'
 
 /** Gives the checkout. The repository is cloned if needed, while the other computer works on. */
 export async function readyHere(projectId: string): Promise<Result<Checkout>> {
   const project = await getProject(projectId)
   if (!project.ok) return project
-  const { repository, repositoryUrl, branch } = project.data.facts
+  const { branch } = project.data.facts
   const env = await getShellEnv()
-  const ensured = await ensureCheckout(projectId, repositoryUrl || repository || '', env, { branch })
+  const ensured = await ensureCheckout(projectId, repositoryOf(project.data), env, { branch })
   return ensured.ok ? ok(ensured.checkout) : fail('not_ready', ensured.message, { way: ensured.way })
 }

@@ -14,6 +14,10 @@ export type { Work } from '../../core/bridge/stage-views'
 
 export const workNow = (activity: string): Work => ({ since: new Date().toISOString(), activity })
 
+/** As git and GitHub are asked for it. */
+export const repositoryOf = ({ facts }: Pick<Project, 'facts'>): string =>
+  facts.repositoryUrl || facts.repository || ''
+
 /** Work that goes on. */
 export interface UnderWay {
   work: Work

@@ -24,7 +24,7 @@ import type { Project, Run, RunLogLine, Stage, StageKind } from '../../session/r
 import { takeUpMerge } from './approval'
 import { isStamp, parseLine } from './log'
 import { readyHere } from './ready'
-import { elsewhereOf, isBusy, isInUse, newestRun, type StageRecord, type Work } from './record'
+import { elsewhereOf, isBusy, isInUse, newestRun, repositoryOf, type StageRecord, type Work } from './record'
 import { CUT_OFF, close, isOpen } from './runs'
 import type { StageSpec, StageStore } from './store-types'
 import { QUITTING, refusedNow, STOPPED } from './work'
@@ -119,7 +119,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     const [runs, artifacts, checkout] = await Promise.all([
       runsOf(project.data, stage),
       getArtifacts(projectId),
-      findCheckout(projectId),
+      findCheckout(projectId, repositoryOf(project.data)),
     ])
     if (!runs.ok) return runs
     if (!artifacts.ok) return artifacts

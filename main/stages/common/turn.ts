@@ -24,7 +24,7 @@ import type { RunLogChunk, StageKind } from '../../session/records'
 import type { Drive } from './drive'
 import { line } from './log'
 import { doesMoreThanLook } from './more-than-look'
-import { type Authored, type StageRecord, targetOf } from './record'
+import { type Authored, repositoryOf, type StageRecord, targetOf } from './record'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
 import type { StageStore } from './store-types'
 import { QUITTING } from './work'
@@ -35,11 +35,11 @@ export async function bringCheckout<K extends StageKind, R extends StageRecord>(
   r: R,
   { run, env, signal, say }: Drive,
 ): Promise<void> {
-  r.checkout = await findCheckout(r.project.id)
+  r.checkout = await findCheckout(r.project.id, repositoryOf(r.project))
   if (!r.checkout) {
-    const { repository, repositoryUrl, branch } = r.project.facts
+    const { repository, branch } = r.project.facts
     say(`Cloning ${repository}…`)
-    const ensured = await ensureCheckout(r.project.id, repositoryUrl || repository || '', env, {
+    const ensured = await ensureCheckout(r.project.id, repositoryOf(r.project), env, {
       branch,
       signal,
       onLine: say,

@@ -363,6 +363,35 @@ test.each<[string, WayOn, RegExp]>([
   await expect.poll(path).toMatch(there)
 })
 
+test('a repository that can’t be cloned is corrected where the error stands, and the step goes on', async () => {
+  const failed = view01({
+    ...answering,
+    stage: stageOf(1, { status: 'failed' }),
+    error: 'Couldn’t clone acme/tidewtach.',
+    failure: 'error',
+    way: { open: 'address' },
+  })
+  answer({
+    'pipeline:stage01-state': () => ok(failed),
+    'pipeline:stage01-retry': () => ok(thinking),
+    'pipeline:move-project': () => refused('Name the repository.', 'validation_failed'),
+  })
+  await render(<App />)
+  await button('Correct the address').click()
+  await field('Address').fill('not an address')
+  await expect.element(button('Save and try again')).toBeDisabled()
+  await field('Address').fill('https://git.example.com/acme/tidewatch')
+  await button('Save and try again').click()
+  await expect.element(page.getByText('Name the repository.')).toBeVisible()
+  answer({ 'pipeline:move-project': () => ok(projectOf(stagesOf([]))) })
+  await button('Save and try again').click()
+  await expect.element(page.getByText('Claude is thinking…')).toBeVisible()
+  expect(callsOf('pipeline:move-project').at(-1)).toEqual([
+    'prj_tidewatch',
+    'https://git.example.com/acme/tidewatch',
+  ])
+})
+
 test('a failed step says why once, and is tried again', async () => {
   const failed = view01({
     ...answering,

@@ -4,13 +4,14 @@ import type { Env } from '../../../core/platform'
 import { Failed, newFailure } from '../../../core/result'
 import { type Checkout, ensureCheckout, lockedGit, newestOfBase, plumbing } from '../../../git'
 import type { Project } from '../../../session/records'
+import { repositoryOf } from '../record'
 
 export async function openRepository(
-  { id, facts }: Project,
+  project: Project,
   { env, signal }: { env: Env; signal: AbortSignal },
 ): Promise<Checkout> {
-  const repository = facts.repositoryUrl || facts.repository || ''
-  const ensured = await ensureCheckout(id, repository, env, { signal, branch: facts.branch })
+  const { branch } = project.facts
+  const ensured = await ensureCheckout(project.id, repositoryOf(project), env, { signal, branch })
   signal.throwIfAborted()
   if (!ensured.ok) throw new Failed(newFailure('error', ensured.message, ensured.way))
   return ensured.checkout

@@ -48,6 +48,7 @@ export function ContextRail({
         update={update}
         onChangePipeline={onChangePipeline}
         pipelineFile={pipelineFile ?? null}
+        onChanged={onChanged}
       />
       {pipelineFile && (
         <PipelineFileCard

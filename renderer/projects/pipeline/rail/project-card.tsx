@@ -14,6 +14,7 @@ import {
   type PipelineFile,
   versionedTitle,
 } from '../../pipeline-file'
+import { RepositoryAddress } from '../../repository-address'
 import { currentIteration, isLoopProject } from '../loop/loop'
 import styles from './rail.module.css'
 
@@ -23,9 +24,17 @@ export interface ProjectCardProps {
   update: TemplatePlan | null
   onChangePipeline?: () => void
   pipelineFile: PipelineFile | null
+  /** The project is out of date. */
+  onChanged: () => void
 }
 
-export function ProjectCard({ project, update, onChangePipeline, pipelineFile }: ProjectCardProps) {
+export function ProjectCard({
+  project,
+  update,
+  onChangePipeline,
+  pipelineFile,
+  onChanged,
+}: ProjectCardProps) {
   return (
     <Card role="group" aria-label="Project" className={styles.card}>
       <CardTitle aside={onChangePipeline && <ChangePipeline onClick={onChangePipeline} />}>Project</CardTitle>
@@ -33,6 +42,9 @@ export function ProjectCard({ project, update, onChangePipeline, pipelineFile }:
         {project.name}
       </p>
       <KVList items={projectFacts(project, update, pipelineFile)} />
+      <RepositoryAddress variant="link" projectId={project.id} onMoved={onChanged}>
+        Change repository address
+      </RepositoryAddress>
     </Card>
   )
 }

@@ -4,6 +4,7 @@ import { useAction } from '../../../ui/data'
 import { Button, Icon } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import styles from './missing-repository.module.css'
+import { WayOn } from './way-on'
 
 export interface MissingRepositoryProps {
   /** "owner/name" */
@@ -44,6 +45,7 @@ export function MissingRepository({ repository, message, pending, onRetry }: Mis
               Create <code>{repository}</code> on GitHub
             </span>
           </Button>
+          <WayOn way={{ open: 'address' }} size="md" onMended={onRetry} />
           <Button variant="ghost" icon={RotateCcw} disabled={pending || busy !== null} onClick={onRetry}>
             Try again
           </Button>

@@ -59,7 +59,7 @@ export function StepFailure({
   const leadsAway = lead && way !== null
   const actions = (
     <>
-      <WayOn way={way} variant={leadsAway ? 'primary' : undefined} />
+      <WayOn way={way} variant={leadsAway ? 'primary' : undefined} onMended={onRetry} />
       {others}
       <StageActionsGuard>
         <OnlineButton

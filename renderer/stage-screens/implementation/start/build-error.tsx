@@ -47,7 +47,7 @@ export function BuildError({ s, onSkip, className }: BuildErrorProps) {
         title={what}
         actions={
           <>
-            <WayOn way={state.way} />
+            <WayOn way={state.way} onMended={retry} />
             <StageActionsGuard>
               {stuck && (
                 <OnlineButton

@@ -1,0 +1,69 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { fakeShell } from '../../core/for-tests/fake-shell'
+import { setShell } from '../../core/shell'
+import { ensureCheckout, findCheckout } from '../checkout-types'
+import { gitProject, workTree } from '../for-tests'
+import { registerReposHandlers } from './handlers'
+import { setCloneRoot } from './settings'
+
+/** Commits as somebody. */
+function own(tree: ReturnType<typeof workTree>) {
+  tree.git('config', 'user.name', 'Ana')
+  tree.git('config', 'user.email', 'ana@example.com')
+  return tree
+}
+
+async function cloned() {
+  const { remote, folder } = gitProject()
+  setShell(fakeShell(join(folder, 'user-data')))
+  const nothing = async () => {}
+  registerReposHandlers({ catchUp: nothing, mirrorConnected: nothing, mirrorDisconnected: nothing })
+  await setCloneRoot(join(folder, 'clones'))
+  const clone = async (address: string, project = 'p1') => {
+    const ensured = await ensureCheckout(project, address, process.env)
+    return ensured.ok ? { how: ensured.how, ...workTree(ensured.checkout.path) } : ensured
+  }
+  const first = await clone(remote.path)
+  if (!('how' in first)) throw new Error(first.message)
+  own(first).commit('mine.txt', 'not pushed')
+  const moved = join(folder, 'moved.git')
+  execFileSync('git', ['clone', '--quiet', '--bare', remote.path, moved])
+  const origin = () => first.git('remote', 'get-url', 'origin')
+  return { clone, first, moved, remote, folder, origin }
+}
+
+test('a clone follows its repository to another address, with what nobody has pushed', async () => {
+  const { clone, first, moved, origin, folder } = await cloned()
+  expect(await findCheckout('p1', moved)).toMatchObject({ path: first.path })
+  expect(origin()).toBe(moved)
+
+  const nowhere = join(folder, 'nowhere.git')
+  expect(await clone(nowhere)).toMatchObject({ ok: false, way: { open: 'address' } })
+  expect(await findCheckout('p1', nowhere)).toBe(null)
+  expect(origin()).toBe(moved)
+  expect(await clone(moved)).toMatchObject({ how: 'existing', path: first.path })
+
+  const empty = join(folder, 'empty.git')
+  execFileSync('git', ['init', '--quiet', '--bare', empty])
+  expect(await clone(empty)).toMatchObject({ how: 'existing', path: first.path })
+  expect(origin()).toBe(empty)
+})
+
+test('a clone of another repository stays as it is, and so does one that another project uses', async () => {
+  const { clone, first, moved, origin, remote, folder } = await cloned()
+  const other = workTree(join(folder, 'other'))
+  execFileSync('git', ['init', '--quiet', other.path])
+  own(other).commit('other.txt', 'something else')
+  expect(await clone(other.path)).toMatchObject({
+    how: 'cloned',
+    path: expect.not.stringMatching(first.path),
+  })
+  expect(first.read('mine.txt')).toBe('not pushed')
+
+  expect(await clone(remote.path, 'p2')).toMatchObject({ how: 'existing', path: first.path })
+  expect(await clone(remote.path, 'p3')).toMatchObject({ how: 'existing', path: first.path })
+  expect(await clone(moved, 'p3')).toMatchObject({ how: 'cloned' })
+  expect(origin()).toBe(remote.path)
+})

@@ -1,0 +1,57 @@
+// Takes a project's clone along when the address of its repository is corrected: the work in it that nobody has pushed yet
+// belongs to the same history. A clone of something else stays where it is, and the project gets another one.
+
+import { type Env, OS } from '../../core/platform'
+import { lockedGit } from '../checkout/queue'
+import type { Checkout } from '../checkout-types'
+import { FETCH_TIMEOUT_MS } from '../commands/fetch'
+import { type CheckoutHandle, git, must } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { why } from '../commands/why'
+import { sameRemote } from './addresses'
+import { isShared, rememberCheckout } from './checkouts'
+import { remoteEnv, remoteSettings } from './remote-env'
+
+export interface Moved {
+  projectId: string
+  checkout: Checkout
+  /** As the project has it. */
+  address: string
+  /** As git is given it. */
+  url: string
+  env: Env
+}
+
+/** Whether the clone is one of what is there. Throws when nothing can be reached. */
+export async function followAddress({ projectId, checkout, address, url, env }: Moved): Promise<boolean> {
+  const follows = await lockedGit(
+    checkout,
+    async handle => {
+      if (!(await hasSameHistory(handle, url))) return false
+      const { origin } = await handle.settings()
+      const isElsewhere = !origin || !sameRemote(origin, url)
+      if (isElsewhere && isShared(projectId, checkout.path)) return false
+      await must(handle, ['remote', origin ? 'set-url' : 'add', 'origin', url])
+      return true
+    },
+    { env },
+  )
+  if (follows) rememberCheckout(projectId, checkout.path, address)
+  return follows
+}
+
+/** So has one with nothing in it yet. */
+async function hasSameHistory(handle: CheckoutHandle, url: string): Promise<boolean> {
+  const there: CheckoutHandle = {
+    ...handle,
+    env: await remoteEnv(url, handle.env),
+    remote: await remoteSettings(url),
+  }
+  const args = ['fetch', '--quiet', '--no-tags', '--no-recurse-submodules', '--', url, 'HEAD']
+  const fetched = await git(there, args, { timeoutMs: FETCH_TIMEOUT_MS })
+  if (fetched.code !== 0) {
+    if (/couldn't find remote ref HEAD/i.test(fetched.stderr)) return true
+    throw new GitError(`${OS.thisDevice} can’t reach the repository at its new address: ${why(fetched)}`)
+  }
+  return (await git(handle, ['merge-base', 'HEAD', 'FETCH_HEAD'])).code === 0
+}
