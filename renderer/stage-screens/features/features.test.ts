@@ -37,6 +37,16 @@ describe('a feature in the dialog', () => {
     expect(changes(fieldsOf(form, rows, row.id), row)).toEqual({ priority: 'could' })
   })
 
+  test('depends on names with commas in them', () => {
+    const both = featureOf('Import, export', { dependsOn: ['Postal, Inc.'] })
+    const all = [...rows, both]
+    const form = { ...formOf(null, all), dependsOn: 'login, import, export, Postal, Inc., Import, Fax' }
+    const dependsOn = ['login', both.id, 'Postal, Inc.', 'Import', 'Fax']
+    expect(fieldsOf(form, all, null).dependsOn).toEqual(dependsOn)
+    const saved = featureOf('Sync', { dependsOn })
+    expect(changes(fieldsOf(formOf(saved, [...all, saved]), [...all, saved], saved.id), saved)).toEqual({})
+  })
+
   test('may be typed freely', () => {
     const form = {
       ...formOf(null, rows),

@@ -3,18 +3,20 @@
 import { effortOf, idOf, isObject, oneLine, parseJson, uniqueId } from '../../common/text'
 import type { Feature, FeatureDecision, FeatureFields, Priority } from './records'
 
-const MAX_FEATURES = 40
-const MAX_ITEMS = 12
+/** Only what nobody has meant is longer. */
+const MAX_FEATURES = 500
 const MAX_PHASE = 20
-const LONGEST = { id: 64, name: 80, description: 300, text: 600, summary: 2000, featureId: 80 }
+const LONGEST = { id: 64, name: 80, description: 300, text: 600, item: 4000, summary: 2000, featureId: 80 }
 
-function listOf(value: unknown): string[] {
-  const items = Array.isArray(value) ? value : typeof value === 'string' ? value.split(/[,;\n]/) : []
-  return items
-    .map(item => oneLine(item, LONGEST.text))
-    .filter(Boolean)
-    .slice(0, MAX_ITEMS)
-}
+/** All of it: what somebody has written down is wanted. Some agents write one text in place of a list. */
+const listOf =
+  (between: RegExp) =>
+  (value: unknown): string[] => {
+    const items = Array.isArray(value) ? value : typeof value === 'string' ? value.split(between) : []
+    return items.map(item => oneLine(item, LONGEST.item)).filter(Boolean)
+  }
+const namesIn = listOf(/[,;\n]/)
+const sentencesIn = listOf(/\n/)
 
 const PRIORITY_WORDS: [RegExp, Priority][] = [
   [/^must/, 'must'],
@@ -41,9 +43,9 @@ const FIELDS: { [Field in keyof FeatureFields]: (value: unknown) => FeatureField
   priority: value => (value === undefined ? 'should' : (priorityOf(value) ?? undefined)),
   phase: phaseOf,
   effort: effortOf,
-  dependsOn: listOf,
+  dependsOn: namesIn,
   rationale: value => oneLine(value, LONGEST.text) || null,
-  acceptance: listOf,
+  acceptance: sentencesIn,
 }
 
 /** Null when a name is missing or a priority can't be read. `partial` takes only the fields that are there. */
@@ -99,7 +101,7 @@ export function parseFeatures(
     if (!fields) return []
     const id = uniqueId(idOf(oneLine(raw.id, LONGEST.id) || fields.name), taken)
     taken.add(id)
-    const answers = listOf(raw.answers)
+    const answers = namesIn(raw.answers)
     return [{ id, ...fields, ...(answers.length && { answers }) }]
   })
   return features.length ? { summary: oneLine(file.summary, LONGEST.summary) || null, features } : null

@@ -19,7 +19,7 @@ test('an agent’s list is read however it is written', () => {
     phase: '2nd phase',
     effort: 'xxl',
     depends_on: 'Stripe; tickets, ,Mail',
-    acceptance: Array(13).fill('Works'),
+    acceptance: Array(30).fill('Works, always'),
   }
   const list = parseFeatures(
     `\`\`\`json\n${JSON.stringify({ summary: ' Sells\ntickets ', features: [raw, raw, { name: ' ' }] })}\n\`\`\``,
@@ -36,12 +36,12 @@ test('an agent’s list is read however it is written', () => {
     effort: 'XL',
     dependsOn: ['Stripe', 'tickets', 'Mail'],
     rationale: null,
-    acceptance: Array(12).fill('Works'),
+    acceptance: Array(30).fill('Works, always'),
   })
   expect(parsed([{ name: 'A', priority: 'high', phase: 21, effort: 'huge' }])).toMatchObject([
     { priority: 'should', phase: null, effort: null },
   ])
-  expect(parsed(Array(45).fill({ name: 'A' }))).toHaveLength(40)
+  expect(parsed(Array(45).fill({ name: 'A' }))).toHaveLength(45)
 })
 
 test.each(['{"features":{}}', '[{"id":"a"}]', 'Here it is:\n```json\n[]\n```', '', 'null'])(

@@ -52,6 +52,19 @@ const parts = (text: string, between: string, clean = (part: string) => part) =>
     .map(part => clean(part.trim()).trim())
     .filter(Boolean)
 
+/** A name may have commas of its own, as "Import, export" does: those that are known count before the commas. */
+function namesIn(text: string, known: readonly string[]): string[] {
+  const names = new Set(known.map(name => name.toLowerCase()))
+  const pieces = parts(text, ',')
+  const found: string[] = []
+  while (pieces.length) {
+    let length = pieces.length
+    while (length > 1 && !names.has(pieces.slice(0, length).join(', ').toLowerCase())) length--
+    found.push(pieces.splice(0, length).join(', '))
+  }
+  return found
+}
+
 const withoutBullet = (line: string) => line.replace(/^[-*•]/, '')
 
 /** `ownId`: a feature doesn’t depend on itself. */
@@ -60,6 +73,7 @@ export function fieldsOf(
   rows: readonly DecidedFeature[],
   ownId: string | null,
 ): FeatureFields {
+  const outside = rows.flatMap(({ dependsOn }) => dependsOn)
   const idOf = (name: string) =>
     rows.find(row => row.id !== ownId && row.name.toLowerCase() === name.toLowerCase())?.id ?? name
   return {
@@ -68,7 +82,7 @@ export function fieldsOf(
     priority: form.priority,
     phase: Number(form.phase) || null,
     effort: form.effort,
-    dependsOn: parts(form.dependsOn, ',').map(idOf),
+    dependsOn: namesIn(form.dependsOn, [...rows.map(({ name }) => name), ...outside]).map(idOf),
     rationale: form.rationale.trim() || null,
     acceptance: parts(form.acceptance, '\n', withoutBullet),
   }
