@@ -25,8 +25,9 @@ export function ConnectPanel({ provider, label, onConnected }: ConnectPanelProps
       <h3 className={styles.connectTitle}>Connect {label}</h3>
       {!asksApp && (
         <p className={styles.text}>
-          Authorize Plovin in your browser — no password or token to paste. Access is scoped to reading your
-          repositories and can be revoked anytime.
+          Authorize Plovin in your browser — no password or token to paste. It asks for read and write access
+          to all your repositories and their workflows, and to see your organizations. You can revoke it
+          anytime.
         </p>
       )}
       {code ? (

@@ -120,7 +120,7 @@ export function ImportRepositoryDialog({
       subtitle="Makes a project from a repository that you have. Its pipeline begins with stage 01."
       busy={submitting}
       onClose={close}
-      footerNote="Read-only until you approve the first push"
+      footerNote="Each stage works on a branch of its own until you approve it"
       footer={
         imported ? (
           <Button variant="primary" onClick={close}>

@@ -120,3 +120,8 @@ test('of an edited phase only what is different is sent', () => {
 test.each(['', '0', '27', '2.5'])('a phase doesn’t take "%s" weeks', weeks => {
   expect(problemOf({ ...formOf(first!), weeks })).toBe('A phase takes from 1 to 26 whole weeks.')
 })
+
+test.each(['exitCriteria', 'risks'] as const)('a phase says so when it has no room for all %s', field => {
+  expect(problemOf({ ...formOf(first!), [field]: 'a\nb\n\nc\n' })).toBe(null)
+  expect(problemOf({ ...formOf(first!), [field]: 'a\nb\nc\nd' })).toMatch(/up to three/)
+})

@@ -102,7 +102,7 @@ export function cleanAnswers(answers: unknown): AnswerItem[] | null {
     return {
       id: id.slice(0, MAX_ID),
       question: question.trim().slice(0, MAX_TEXT),
-      answer: answer?.trim().slice(0, MAX_TEXT) || null,
+      answer: answer?.trim() || null,
     }
   })
   return items.every(item => item !== null) ? items : null

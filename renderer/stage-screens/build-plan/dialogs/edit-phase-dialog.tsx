@@ -95,7 +95,7 @@ export function EditPhaseDialog({ draftKey, phase, onSave, onClose }: EditPhaseD
             onChange={event => edit({ goal: event.target.value })}
           />
         </Field>
-        <Field label="Exit criteria" hint="One per line">
+        <Field label="Exit criteria" hint="One per line, up to three">
           <Textarea
             rows={3}
             value={form.exitCriteria}
@@ -105,6 +105,7 @@ export function EditPhaseDialog({ draftKey, phase, onSave, onClose }: EditPhaseD
         <Field label="Risks" hint="One per line, up to three">
           <Textarea rows={3} value={form.risks} onChange={event => edit({ risks: event.target.value })} />
         </Field>
+        {typed && problem && <InlineAlert tone="warning">{problem}</InlineAlert>}
         {refusal && <InlineAlert tone="danger">{refusal}</InlineAlert>}
       </fieldset>
     </Dialog>

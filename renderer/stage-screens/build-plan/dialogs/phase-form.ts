@@ -26,12 +26,15 @@ const linesOf = (text: string) =>
     .filter(Boolean)
 
 /** Why the form can’t be saved as it is; null: it can. */
-export function problemOf({ name, weeks }: PhaseForm): string | null {
+/** So many fit into the plan. */
+const MOST_LINES = 3
+
+export function problemOf({ name, weeks, exitCriteria, risks }: PhaseForm): string | null {
   const number = Number(weeks)
   if (!name.trim()) return 'The phase needs a name.'
-  return Number.isInteger(number) && number >= 1 && number <= 26
-    ? null
-    : 'A phase takes from 1 to 26 whole weeks.'
+  if (!Number.isInteger(number) || number < 1 || number > 26) return 'A phase takes from 1 to 26 whole weeks.'
+  if (linesOf(exitCriteria).length > MOST_LINES) return 'A phase has up to three exit criteria.'
+  return linesOf(risks).length > MOST_LINES ? 'A phase has up to three risks.' : null
 }
 
 /** Of a form without a problem. */
