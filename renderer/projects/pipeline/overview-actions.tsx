@@ -1,5 +1,6 @@
 /** Where the pipeline’s work goes, and what can be done with all of it, at the top of its screen. */
 import { Eye, GitBranch, Pause, Play } from 'lucide-react'
+import { standsAt } from '../../../common/runs'
 import type { Project } from '../../../main/session/records'
 import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
 import { Button, EnvChip, StatusDot } from '../../ui/kit'
@@ -24,8 +25,10 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview, qu
   const base = commit ? `${branch} · ${commit.slice(0, 7)}` : branch
   const phrase = iterationPhrase(project)
   const waiting = defaultSelectedStage(project)
-  const status = project.stages.find(({ number }) => number === waiting)?.status
+  const stage = project.stages.find(({ number }) => number === waiting)
+  const status = stage && standsAt(stage)
   const isDone = status === 'done'
+  const isReviewable = isDone || status === 'needs_review'
   return (
     <>
       {isLoopProject(project) && (
@@ -49,7 +52,7 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview, qu
           {...offline}
           onClick={() => onReview(waiting)}
         >
-          {status === 'not_started' ? 'Go to' : 'Review'} stage {waiting}
+          {isReviewable ? 'Review' : 'Go to'} stage {waiting}
         </Button>
       )}
     </>

@@ -7,7 +7,13 @@ import { counted, formatDate, pad2 } from '../../../ui/format'
 import { Button, cx, Icon, InlineAlert, ProgressBar } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import styles from './iterations.module.css'
-import { canStartNextIteration, currentIteration, nextIteration, nextIterationNote } from './loop'
+import {
+  canStartNextIteration,
+  currentIteration,
+  iterationPhrase,
+  nextIteration,
+  nextIterationNote,
+} from './loop'
 
 export interface IterationCardsProps {
   project: Project
@@ -58,10 +64,14 @@ export function IterationCards({
 function IterationCard({ iteration, project }: { iteration: Iteration; project: Project }) {
   const { number, status, stagesDone, stagesTotal, featureCount } = iteration
   const running = status === 'running'
-  const complete = running && number === currentIteration(project) && canStartNextIteration(project)
+  const isCurrent = number === currentIteration(project)
+  const complete = running && isCurrent && canStartNextIteration(project)
   const working = running && !complete
+  const phrase = isCurrent ? iterationPhrase(project) : 'running'
   const [icon, look] = working
-    ? [LoaderCircle, styles.spin]
+    ? phrase === 'running'
+      ? [LoaderCircle, styles.spin]
+      : [Clock, undefined]
     : status === 'closed'
       ? [CircleSlash, styles.closed]
       : [CircleCheck, styles.done]
@@ -77,7 +87,9 @@ function IterationCard({ iteration, project }: { iteration: Iteration; project: 
         Iteration {number}
         <Icon icon={icon} className={look} />
       </span>
-      <span className={styles.title}>{titleOf(iteration, project, complete)}</span>
+      <span className={styles.title}>
+        {complete ? 'Complete' : titleOf(iteration, phrase, project.currentStage)}
+      </span>
       <span className={styles.facts}>
         {stagesDone} / {counted(stagesTotal, 'stage')} · {counted(featureCount, 'feature')}
       </span>
@@ -90,9 +102,11 @@ function IterationCard({ iteration, project }: { iteration: Iteration; project: 
   )
 }
 
-function titleOf({ status, currentStage, shippedAt }: Iteration, project: Project, complete: boolean) {
-  if (complete) return 'Complete'
-  if (status === 'running') return `Running · stage ${pad2(currentStage || project.currentStage)}`
+function titleOf({ status, currentStage, shippedAt }: Iteration, phrase: string, at: number) {
+  if (status === 'running') {
+    const words = phrase === 'running' ? `running · stage ${pad2(currentStage || at)}` : phrase
+    return words.charAt(0).toUpperCase() + words.slice(1)
+  }
   return status === 'closed' ? 'Closed without a release' : `Shipped ${formatDate(shippedAt)}`
 }
 

@@ -1,7 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import type { Project, Stage } from '../../../../main/session/records'
+import { loopOf, stagesOf } from '../for-tests'
 import {
   canStartNextIteration,
+  iterationPhrase,
   loopPercent,
   nextIterationNote,
   ordinal,
@@ -95,6 +97,23 @@ test.each([
 ] as const)('a phase with %j stages is %s', (statuses, tone) => {
   const others = stages(...statuses, 'failed')
   expect(phaseProgress({ stages: statuses.map((_, index) => index + 1) }, others).tone).toBe(tone)
+})
+
+test.each([
+  ['not started', [], 'running'],
+  ['running', ['done', 'running'], 'running'],
+  ['stage 02 is next', ['done'], 'running'],
+  ['waiting approval', ['done', 'needs_review'], 'waiting_approval'],
+] as const)('an iteration is %s', (phrase, statuses, state) => {
+  const looping = loopOf(stagesOf([...statuses]), { state })
+  expect(iterationPhrase(looping)).toBe(phrase)
+  expect(iterationPhrase({ ...looping, paused: true })).toBe('paused')
+})
+
+test('an iteration that has only taken over what was approved before hasn’t started', () => {
+  const carried = { carried: { fromIteration: 1 } }
+  const looping = loopOf(stagesOf(['done'], { 1: carried }), { currentStage: 2 })
+  expect(iterationPhrase(looping)).toBe('not started')
 })
 
 test('shares, spans and ordinals', () => {

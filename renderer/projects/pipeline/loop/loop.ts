@@ -66,15 +66,25 @@ export function nextIterationNote(
   }
 }
 
-const STATE_PHRASE: Record<Project['state'], string> = {
+const STATE_PHRASE: Partial<Record<Project['state'], string>> = {
   in_production: 'in production',
   waiting_approval: 'waiting approval',
   failed: 'failed',
-  running: 'running',
 }
 
-export const iterationPhrase = ({ paused, state }: Pick<Project, 'paused' | 'state'>) =>
-  paused ? 'paused' : (STATE_PHRASE[state] ?? 'running')
+type Going = Pick<Project, 'currentStage'> & { stages: readonly Pick<Stage, 'status' | 'carried'>[] }
+
+/** What an iteration that isn't over is at: it also waits between two stages, and before the first. */
+function goingPhrase({ stages, currentStage }: Going): string {
+  const isAny = (...statuses: Stage['status'][]) => stages.some(({ status }) => statuses.includes(status))
+  if (isAny('running', 'queued')) return 'running'
+  // What was carried over from an earlier iteration is done without anybody having begun.
+  const isNew = stages.every(({ status, carried }) => status === 'not_started' || carried)
+  return isNew ? 'not started' : `stage ${pad2(currentStage)} is next`
+}
+
+export const iterationPhrase = (project: Pick<Project, 'paused' | 'state'> & Going) =>
+  project.paused ? 'paused' : (STATE_PHRASE[project.state] ?? goingPhrase(project))
 
 type PhaseTone = 'danger' | 'warning' | 'accent' | 'success' | 'neutral'
 
