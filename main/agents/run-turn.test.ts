@@ -181,7 +181,8 @@ test('where the agent that stands in can’t begin, the error says which one to 
   const agent = { engine: 'claude_code', plovin: true, reason: 'Another works for it.', missing } as const
   expect(await runAgentTurn(agents.turn('Build', { agent }))).toMatchObject({
     ok: false,
-    error: 'The Plovin Platform has no chat model that calls tools. Connect Claude Code in Integrations.',
+    error:
+      'Claude Code isn’t connected, and nothing else can do its work here: connect it in Integrations. (The Plovin Platform has no chat model that calls tools.)',
     way: { open: 'integrations', toolId: 'claude_code' },
   })
 })

@@ -117,7 +117,8 @@ function withWayOn(
   const { ok, model, error, way } = result
   if (ok || model || signal?.aborted || !missing || way) return result
   const { toolId, name } = missing
-  return { ...result, error: `${error} Connect ${name} in Integrations.`, way: inIntegrations(toolId) }
+  const why = `${name} isn’t connected, and nothing else can do its work here: connect it in Integrations.`
+  return { ...result, error: `${why} (${error})`, way: inIntegrations(toolId) }
 }
 
 /** The user's own account that the turn would use up. */

@@ -29,7 +29,9 @@ const TAKEN_OUT = /!reset\b.*/g
 
 /** As the file says it, without Compose: it may be half written, and Docker may be missing. */
 export function composeServices(text: string): ComposeService[] {
-  const services = Object.entries<Definition | null>(servicesIn(text.replace(DEFAULTS, '$1').replace(TAKEN_OUT, '')))
+  const services = Object.entries<Definition | null>(
+    servicesIn(text.replace(DEFAULTS, '$1').replace(TAKEN_OUT, '')),
+  )
   return services.slice(0, MOST_SERVICES).map(([name, service]) => ({
     name,
     image: typeof service?.image === 'string' ? service.image : null,

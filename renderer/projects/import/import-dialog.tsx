@@ -7,6 +7,7 @@ import type { Project } from '../../../main/session/records'
 import { useApi } from '../../ui/data'
 import { Button, Dialog, Field, InlineAlert, Input, SegmentedControl } from '../../ui/kit'
 import { usePublishedTemplates } from '../new-project/template-choice'
+import { NoAgentNotice } from '../no-agent'
 import { useRepositoryPipelineFile } from '../pipeline-file'
 import { orderBranches } from './branch-list'
 import { BranchPicker } from './branch-picker'
@@ -139,6 +140,7 @@ export function ImportRepositoryDialog({
       }
     >
       <div className={styles.form}>
+        <NoAgentNotice onLeave={onClose} />
         <div className={styles.choice}>
           <span className={styles.label}>Source</span>
           <SegmentedControl label="Source" options={SOURCES} value={source} onChange={changeSource} />

@@ -5,6 +5,7 @@ import { useApi, useDraft } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Input, Textarea } from '../../ui/kit'
 import { putOnBranch } from '../import/import-project'
+import { NoAgentNotice } from '../no-agent'
 import styles from './new-project.module.css'
 import { useNewRepository } from './new-repository'
 import { RepositoryField } from './repository-field'
@@ -95,6 +96,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
       }
     >
       <div className={styles.form}>
+        <NoAgentNotice onLeave={onClose} />
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
         <Field label="Project name">
           <Input
