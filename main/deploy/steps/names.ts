@@ -1,13 +1,21 @@
 // What a project's things are called on a host, and how they are found again.
 
 import { createHash } from 'node:crypto'
-import { githubRepo, repoSlug } from '../../git'
+import { githubRepo, repoFolderName } from '../../git'
 import type { DeployEnvironment } from '../records'
 import type { StepContext } from './records'
 
 type Named = StepContext['project']
 
-export const slugOf = ({ name, facts }: Named): string => repoSlug(facts.repository ?? name)
+const LONGEST_SLUG = 30
+
+/** What runs already is found by it, so it keeps its form: here a letter with an accent separates words. */
+export const slugOf = ({ name, facts }: Named): string =>
+  repoFolderName(facts.repository ?? name)
+    .toLowerCase()
+    .replace(/[^a-z\d]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, LONGEST_SLUG) || 'app'
 
 /** Without a version: "acme/shop" */
 export function imageName(project: Named): string {

@@ -1,5 +1,6 @@
 // Reading the addresses of repositories.
 
+import { slug } from '../../../common/texts'
 import { splitLogin } from '../../core/address-login'
 import { GITHUB_HOST } from '../checkout-types'
 
@@ -45,14 +46,8 @@ export function repoFolderName(repository: string): string {
 
 const LONGEST_SLUG = 30
 
-/** By which a repository is known where only small letters, digits and dashes go: container names, addresses. */
-export function repoSlug(repository: string): string {
-  const plain = repoFolderName(repository)
-    .toLowerCase()
-    .replace(/[^a-z\d]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-  return plain.slice(0, LONGEST_SLUG) || 'app'
-}
+/** What is proposed where only small letters, digits and dashes go: the name of a repository or a host. */
+export const repoSlug = (repository: string): string => slug(repoFolderName(repository), 'app', LONGEST_SLUG)
 
 function decoded(part: string): string {
   try {

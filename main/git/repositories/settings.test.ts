@@ -90,7 +90,10 @@ test('the integration record follows the connection', async () => {
     data: { private: true },
   })
   expect(await ask('createRepository', { owner: 'nobody', name: 'new' })).toMatchObject(
-    refused('GitHub doesn’t let ana create repositories for nobody. Check how the owner is spelled', 'create_failed'),
+    refused(
+      'GitHub doesn’t let ana create repositories for nobody. Check how the owner is spelled',
+      'create_failed',
+    ),
   )
   // The application may have ended before there was a project: the same repository will do.
   expect(await ask('checkName', 'acme', 'new')).toMatchObject({ ok: true, data: { available: true } })

@@ -1,4 +1,5 @@
 /** A Markdown document cut at its larger headings, so that comments can stand beside what they are about. */
+import { slug } from '../../../common/texts'
 
 export interface Section {
   /** Unique within the document; null for the text before the first heading. */
@@ -48,13 +49,7 @@ function headingOf(line: string) {
 
 /** "Résumé (v2)" → "resume-v2" */
 export const sectionSlug = (title: string) =>
-  title
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f`*_~[\]()]/g, '')
-    .toLowerCase()
-    .split(/[^a-z0-9]+/)
-    .filter(Boolean)
-    .join('-') || 'section'
+  slug(title.replace(/[`*_~[\]()]/g, ''), 'section', Number.POSITIVE_INFINITY)
 
 function unique(slug: string, taken: Set<string>) {
   let name = slug

@@ -66,7 +66,7 @@ test.each([
 
 test.each([
   ['Field Ops App', 'field-ops-app'],
-  ['Café Menu!', 'caf-menu'],
+  ['Gestão de Clínicas!', 'gestao-de-clinicas'],
   ['!?', 'untitled'],
 ])('the project “%s” gets the repository %s', (name, slug) => expect(slugify(name)).toBe(slug))
 

@@ -175,7 +175,7 @@ describe('a new project', () => {
     })
     await open()
     await userEvent.keyboard('Café Menu!')
-    await expect.element(field('Repository')).toHaveValue('caf-menu')
+    await expect.element(field('Repository')).toHaveValue('cafe-menu')
     await field('Repository').fill('table menu')
     await field('Project name').fill('Menus')
     await expect.element(field('Repository')).toHaveValue('table-menu')
@@ -302,6 +302,23 @@ describe('a new project', () => {
       .toBeVisible()
     await button('Open Repository providers').click()
     await expectPath('/settings/repositories')
+  })
+
+  test.each([
+    ['the platform has no model either', null, 1],
+    ['the platform’s models do the work', 'm1', 0],
+  ])('without a coding agent, where %s', async (_, effective, notices) => {
+    answer({
+      'integrations:list': () => ok([]),
+      'integrations:plovin-models': () => ok({ effective }) as never,
+    })
+    await open()
+    await expect.poll(() => callsOf('integrations:plovin-models')).toHaveLength(1)
+    const notice = page.getByText('No coding agent is connected')
+    await expect.poll(() => notice.elements()).toHaveLength(notices)
+    if (!notices) return
+    await button('Connect Claude Code').click()
+    await expectPath('/integrations')
   })
 })
 

@@ -1,7 +1,6 @@
-/** A repository's name from the project's: letters outside a to z separate words, as blanks do. */
-export const slugify = (projectName: string) =>
-  projectName
-    .trim()
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '') || 'untitled'
+import { slug } from '../../../common/texts'
+
+const LONGEST = 100
+
+/** A repository's name from the project's: "Gestão de Clínicas" gets "gestao-de-clinicas". */
+export const slugify = (projectName: string) => slug(projectName, 'untitled', LONGEST)
