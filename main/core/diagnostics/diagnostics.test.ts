@@ -208,6 +208,35 @@ test('hears the console, HTTP calls and child processes, and lets go of them', a
   expect([console.warn, fetch]).toEqual(before)
 })
 
+test('an ordinary answer of git is no error, and a failure is one', async () => {
+  open({ hookProcess: false })
+  const git = (...args: string[]) => run('git', ['-C', folder, ...args])
+  await git('init', '-q')
+  await git(
+    '-c',
+    'user.name=I',
+    '-c',
+    'user.email=i@example.com',
+    'commit',
+    '-q',
+    '--allow-empty',
+    '-m',
+    'One',
+  )
+  const asked = [
+    ['rev-parse', '--verify', '--quiet', 'gone'],
+    ['show', 'HEAD:gone.md'],
+    ['log', 'gone', '--'],
+    ['merge-base', '--is-ancestor', 'gone', 'HEAD'],
+    ['config', 'gone.away'],
+    ['checkout', 'gone'],
+    ['commit', '-m', 'Nothing'],
+  ]
+  for (const args of asked) await git(...args)
+  const levels = readEntries().entries.slice(-asked.length)
+  expect(levels.map(({ level }) => level)).toEqual([...Array(5).fill('info'), 'error', 'error'])
+})
+
 test('records what nobody caught', () => {
   const events: NewEvent[] = []
   hookProcess(event => events.push(event))
