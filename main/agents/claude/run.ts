@@ -9,14 +9,13 @@ import { exitFailure, killedFailure, notInstalled, timedOutFailure, timeLimit } 
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
-import { firstLineOf, joinTexts, usageOf, withinCheckout } from '../program/turn-text'
+import { firstLineOf, joinTexts, toolBlock, usageOf } from '../program/turn-text'
 import { vaskPrompt } from '../program/vask-commands'
 import {
   beginAnew,
   endedWith,
   failedTurn,
   STOPPED,
-  type TurnBlock,
   type TurnEvent,
   type TurnOptions,
   type TurnResult,
@@ -137,7 +136,8 @@ function claudeStream(
       texts.push(text)
       onBlock?.({ kind: 'text', text })
     }
-    if (item.type === 'tool_use') onBlock?.(toolBlock(textOf(item.name) ?? 'Tool', fieldsOf(item.input), cwd))
+    if (item.type === 'tool_use')
+      onBlock?.(toolBlock(textOf(item.name) ?? 'Tool', fieldsOf(item.input), cwd, false))
   }
 
   function result(ended: EndedAgent, timeoutMs: number, durationMs: number): TurnResult {
@@ -203,15 +203,4 @@ function failureOf(
   }
   if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
   return exitFailure(PRODUCT, ended)
-}
-
-function toolBlock(name: string, input: Fields, cwd: string): TurnBlock {
-  const path = textOf(input.file_path)
-  const query = textOf(input.query)
-  const about =
-    (path && withinCheckout(path, cwd)) ||
-    (query && `“${query}”`) ||
-    textOf(input.url) ||
-    textOf(input.pattern)
-  return { kind: 'tool', name, summary: about ? `${name} ${about}` : name, input }
 }

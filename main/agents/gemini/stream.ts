@@ -3,7 +3,7 @@
 import { geminiModel } from '../products'
 import { initEvent, resultEvent, textEvent, toolResultEvent, toolUseEvent } from '../program/claude-events'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
-import { firstLineOf, withinCheckout } from '../program/turn-text'
+import { toolBlock } from '../program/turn-text'
 import type { TurnOptions, TurnUsage } from '../turn'
 import { GEMINI_FAILED } from './errors'
 import { geminiServer } from './policy'
@@ -81,7 +81,7 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
       const id = textOf(event.tool_id) ?? `${tool}:${segment}`
       const input = claudeInput(tool, fieldsOf(event.parameters))
       tools.set(id, name)
-      onBlock?.({ kind: 'tool', name, summary: summaryOf(name, input, cwd), input })
+      onBlock?.(toolBlock(name, input, cwd))
       onEvent?.(toolUseEvent(messageId(), { id, name, input }))
     },
     tool_result(event) {
@@ -147,18 +147,6 @@ function claudeInput(tool: string, input: Fields): Fields {
   }
   const url = tool === 'web_fetch' && /https?:\/\/[^\s"'<>)]+/.exec(textOf(input.prompt) ?? '')?.[0]
   return { ...input, ...(url && { url }), ...(input.dir_path !== undefined && { path: input.dir_path }) }
-}
-
-function summaryOf(name: string, input: Fields, cwd: string): string {
-  const path = textOf(input.file_path)
-  const query = textOf(input.query)
-  const about =
-    (path && withinCheckout(path, cwd)) ||
-    (textOf(input.command) && firstLineOf(input.command, '')) ||
-    (query && `“${query}”`) ||
-    textOf(input.url) ||
-    textOf(input.pattern)
-  return about ? `${name} ${about}` : name
 }
 
 /** A turn may use several: a small one decides which of the others answers. */

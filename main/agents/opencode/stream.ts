@@ -3,7 +3,7 @@
 import type { ModelProvider } from '../../integrations'
 import { initEvent, resultEvent, textEvent, toolResultEvent, toolUseEvent } from '../program/claude-events'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
-import { firstLineOf } from '../program/turn-text'
+import { toolBlock } from '../program/turn-text'
 import type { TurnOptions } from '../turn'
 import { type ExplainedError, explainError } from './errors'
 
@@ -71,7 +71,7 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
       const id = textOf(part.callID) || textOf(part.id) || `${messageId}:${tool}`
       const failed = state.status === 'error'
       const output = failed ? (textOf(state.error) ?? 'failed') : (textOf(state.output) ?? '')
-      onBlock?.({ kind: 'tool', name, summary: summarize(name, input, cwd), input })
+      onBlock?.(toolBlock(name, input, cwd))
       onEvent?.(toolUseEvent(messageId, { id, name, input }))
       onEvent?.(toolResultEvent({ id, name }, output, failed))
     },
@@ -125,15 +125,4 @@ export function claudeInput(tool: string, input: Fields): Fields {
       .map(fieldsOf)
       .map(item => ({ ...item, content: textOf(item.content) || textOf(item.title) || 'Step' }))
   return { ...input, ...Object.fromEntries(renamed), ...(todos && { todos }) }
-}
-
-export function summarize(name: string, input: Fields, cwd: string): string {
-  const path = textOf(input.file_path)
-  const command = textOf(input.command)
-  const about =
-    path?.replace(`${cwd}/`, '') ||
-    (command && firstLineOf(command, '')) ||
-    textOf(input.url) ||
-    textOf(input.pattern)
-  return about ? `${name} ${about}` : name
 }

@@ -1,7 +1,7 @@
 // What a turn shows of an agent's tools and says at its end, alike for all agents.
 
 import { firstNonEmpty } from '../../core/process'
-import type { TurnUsage } from '../turn'
+import type { TurnBlock, TurnUsage } from '../turn'
 import { type Fields, numberOf, textOf } from './json'
 
 /** A path as people know it: without the folder of the checkout. */
@@ -14,6 +14,19 @@ export const joinTexts = (texts: readonly string[]): string => texts.join('\n\n'
 
 export const firstLineOf = (text: unknown, fallback: string): string =>
   firstNonEmpty(textOf(text))?.trim() ?? fallback
+
+/** What a call of a tool did, in a line: "Edit src/app.ts", "WebSearch “tides”". */
+export function toolBlock(name: string, input: Fields, cwd: string, withCommand = true): TurnBlock {
+  const path = textOf(input.file_path)
+  const query = textOf(input.query)
+  const about =
+    (path && withinCheckout(path, cwd)) ||
+    (withCommand && firstLineOf(input.command, '')) ||
+    (query && `“${query}”`) ||
+    textOf(input.url) ||
+    textOf(input.pattern)
+  return { kind: 'tool', name, summary: about ? `${name} ${about}` : name, input }
+}
 
 /** Of a usage as Claude Code reports it. Null when it says nothing. */
 export function usageOf(usage: Fields): TurnUsage | null {
