@@ -66,6 +66,11 @@ test.each([
   expect(branchStatus({ ...GIT, ...state }, retrying).text).toBe(text),
 )
 
+test('a branch that isn’t on the remote is a warning only once it has something to lose', () => {
+  const toneOf = (commits: number) => branchStatus({ ...GIT, unpushed: null, commits }, false).tone
+  expect([toneOf(0), toneOf(2)]).toEqual(['muted', 'warning'])
+})
+
 test('what an approval does is said for whoever may give it', () => {
   const next = stageOf(2)
   expect(approvalPhrase(next, true)).toBe('Your approval unlocks stage 02.')

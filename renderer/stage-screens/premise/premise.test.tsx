@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
@@ -70,6 +70,23 @@ beforeEach(async () => {
   })
 })
 
+test('what is there is shown offline without an error: the window’s banner says it once', async () => {
+  answer({ 'pipeline:stage01-state': () => ok(reviewing) })
+  const first = await render(<App />)
+  await expect.element(page.getByText('It wakes the officer on duty.')).toBeVisible()
+  await first.unmount()
+  const asked = vi.fn(() => refused('Can’t reach the Pipeline API.', 'offline'))
+  answer({ 'pipeline:stage01-state': asked, 'pipeline:get-artifact-content': asked })
+  const offline = { online: false, since: Date.now(), nextCheckAt: null, checking: false }
+  push('connectivity:changed', offline)
+  onTestFinished(() => push('connectivity:changed', { ...offline, online: true }))
+  await render(<App />)
+  await expect.element(page.getByText('It wakes the officer on duty.')).toBeVisible()
+  await expect.poll(() => asked.mock.calls.length).toBeGreaterThan(1)
+  await expect.element(page.getByText('No internet connection.')).toBeVisible()
+  expect(page.getByRole('alert').elements()).toHaveLength(0)
+})
+
 test('whoever comes to start the stage finds it started, once', async () => {
   answer({ 'pipeline:stage01-state': () => ok(view01()), 'pipeline:stage01-start': () => ok(thinking) })
   await router.navigate('/pipeline/stage/1', { state: AUTO_START })
@@ -111,6 +128,20 @@ describe('the agent’s questions', () => {
     // The same questions again are new ones.
     push('pipeline:stage01-event', answering)
     await expect.element(page.getByText('1 of 2')).toBeVisible()
+  })
+
+  test('are answered by the numbers of their options, unless somebody writes', async () => {
+    await render(<App />)
+    const officer = page.getByRole('radio', { name: 'The officer on duty' })
+    await expect.element(page.getByRole('radio', { name: 'Everyone' })).toHaveFocus()
+    await field('Message to the agent').fill('Within ')
+    await userEvent.keyboard('2')
+    await expect.element(field('Message to the agent')).toHaveValue('Within 2')
+    await expect.element(officer).not.toBeChecked()
+    ;(document.activeElement as HTMLElement).blur()
+    await userEvent.keyboard('2')
+    await expect.element(officer).toBeChecked()
+    await expect.element(officer).toHaveFocus()
   })
 
   test('can be put away for an answer in words, which is kept until it is taken', async () => {

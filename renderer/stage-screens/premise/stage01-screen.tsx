@@ -85,6 +85,7 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
           doc={doc}
           onDoc={setDoc}
           phase={stage.status === 'failed' && !working && phase === 'answering' ? 'not_started' : phase}
+          working={working !== null}
           changeRequest={changeRequestOf(state, s, doc, busy)}
           edit={{
             open: () => s.openEditor(doc),

@@ -5,7 +5,7 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type WayOn, wayOf } from '../../../common/way-on'
 import type { Failure, Result } from '../../../main/core/result'
-import { useOnReconnect } from './connectivity'
+import { useConnectivity, useOnReconnect } from './connectivity'
 import {
   apiCacheKey,
   apiCacheScope,
@@ -215,8 +215,11 @@ export function useApi<T>(
   const everyMs = typeof every === 'function' ? every(data) : every
   usePolling(look, everyMs !== null, everyMs ?? 0)
 
-  const { pending, error } = shown
+  const { pending } = shown
   const isKnown = shown.data !== undefined
+  // What is there stays, is asked for again by itself, and the window says over every screen that it is offline.
+  const { online } = useConnectivity()
+  const error = isKnown && !online ? null : shown.error
   return {
     data,
     loading: pending && !isKnown,

@@ -50,7 +50,8 @@ export function branchStatus(
   if (unpushed === null || unpushed > 0) {
     return {
       icon: Upload,
-      tone: 'warning',
+      // Before its first commit there is nothing to push.
+      tone: unpushed || commits ? 'warning' : 'muted',
       text: unpushed ? notPushed(unpushed) : 'Not on the remote yet',
       title: 'Plovin pushes on the next change, or use Retry.',
     }

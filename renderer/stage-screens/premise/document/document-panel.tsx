@@ -24,6 +24,8 @@ export interface DocumentPanelProps {
   doc: DocumentName
   onDoc: (doc: DocumentName) => void
   phase: Stage01Phase
+  /** The agent is at work. */
+  working: boolean
   changeRequest: ChangeRequest | null
   edit: DocumentEdit | null
 }
@@ -36,6 +38,7 @@ export function DocumentPanel({
   doc,
   onDoc,
   phase,
+  working,
   changeRequest,
   edit,
 }: DocumentPanelProps) {
@@ -85,7 +88,7 @@ export function DocumentPanel({
   }
 
   function body() {
-    if (!artifact) return <Empty doc={doc} phase={phase} />
+    if (!artifact) return <Empty doc={doc} coming={working && COMING.has(phase)} />
     if (editor.draft) {
       return (
         <EditForm
@@ -123,9 +126,6 @@ export function DocumentPanel({
         actions={
           artifact && (
             <>
-              <Pill mono>
-                v{version} · {artifact.approval === 'approved' ? 'approved' : 'draft'}
-              </Pill>
               {edit && (
                 <Button
                   size="sm"
@@ -154,10 +154,17 @@ export function DocumentPanel({
         }
       />
       <PaneBody className={cx(styles.body, !artifact && styles.nothing)}>
-        {brainstorm && spec && (
-          <Button variant="link" icon={ArrowLeftRight} className={styles.other} onClick={() => onDoc(other)}>
-            Open {other}
-          </Button>
+        {artifact && (
+          <div className={styles.standing}>
+            <Pill mono>
+              v{version} · {artifact.approval === 'approved' ? 'approved' : 'draft'}
+            </Pill>
+            {brainstorm && spec && (
+              <Button variant="link" icon={ArrowLeftRight} onClick={() => onDoc(other)}>
+                Open {other}
+              </Button>
+            )}
+          </div>
         )}
         {!editor.draft && editor.error && <InlineAlert tone="danger">{editor.error.message}</InlineAlert>}
         {content.error && text !== null && <InlineAlert tone="danger">{content.error}</InlineAlert>}
@@ -167,9 +174,10 @@ export function DocumentPanel({
   )
 }
 
-function Empty({ doc, phase }: { doc: DocumentName; phase: Stage01Phase }) {
+const COMING: ReadonlySet<Stage01Phase> = new Set(['answering', 'spec_questions'])
+
+function Empty({ doc, coming }: { doc: DocumentName; coming: boolean }) {
   const agent = useStageAgent()
-  const coming = phase === 'answering' || phase === 'spec_questions'
   return (
     <div className={styles.empty}>
       <Icon icon={coming ? LoaderCircle : FileText} size={20} className={coming ? styles.spin : undefined} />

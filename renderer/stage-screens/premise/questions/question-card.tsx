@@ -7,6 +7,7 @@ import { useDraft } from '../../../ui/data'
 import { Button, cx, Icon, Textarea } from '../../../ui/kit'
 import { useStageAgent } from '../../common'
 import { Chip } from './chip'
+import { useNumberKeys } from './number-keys'
 import styles from './question-card.module.css'
 import {
   answered,
@@ -196,8 +197,16 @@ interface OptionsProps {
 function Options({ question, draft, onEdit }: OptionsProps) {
   const name = useId()
   const single = question.kind === 'single'
+  const options = useRef<HTMLFieldSetElement>(null)
+  useNumberKeys(index => {
+    const option = options.current!.querySelectorAll<HTMLElement>(
+      'input:is([type="radio"], [type="checkbox"])',
+    )[index]
+    option?.focus()
+    option?.click()
+  })
   return (
-    <fieldset aria-label={question.question}>
+    <fieldset ref={options} aria-label={question.question}>
       {question.options.map((option, index) => {
         const on = draft.picked.includes(index)
         return (

@@ -82,10 +82,29 @@ const Bar = ({ width, name = 'Clinic Intake', reason, running }: BarProps) => (
   </MemoryRouter>
 )
 
+test('only as many buttons give their words away as the bar needs', async () => {
+  const actions = ['Download report', 'Roll back'].map(name => (
+    <Button key={name} variant="ghost" icon={Plug}>
+      {name}
+    </Button>
+  ))
+  const screen = await render(
+    <MemoryRouter>
+      <div style={{ width: 400 }}>
+        <Topbar crumbs={[{ label: '08 · Test deployment' }]} actions={actions} />
+      </div>
+    </MemoryRouter>,
+  )
+  const button = (name: string) => screen.getByRole('button', { name })
+  await expect.element(button('Download report')).toHaveAttribute('data-icon-only')
+  await expect.element(button('Roll back')).not.toHaveAttribute('data-icon-only')
+})
+
 test('quiet buttons give their words away before a crumb is cut, and take them back', async () => {
   const screen = await render(<Bar width={760} />)
   const quiet = screen.getByRole('button', { name: 'Download report' })
   const widthOf = (name: string) => screen.getByRole('button', { name }).element().clientWidth
+  await document.fonts.ready
   const loud = widthOf('Re-run validation')
   await expect.element(quiet).not.toHaveAttribute('title')
 
