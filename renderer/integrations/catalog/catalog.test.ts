@@ -58,11 +58,11 @@ test('what the workspace knows of a tool is joined to its row', () => {
   expect(row('docker')).toMatchObject({ status: 'disconnected', config: {}, recentCalls: [] })
 })
 
-test('a group counts all its tools, whatever the filter shows', () => {
+test('a group counts its tools that can be connected, whatever the filter shows', () => {
   const rows = mergeIntegrations([record('ollama', 'connected'), record('gemini', 'token_expiring')])
   expect(groupRows(rows)).toHaveLength(8)
   const shown = groupRows(rows, row => row.status === 'connected')
-  expect(shown).toMatchObject([{ label: 'AI agents', rows: [{ toolId: 'ollama' }], connected: 1, total: 7 }])
+  expect(shown).toMatchObject([{ label: 'AI agents', rows: [{ toolId: 'ollama' }], connected: 1, total: 6 }])
 })
 
 test.each([

@@ -38,10 +38,13 @@ export function mergeIntegrations(records: readonly IntegrationRecord[]): Integr
 export interface IntegrationGroup {
   label: string
   rows: IntegrationRow[]
-  /** Of all the group's tools, whatever the filter shows. */
+  /** Of all the group's tools that can be connected, whatever the filter shows. */
   connected: number
   total: number
 }
+
+/** The others are coming soon. */
+const canBeConnected = ({ setup, status }: IntegrationRow) => setup !== null || status !== 'disconnected'
 
 export function groupRows(
   rows: readonly IntegrationRow[],
@@ -54,7 +57,7 @@ export function groupRows(
     .map(({ label, tools }) => {
       const all = tools.flatMap(id => byTool.get(id) ?? [])
       const connected = all.filter(row => row.status === 'connected').length
-      return { label, rows: all.filter(shows), connected, total: all.length }
+      return { label, rows: all.filter(shows), connected, total: all.filter(canBeConnected).length }
     })
     .filter(group => group.rows.length > 0)
 }

@@ -79,9 +79,7 @@ const GroupSeparator = ({ group: { label, connected, total } }: { group: Integra
   <TR className={styles.row}>
     <TD colSpan={6} data-group={label} className={styles.group}>
       <span className={styles.groupLabel}>{label}</span>
-      <span className={styles.groupCount}>
-        {connected} of {total} connected
-      </span>
+      <span className={styles.groupCount}>{total > 0 && `${connected} of ${total} connected`}</span>
     </TD>
   </TR>
 )
