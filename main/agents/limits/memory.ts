@@ -4,6 +4,7 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
+import { formatWhen } from '../../../common/times'
 import { shell } from '../../core/shell'
 import type { LimitedProduct } from '../products'
 import { type Fields, fieldsOf, parseFields, textOf } from '../program/json'
@@ -65,7 +66,7 @@ export function rememberHarnessLimit(
     detail: detail.slice(0, LONGEST_DETAIL),
   }
   save({ ...limits(), [product]: entry })
-  return { until, fresh: running === null, untilLabel: labelOf(until) }
+  return { until, fresh: running === null, untilLabel: formatWhen(until.toISOString()) }
 }
 
 /** It has just worked, or has another account now. */
@@ -89,8 +90,5 @@ export const isHarnessLimited = (product: LimitedProduct, now?: number): boolean
 
 export function formatHarnessLimitUntil(product: LimitedProduct, now?: number): string | null {
   const until = untilMs(product, now)
-  return until === null ? null : labelOf(new Date(until))
+  return until === null ? null : formatWhen(new Date(until).toISOString())
 }
-
-const labelOf = (time: Date): string =>
-  time.toLocaleString('en-US', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' })

@@ -5,12 +5,12 @@ import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { formatBytes } from '../../../common/amounts'
 import { OS } from '../../core/platform'
 import { type Checkout, lockedGit, plumbing } from '../../git'
 import { StepError } from '../steps/errors'
 
-const MEBIBYTE = 2 ** 20
-const MOST_BYTES = 500 * MEBIBYTE
+const MOST_BYTES = 500 * 2 ** 20
 const READ_MS = 60_000
 
 export interface SourceFile {
@@ -74,7 +74,7 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
   const bytes = files.reduce((sum, { size }) => sum + size, 0)
   if (bytes > mostBytes) {
     throw new StepError(
-      `The commit has ${(bytes / MEBIBYTE).toFixed(0)} MB of files: too much to upload to Vercel.`,
+      `The commit has ${formatBytes(bytes)} of files: too much to upload to Vercel.`,
       ['Large binaries are committed (keep them out of git, or in Git LFS).'],
       { toolId: null },
     )

@@ -1,5 +1,6 @@
 // The test that an agent answers with its account: a prompt whose right answer is known, and what the user hears of it.
 
+import { counted } from '../../../common/amounts'
 import { firstLine } from '../../core/process'
 import type { ProbeResult } from '../tool-adapter'
 
@@ -21,7 +22,7 @@ export const NO_ANSWER: Omit<ProbeResult, 'message' | 'durationMs'> = {
 export const seconds = (ms: number): string => `${(ms / 1000).toFixed(1)} s`
 
 export const answered = (durationMs: number, model: string | null, tokens: number | null = null): string =>
-  [`Answered in ${seconds(durationMs)}`, model, tokens !== null && `${tokens.toLocaleString('en-US')} tokens`]
+  [`Answered in ${seconds(durationMs)}`, model, tokens !== null && counted(tokens, 'token')]
     .filter(Boolean)
     .join(' · ')
 

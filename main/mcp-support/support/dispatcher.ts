@@ -1,6 +1,7 @@
 // Answers what a support person's assistant asks over one connection: only what the user lets it see at that moment, a few
 // calls at a time, each answered once and without secrets.
 
+import { formatCount } from '../../../common/amounts'
 import { isObject } from '../../../common/texts'
 import { shortened } from '../../core/process'
 import type { SharedProject, SupportActivity, SupportGroup } from '../records'
@@ -59,7 +60,7 @@ const TIMEOUT: Refusal = { code: 'timeout', message: 'The tool took too long on 
 const INTERNAL_ERROR: Refusal = { code: 'internal_error', message: 'The tool failed on this computer.' }
 const TOO_LARGE: Refusal = {
   code: 'too_large',
-  message: `The result is larger than the tunnel allows (${LIMITS.TEXT_BLOCK_CAP.toLocaleString('en-US')} characters per text block, ${LIMITS.MAX_TEXT_BLOCKS} text blocks, 1 MiB per frame). Ask for less: a smaller limit, a narrower path or the next cursor.`,
+  message: `The result is larger than the tunnel allows (${formatCount(LIMITS.TEXT_BLOCK_CAP)} characters per text block, ${LIMITS.MAX_TEXT_BLOCKS} text blocks, 1 MiB per frame). Ask for less: a smaller limit, a narrower path or the next cursor.`,
 }
 
 const permissionOff = (message: string): Refusal => ({ code: 'permission_off', message })

@@ -1,5 +1,6 @@
 // What the log of a design stage tells people: its agent's words and tools, and what became of them, line by line.
 
+import { formatBytes } from '../../../common/amounts'
 import { firstLine, shortened } from '../../core/process'
 import { failureInWords } from '../../pipeline'
 import { agentOf, foldAgent, noAgent, runShown, type WithAgent } from '../common/agent-story'
@@ -45,7 +46,9 @@ function linesIn({ kind, body }: LogLine, event: LogEvent | null, linesOf: Lines
 
 const SHARED: Record<string, (event: LogEvent) => Line[]> = {
   checkout: ({ how, path }) => (how === 'cloned' ? [info(`cloned into ${path}`)] : []),
-  artifact: ({ file, version, bytes }) => [info(`${file} v${version} saved (${sizeOf(Number(bytes) || 0)})`)],
+  artifact: ({ file, version, bytes }) => [
+    info(`${file} v${version} saved (${formatBytes(Number(bytes) || 0)})`),
+  ],
   // Turns from before they had codes are known by their words.
   turn: ({ error, code = failureInWords(String(error)).code }) =>
     error && code !== 'canceled' ? [{ text: `✗ ${error}`, tone: 'error' }] : [],
@@ -73,10 +76,6 @@ function logOf(r: WithStory, linesOf: LinesOf): StoryLine[] {
     lines.push({ at: newestRun(r)?.finishedAt ?? lines.at(-1)?.at ?? '', text: failure, tone: 'error' })
   return lines.slice(-MOST_LINES)
 }
-
-/** "1.5 KB" */
-export const sizeOf = (bytes: number): string =>
-  bytes < 1024 ? `${bytes} B` : `${Number((bytes / 1024).toFixed(1))} KB`
 
 const durationOf = (ms: number): string => {
   const seconds = Math.round(ms / 1000)

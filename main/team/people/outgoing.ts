@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import { formatCount } from '../../../common/amounts'
 import { LONGEST, MOST_ATTACHMENTS } from '../../../common/limits'
 import { MOST_STAGES } from '../../../common/pipelines'
 import { fail, ok, type Result } from '../../core/result'
@@ -44,7 +45,7 @@ export function cleanMessage(input: unknown): Result<NewMessage> {
   const sent = (input ?? {}) as Record<keyof NewMessage, unknown>
   const text = typeof sent.text === 'string' ? sent.text.trim() : ''
   if (text.length > LONGEST.message) {
-    return invalid(`Keep the message under ${LONGEST.message.toLocaleString('en-US')} characters.`)
+    return invalid(`Keep the message under ${formatCount(LONGEST.message)} characters.`)
   }
   const attached = Array.isArray(sent.attachments) ? sent.attachments : []
   if (attached.length > MOST_ATTACHMENTS) {

@@ -1,4 +1,5 @@
 /** What is said about a remote support session: who looks on, what they see, how long it lasts and why it ended. */
+import { clock, clockWithSeconds } from '../../../common/times'
 import type {
   RemoteSupportStatus,
   SupportActivity,
@@ -125,10 +126,8 @@ export function unavailableHint(error: RemoteSupportStatus['lastError']): string
 
 /** 09:05, or 09:05:07; a text that is no time stays as it is. */
 export function clockTime(time: string, withSeconds = false): string {
-  const at = new Date(time)
-  if (Number.isNaN(at.getTime())) return time
-  const parts = [at.getHours(), at.getMinutes(), ...(withSeconds ? [at.getSeconds()] : [])]
-  return parts.map(pad2).join(':')
+  if (Number.isNaN(Date.parse(time))) return time
+  return (withSeconds ? clockWithSeconds : clock)(time)
 }
 
 const GROUPS: Record<SupportGroup, string> = {

@@ -2,49 +2,18 @@
  * Dates, ages and durations in words. Several look alike and differ in a detail: each belongs to its screens.
  * Times are ISO texts; what is missing or can't be read is a dash.
  */
+import { formatDate, pattern, type Time } from '../../../common/times'
 import { pad2 } from './numbers'
 
-type Time = string | null | undefined
+export { clockWithSeconds, formatDate, formatDateTime, formatWhen } from '../../../common/times'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 
 const parse = (time: Time) => Date.parse(time ?? '')
 
-/** A formatter made once: making one costs more than a hundred uses. Clocks of 24 hours begin at 00, not at 24. */
-function pattern(options: Intl.DateTimeFormatOptions) {
-  const format = new Intl.DateTimeFormat('en-US', { hourCycle: 'h23', ...options })
-  return (time: Time) => {
-    const at = parse(time)
-    return Number.isNaN(at) ? '—' : format.format(at).replaceAll('\u202f', ' ')
-  }
-}
-
-const DAY = { month: 'short', day: 'numeric' } as const
-const CLOCK = { hour: '2-digit', minute: '2-digit' } as const
-
-const shortDay = pattern(DAY)
-const dayWithYear = pattern({ ...DAY, year: 'numeric' })
 const weekday = pattern({ weekday: 'short' })
 const wholeWeekday = pattern({ weekday: 'long' })
-const clock = pattern(CLOCK)
-const dayAndClock = pattern({ ...DAY, ...CLOCK })
-const dayYearAndClock = pattern({ ...DAY, ...CLOCK, year: 'numeric' })
-
-/** Mar 5; Mar 5, 2026 */
-export const formatDate = (time: Time, withYear = false) => (withYear ? dayWithYear : shortDay)(time)
-
-/** Mar 5, 2026 14:07; Mar 5 14:07 */
-export function formatDateTime(time: Time, withYear = true) {
-  const day = formatDate(time, withYear)
-  return day === '—' ? day : `${day} ${clock(time)}`
-}
-
-/** Mar 5, 14:07; Mar 5, 2026, 14:07 */
-export const formatWhen = (time: Time, withYear = false) => (withYear ? dayYearAndClock : dayAndClock)(time)
-
-/** 09:05:03 */
-export const clockWithSeconds = pattern({ ...CLOCK, second: '2-digit' })
 
 /** 9:05; nothing when it can't be read. */
 export function clockTime(time: Time) {
@@ -80,7 +49,7 @@ export function updatedLabel(time: Time, now = Date.now()) {
   if (past < MINUTE) return 'just now'
   if (past < HOUR) return `${Math.floor(past / MINUTE)}m ago`
   if (past < 24 * HOUR) return `${Math.floor(past / HOUR)}h ago`
-  return shortDay(time)
+  return formatDate(time)
 }
 
 /** Midnights apart, so that a day of 23 or 25 hours is one too. */
@@ -90,7 +59,7 @@ function daysBetween(then: number, now: number) {
 }
 
 const dayName = (time: Time, daysBack: number) =>
-  daysBack === 1 ? 'Yesterday' : daysBack < 7 ? weekday(time) : shortDay(time)
+  daysBack === 1 ? 'Yesterday' : daysBack < 7 ? weekday(time) : formatDate(time)
 
 /** When a member was last here: now; 5 min ago; 2 h ago; Yesterday; Tue; Mar 5. */
 export function lastSeenLabel(time: Time, now = Date.now()) {

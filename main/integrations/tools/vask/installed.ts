@@ -5,6 +5,7 @@ import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { formatDate } from '../../../../common/times'
 import { tildify } from '../../../core/process'
 import { objectIn } from '../../programs/output'
 import { newer } from '../../programs/versions'
@@ -72,13 +73,11 @@ export async function readInstall(cliVersion: string | null): Promise<VaskInstal
 }
 
 function describe({ version, installedAt, pkgRoot }: VaskManifest, files: number, cliVersion: string | null) {
-  const at = new Date(installedAt ?? '')
-  const date = at.toLocaleDateString('en-US', { month: 'short', day: 'numeric', year: 'numeric' })
   const isLocal = pkgRoot && !pkgRoot.replaceAll('\\', '/').includes('/node_modules/')
   const older = cliVersion && version && newer(cliVersion, version)
   return [
     `Commands v${version ?? '?'} · ${files} files · installed`,
-    Number.isNaN(at.getTime()) ? '' : ` on ${date}`,
+    Number.isNaN(Date.parse(installedAt ?? '')) ? '' : ` on ${formatDate(installedAt, true)}`,
     isLocal ? ` from a local checkout (${tildify(pkgRoot)})` : '',
     '.',
     older ? ` Older than the CLI (${cliVersion}) — reinstall to update.` : '',

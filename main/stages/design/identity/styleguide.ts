@@ -1,9 +1,9 @@
 // Writes the styleguide of the direction on show. Stage 04 reads the styleguide back: the heading "Tokens" with its JSON, and
 // the table of colors, so these keep their form.
 
+import { formatBytes } from '../../../../common/amounts'
 import { literal, literalLine } from '../../common/markdown'
 import { idOf, uniqueId } from '../../common/text'
-import { sizeOf } from '../story'
 import { briefLines } from './brief'
 import type { DesignTokens, IdentityBrief, LogoDirection } from './records'
 import { inkOf } from './render-logos'
@@ -76,13 +76,13 @@ function logoTable(
   return table(
     ['File', 'Use', 'Size'],
     [
-      ['`logo.svg`', `Full color, on light backgrounds (${surface} or white)${own}`, sizeOf(color)],
+      ['`logo.svg`', `Full color, on light backgrounds (${surface} or white)${own}`, formatBytes(color)],
       [
         '`logo-mono.svg`',
         `Single color (${ink}), for one-color print, favicons and watermarks`,
-        sizeOf(mono),
+        formatBytes(mono),
       ],
-      ['`logo-inverse.svg`', `${onDark}, on dark backgrounds (${ink} or darker)`, sizeOf(inverse)],
+      ['`logo-inverse.svg`', `${onDark}, on dark backgrounds (${ink} or darker)`, formatBytes(inverse)],
     ],
   )
 }

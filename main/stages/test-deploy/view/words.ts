@@ -1,4 +1,4 @@
-import { pad2 } from '../../../../common/texts'
+import { clock, formatDate } from '../../../../common/times'
 
 // Short texts that the view is made of.
 
@@ -22,24 +22,14 @@ export function namesText(names: readonly string[]): string {
   return names.slice(0, MOST_NAMES).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
-/** "14:03" */
-const clock = (at: Date): string => `${pad2(at.getHours())}:${pad2(at.getMinutes())}`
-
-const day = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' })
-
-const isToday = (at: Date): boolean => at.toDateString() === new Date().toDateString()
+const isToday = (iso: string): boolean => new Date(iso).toDateString() === new Date().toDateString()
 
 /** "14:03 today", "14:03 on Jan 3" */
-export function sinceText(iso: string): string {
-  const at = new Date(iso)
-  return `${clock(at)} ${isToday(at) ? 'today' : `on ${day.format(at)}`}`
-}
+export const sinceText = (iso: string): string =>
+  `${clock(iso)} ${isToday(iso) ? 'today' : `on ${formatDate(iso)}`}`
 
 /** "at 14:03", "on Jan 3" */
-export function atText(iso: string): string {
-  const at = new Date(iso)
-  return isToday(at) ? `at ${clock(at)}` : `on ${day.format(at)}`
-}
+export const atText = (iso: string): string => (isToday(iso) ? `at ${clock(iso)}` : `on ${formatDate(iso)}`)
 
 /** "shop-test" */
 export const firstLabel = (hostname: string): string => hostname.split('.')[0] ?? ''

@@ -1,5 +1,6 @@
 /** What a coding agent needs of Ollama, and how the user gives it that. */
 import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
+import { counted } from '../../../ui/format'
 import { ExternalLink, Note } from '../pieces'
 
 export const PULL_HINT = 'ollama pull qwen3-coder'
@@ -9,7 +10,7 @@ const CONTEXT_DOCS = 'https://docs.ollama.com/context-length'
 /** In tokens, as Ollama's documentation has it for coding agents. */
 const ENOUGH = 64_000
 
-const tokens = (count: number) => `${count.toLocaleString('en-US')} tokens`
+const tokens = (count: number) => counted(count, 'token')
 
 type Context = Pick<OllamaAccess, 'local' | 'effective' | 'loadedContext'>
 

@@ -1,5 +1,6 @@
 /** A model of an Ollama server in one line. */
 import type { OllamaModel } from '../../../../main/connectors/ollama/server'
+import { formatBytes } from '../../../ui/format'
 import { contextLabel } from '../mcp/model-label'
 
 /** "qwen3-coder:30b · 30B · Q4_K_M · 256k context · 19 GB" */
@@ -16,12 +17,7 @@ export const describe = ({
     parameterSize,
     quantization,
     contextWindow && `${contextLabel(contextWindow, 1024)} context`,
-    cloud ? 'Ollama cloud' : sizeBytes && sizeLabel(sizeBytes),
+    cloud ? 'Ollama cloud' : sizeBytes && formatBytes(sizeBytes, 1000),
   ]
     .filter(Boolean)
     .join(' · ')
-
-function sizeLabel(bytes: number) {
-  if (bytes < 1e9) return `${Math.round(bytes / 1e6)} MB`
-  return `${(bytes / 1e9).toFixed(bytes < 1e10 ? 1 : 0)} GB`
-}

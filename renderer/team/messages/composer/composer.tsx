@@ -1,11 +1,12 @@
 /** Where a message is written. What isn't sent yet stays with its conversation. */
+
 import { AtSign, Layers, Paperclip, Send, Smile } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { ProjectCard } from '../../../../main/session/records'
 import type { TeamMember } from '../../../../main/team/records'
 import { useDraft } from '../../../ui/data'
-import { OS, roleLabel } from '../../../ui/format'
+import { formatCount, OS, roleLabel } from '../../../ui/format'
 import { Button, Popover } from '../../../ui/kit'
 import { mentionQuery, TeamAvatar } from '../../common'
 import { PendingAttachment } from '../attachments/pending-attachment'
@@ -139,7 +140,7 @@ export function Composer({
       : tooLong
         ? ({
             tone: 'warning',
-            text: `A message has at most ${LONGEST.message.toLocaleString('en-US')} characters, and this one ${text.trim().length.toLocaleString('en-US')}. Shorten it, or attach it as a file.`,
+            text: `A message has at most ${formatCount(LONGEST.message)} characters, and this one ${formatCount(text.trim().length)}. Shorten it, or attach it as a file.`,
           } as const)
         : null
 

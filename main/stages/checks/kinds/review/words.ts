@@ -1,5 +1,6 @@
 // How a review is shown: its settings before it begins, its numbers and its one sentence afterwards.
 
+import { formatUsd } from '../../../../../common/amounts'
 import type { AgentEngine } from '../../../../agents'
 import { plural } from '../../../common/text'
 import { countBySeverity, minutesText } from '../../findings/words'
@@ -104,7 +105,7 @@ export function outputOf(
           ]
         : []),
       ...(strict ? [] : [stat('Suggestions', suggestions.length)]),
-      ...(cost === null ? [] : [stat('Cost', `$${cost.toFixed(2)}`)]),
+      ...(cost === null ? [] : [stat('Cost', formatUsd(cost))]),
       ...(summary ? [stat('Summary', summary)] : []),
     ],
     ...(suggestions.length && { suggestions }),
