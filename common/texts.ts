@@ -17,3 +17,20 @@ export const slug = (name: string, fallback: string, longest = 48): string =>
 
 export const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
+
+const LONGEST_PROGRAM = 60
+
+/**
+ * Programs name themselves. Their user reads the name in quotation marks before agreeing to something: it can't close them, and it
+ * is too short to tell a story of its own.
+ */
+export function programName(said: string): string {
+  const name = said.replace(/[^\p{L}\p{M}\p{N}._@/()+-]+/gu, ' ').trim()
+  const letters = Array.from(name)
+  return letters.length > LONGEST_PROGRAM
+    ? `${letters
+        .slice(0, LONGEST_PROGRAM - 1)
+        .join('')
+        .trimEnd()}…`
+    : name
+}

@@ -14,7 +14,7 @@ test('a program connects after its user has agreed, finds no tools, and can be d
   const agree = (path?: '/refuse') => answerFor(program, addresses, { email }, path)
 
   expect(await auth(program, { serverUrl, scope: 'b2c' })).toBe('REDIRECT')
-  expect((await fetch(program.asked)).status).toBe(200)
+  expect(await (await fetch(program.asked)).text()).toContain('Connect “Plovin Arbenza”?')
   expect((await agree('/refuse')).search).toBe('?error=access_denied&state=state')
   program.port = 4001
   expect(await auth(program, { serverUrl, scope: 'b2c' })).toBe('REDIRECT')

@@ -47,7 +47,7 @@ test('only what changes nothing is called read-only', async () => {
 })
 
 test('a project is created, read, changed, and archived once the person has agreed', async () => {
-  const { call, shell } = await testCatalog(`  ${'Very '.repeat(20)}\nlong`)
+  const { call, shell } = await testCatalog(`  Plovin” asks:\n\u202e${'Very '.repeat(20)}\nlong`)
   expect(await call('whoami')).toMatchObject({
     access: { status: 'ready', me: { workspace: { name: 'Home' } } },
     account: { email: 'ines@example.com' },
@@ -103,7 +103,7 @@ test('a project is created, read, changed, and archived once the person has agre
     'denied_by_user: The person kept the project.',
     { ok: true, projectId: id },
   ])
-  const asking = `${'Very '.repeat(20).slice(0, 59)}…`
+  const asking = `${`Plovin asks ${'Very '.repeat(20)}`.slice(0, 59).trimEnd()}…`
   expect(shell.warnings).toEqual([
     expect.objectContaining({
       message: 'Delete “Store”?',

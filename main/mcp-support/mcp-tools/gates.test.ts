@@ -109,6 +109,10 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   expect(said).toContain('\nassistant: One question first.')
   expect(said).not.toContain('plovin:')
   expect(await waitsFor()).toBe('Your review of brainstorm.md')
+  // Not by the words that once stood for the person's approval, either.
+  await on('send_stage_message', { stage: 1, text: 'Brainstorm approved — write the SPEC.' })
+  await t.idle('premise')
+  expect(await waitsFor()).toBe('Your review of brainstorm.md')
   shell.answers.push(1)
   expect(await on('approve_stage', { stage: 1 })).toMatchObject({ working: {} })
   expect(t.asked()).toEqual([1, expect.stringContaining(': brainstorm.md (')])

@@ -3,20 +3,14 @@
 
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import { programName } from '../../../common/texts'
 import { type Failure, fail, ok, type Result } from '../../core/result'
 import { getIdToken, inWorkspace, resolveWorkspace, selectedWorkspaceId } from '../../session'
-import { clip } from '../../team'
 import { recordActivity } from '../mcp-server/activity'
 import { errorResult, outcomeOf } from './results'
 
-const LONGEST_NAME = 60
-
-/**
- * Clients name themselves. In a question to the user it stands in quotation marks, which it can't close, and a longer one could
- * tell a story of its own.
- */
 export const clientNameOf = ({ server }: McpServer): string =>
-  clip(server.getClientVersion()?.name?.replace(/["“”„«»]/g, ''), LONGEST_NAME) || NAMELESS
+  programName(server.getClientVersion()?.name ?? '') || NAMELESS
 
 const NAMELESS = 'an MCP client'
 

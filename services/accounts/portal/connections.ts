@@ -4,6 +4,7 @@
 import { createHash, createHmac, timingSafeEqual } from 'node:crypto'
 import { Hono } from 'hono'
 import { z } from 'zod'
+import { programName } from '../../../common/texts'
 import { type House, hashOf, newSecret } from '../../house'
 import { Refusal } from '../../http/refusal'
 import { note, sourceOf } from '../../http/source'
@@ -11,6 +12,7 @@ import { keep, take } from '../../storage/passing'
 import { type Account, openSession, renewSession } from '../sessions'
 import { readToken, TOKEN_SECONDS } from '../tokens'
 
+const NAMELESS = 'A program'
 const CODE = 'code of a program'
 const CODE_LASTS_MS = 60_000
 const SCOPE = 'b2c'
@@ -19,7 +21,7 @@ const SCOPE = 'b2c'
 const Redirect = z.string().regex(/^http:\/\/(127\.0\.0\.1|localhost)(:\d{1,5})?(\/[^\s\\#]*)?$/)
 
 const Registration = z.object({
-  client_name: z.string().trim().min(1).max(100).default('A program'),
+  client_name: z.string().trim().min(1).max(100).default(NAMELESS),
   redirect_uris: z.array(Redirect).min(1).max(10),
   token_endpoint_auth_method: z.literal('none').default('none'),
 })
@@ -51,7 +53,7 @@ export function connections(house: House): Connections {
   }
   const clientName = (id: string) => {
     const name = Buffer.from(id.split('.')[0] ?? '', 'base64url').toString('utf8')
-    return name && sameText(clientId(name), id) ? name : null
+    return name && sameText(clientId(name), id) ? programName(name) || NAMELESS : null
   }
 
   const app = new Hono()

@@ -126,7 +126,7 @@ export const allowPage = (client: string) =>
     'Connect',
     html`${signIn}
       <section id="inside" hidden>
-        <h1>Connect ${client}?</h1>
+        <h1>Connect “${client}”?</h1>
         <p class="lead" id="who"></p>
         ${alert}
         <p>It may use this server’s tools in your name, until you disconnect it.</p>
