@@ -20,11 +20,15 @@ export function splitMentions(text: string, names: readonly string[]): TextPart[
   return parts.length ? parts : whole
 }
 
-/** Whom it tells: "@Anabel" isn't about Ana, nor "@Ana Maria" where both are members. */
+/** What an address has before its "@": one of mail, or of a page. */
+const IN_ADDRESS = /[\p{L}\p{N}._/-]$/u
+
+/** Whom it tells: "@Anabel" isn't about Ana, nor "@Ana Maria" where both are members, nor "info@ana.example". */
 export const isMentioned = (text: string, name: string, names: readonly string[]): boolean =>
   splitMentions(text, [name, ...names]).some(
     (part, index, parts) =>
       part.mention &&
       part.text.slice(1).toLowerCase() === name.trim().toLowerCase() &&
+      !IN_ADDRESS.test(parts[index - 1]?.text ?? '') &&
       !/^[\p{L}\p{N}]/u.test(parts[index + 1]?.text ?? ''),
   )

@@ -52,6 +52,8 @@ test.each([
   ['@Anabel and @Ana.', 'Ana', true],
   ['Ana', 'Ana', false],
   ['@', '', false],
+  ['Write to info@ana.example', 'Ana', false],
+  ['(@Ana)', 'Ana', true],
   ['@Ana Maria Reis, please', 'Ana', false],
 ])('%j mentions %j: %s', (text, name, is) => expect(isMentioned(text, name, ['Ana Maria Reis'])).toBe(is))
 

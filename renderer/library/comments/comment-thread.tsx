@@ -2,7 +2,7 @@
 import { Check, CornerUpRight, Reply, RotateCcw } from 'lucide-react'
 import type { Comment } from '../../../main/pipeline/records'
 import { formatDateTime, relativeTime } from '../../ui/format'
-import { Avatar, Button, cx, Pill } from '../../ui/kit'
+import { Avatar, Button, cx, LinkedText, Pill } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
 import { CommentComposer } from './comment-composer'
 import styles from './comments.module.css'
@@ -126,7 +126,9 @@ function CommentBody({ comment, currentVersion }: { comment: Comment; currentVer
         )}
       </div>
       {anchor?.quote && !parentId && <blockquote className={styles.quote}>{anchor.quote}</blockquote>}
-      <p className={styles.text}>{text}</p>
+      <p className={styles.text}>
+        <LinkedText text={text} />
+      </p>
     </>
   )
 }

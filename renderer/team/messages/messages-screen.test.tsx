@@ -144,6 +144,21 @@ describe('nothing is lost, and nothing comes twice', () => {
     await expect.element(log.getByRole('alert')).not.toBeInTheDocument()
   })
 
+  test('a line that breaks for a moment keeps no message back', async () => {
+    await open(pathOf(WITH_JONAS))
+    answer({
+      'team:send': () => {
+        answer({ 'team:send': team.answers['team:send'] })
+        return refused('Couldn’t reach the Pipeline API.', 'network_error')
+      },
+    })
+    await write('See https://halden.example/@jonas')
+    await expect.poll(() => callsOf('team:send')).toHaveLength(2)
+    const link = page.getByRole('link', { name: 'https://halden.example/@jonas', exact: true })
+    await expect.element(link).toBeVisible()
+    await expect.element(log.getByRole('alert')).not.toBeInTheDocument()
+  })
+
   test('a message that is too long stays where it is written, and says so', async () => {
     await open(pathOf(WITH_JONAS))
     await field.fill('a'.repeat(4001))

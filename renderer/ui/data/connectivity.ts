@@ -16,6 +16,8 @@ export const NEEDS_CONNECTION = 'Needs an internet connection'
 
 export const useConnectivity = () => useShared(connectivity)
 
+export const isOnline = (): boolean => connectivity.get().online
+
 /** Asks for a check now; its outcome comes as a change. */
 export const checkConnectivity = () => {
   window.plovin?.connectivity.check().catch(() => {})

@@ -2,6 +2,7 @@
 export { useCatalogRoute } from './catalog-route'
 export {
   checkConnectivity,
+  isOnline,
   NEEDS_CONNECTION,
   onReconnect,
   useConnectivity,

@@ -1,8 +1,6 @@
 /** Why a step may have failed, before anybody has looked. */
+import { LinkedText } from '../../../ui/kit'
 import styles from './steps.module.css'
-
-/** Some causes lead to where the reason stands. */
-const ADDRESS = /(https:\/\/\S*[\w/])/
 
 export const LikelyCauses = ({ causes }: { causes: readonly string[] }) =>
   causes.length > 0 && (
@@ -11,15 +9,7 @@ export const LikelyCauses = ({ causes }: { causes: readonly string[] }) =>
       <ul className={styles.causes}>
         {causes.map(cause => (
           <li key={cause}>
-            {cause.split(ADDRESS).map((part, index) =>
-              index % 2 ? (
-                <a key={part} href={part} target="_blank" rel="noreferrer" className={styles.link}>
-                  {part}
-                </a>
-              ) : (
-                part
-              ),
-            )}
+            <LinkedText text={cause} />
           </li>
         ))}
       </ul>

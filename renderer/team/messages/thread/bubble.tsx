@@ -4,24 +4,21 @@ import { memo } from 'react'
 import { splitMentions } from '../../../../common/mentions'
 import type { MessageAttachment } from '../../../../main/team/records'
 import { clockTime } from '../../../ui/format'
-import { Button, cx, Icon } from '../../../ui/kit'
+import { Button, cx, Icon, LinkedText } from '../../../ui/kit'
 import { TeamAvatar } from '../../common'
 import { AttachmentCard } from '../attachments/attachment-card'
 import type { ThreadMessage } from './messages'
 import styles from './thread.module.css'
 
-/** Without the sign that ends a sentence or a bracket around it. */
-const ADDRESS = /(https?:\/\/[^\s<>"]*[^\s<>"'.,:;!?)\]])/i
-
-const withLinks = (text: string) =>
-  text.split(ADDRESS).map((part, index) =>
-    index % 2 ? (
+const withMentions = (text: string, names: readonly string[]) =>
+  splitMentions(text, names).map((part, index) =>
+    part.mention ? (
       // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
-      <a key={index} href={part} target="_blank" rel="noreferrer">
-        {part}
-      </a>
+      <strong key={index} className={styles.mention}>
+        {part.text}
+      </strong>
     ) : (
-      part
+      part.text
     ),
   )
 
@@ -68,16 +65,7 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
         >
           {text && (
             <p className={styles.text}>
-              {splitMentions(text, names).map((part, index) =>
-                part.mention ? (
-                  // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
-                  <strong key={index} className={styles.mention}>
-                    {part.text}
-                  </strong>
-                ) : (
-                  withLinks(part.text)
-                ),
-              )}
+              <LinkedText text={text} rest={part => withMentions(part, names)} />
             </p>
           )}
           {attachments.map((attachment, index) => (

@@ -2,8 +2,9 @@
  * What the user has written and the service's pages don't show yet: on its way, failed, or just confirmed. A message goes
  * on its way whatever the screen shows meanwhile, and under its client id it arrives once, however often it is sent.
  */
+import type { Result } from '../../../../main/core/result'
 import type { MessageAttachment, NewAttachment, TeamMessage } from '../../../../main/team/records'
-import { ask, onReconnect } from '../../../ui/data'
+import { ask, isOnline, onReconnect } from '../../../ui/data'
 import { keptLists } from '../kept-list'
 import { mergeMessages, type ThreadMessage } from './messages'
 
@@ -76,6 +77,11 @@ function sendOnReturn(conversationId: string, clientId: string) {
   })
 }
 
+/** A line that breaks is mostly there again before anybody has noticed. */
+const SHORT_BREAK_MS = 1500
+
+const isCutOff = (sent: Result<unknown>) => !sent.ok && sent.error.code === 'network_error'
+
 export async function deliver(conversationId: string, clientId: string): Promise<boolean> {
   const outbox = outboxOf(conversationId)
   const message = outbox.get().find(each => each.local && each.clientId === clientId)
@@ -86,14 +92,20 @@ export async function deliver(conversationId: string, clientId: string): Promise
       all.map(each => (each.local && each.clientId === clientId ? { ...each, local: next } : each)),
     )
   mark({ status: 'sending', attachments: local.attachments })
-  const sent = await ask(
-    () => window.plovin!.team.send(conversationId, { text, attachments: local.attachments, clientId }),
-    NOT_SENT,
-  )
+  const attempt = () =>
+    ask(
+      () => window.plovin!.team.send(conversationId, { text, attachments: local.attachments, clientId }),
+      NOT_SENT,
+    )
+  let sent = await attempt()
+  if (isCutOff(sent) && isOnline()) {
+    await new Promise(resolve => setTimeout(resolve, SHORT_BREAK_MS))
+    sent = await attempt()
+  }
   if (sent.ok) outbox.change(all => mergeMessages(all, [sent.data]))
   else {
     mark({ ...local, status: 'failed', error: sent.error.message })
-    if (sent.error.code === 'network_error') sendOnReturn(conversationId, clientId)
+    if (isCutOff(sent)) sendOnReturn(conversationId, clientId)
   }
   return sent.ok
 }
