@@ -176,7 +176,7 @@ async function everyTool() {
     line.assistant(`${at}: ${'I look into it. '.repeat(30)}`),
   )
   must(await appendRunLogs(runId, said))
-  const spec = { fileName: 'SPEC.md', contentType: 'text/markdown', content: '# Sell\n' }
+  const spec = { fileName: 'SPEC.md', contentType: 'text/markdown', content: '# Sell\n'.repeat(20_000) }
   must(await createArtifact(projectId, { ...spec, stageNumber: 1, producedByRunId: null }))
   const inProject = { projectId }
   return {

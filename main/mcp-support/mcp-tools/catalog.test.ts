@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { newId } from '../../../services/house'
 import { startGitHub } from '../../../test/doubles/github'
 import { setToken } from '../../git/github'
-import { createArtifact, resolveWorkspace, selectedWorkspaceId } from '../../session'
+import { createArtifact, createArtifactVersion, resolveWorkspace, selectedWorkspaceId } from '../../session'
 import { must, testServices } from '../../session/for-tests'
 import { holdWorkspace } from '../../session/workspace/active'
 import { listActivity } from '../mcp-server/activity'
@@ -82,6 +82,11 @@ test('a project is created, read, changed, and archived once the person has agre
   const { artifactId, content } = await call('read_artifact', { projectId: id, fileName })
   expect(content).toBe('# Sell\n')
   expect((await call('read_artifact', { artifactId, projectId: id, fileName: 'x' })).content).toBe('# Sell\n')
+  const long = `${'x'.repeat(49_999)}😀 end`
+  must(await createArtifactVersion(artifactId, { producedByRunId: null, content: long }))
+  const { next, content: first } = await call('read_artifact', { artifactId })
+  const rest = await call('read_artifact', { artifactId, from: next })
+  expect([first + rest.content, rest.next]).toEqual([long, undefined])
   expect([
     await call('read_artifact', { projectId: id }),
     await call('read_artifact', { projectId: id, fileName: 'x' }),

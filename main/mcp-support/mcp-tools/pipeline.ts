@@ -57,9 +57,13 @@ interface Wanted {
   artifactId?: string
   projectId?: string
   fileName?: string
+  from?: number
 }
 
-async function readArtifact({ artifactId, projectId, fileName }: Wanted): Promise<Result<unknown>> {
+/** Some clients refuse longer answers. */
+const LONGEST_PART = 50_000
+
+async function readArtifact({ artifactId, projectId, fileName, from = 0 }: Wanted): Promise<Result<unknown>> {
   let target = artifactId
   if (!target && projectId && fileName) {
     const artifacts = await getArtifacts(projectId)
@@ -69,7 +73,11 @@ async function readArtifact({ artifactId, projectId, fileName }: Wanted): Promis
   }
   if (!target) return fail('validation_failed', 'Pass artifactId, or projectId and fileName.')
   const content = await getArtifactContent(target)
-  return content.ok ? ok({ artifactId: target, content: content.data }) : content
+  if (!content.ok) return content
+  // Half a character can't be sent.
+  const part = content.data.slice(from, from + LONGEST_PART).replace(/[\uD800-\uDBFF]$/, '')
+  const next = from + part.length
+  return ok({ artifactId: target, content: part, ...(next < content.data.length && { next }) })
 }
 
 async function nameRun(runId: string): Promise<Result<{ label: string; project: string }>> {
@@ -162,11 +170,13 @@ export const registerPipelineTools = registering(
   tool({
     name: 'read_artifact',
     title: 'Read artifact',
-    description: 'The latest text of an artifact, by id or by project + file name (SPEC.md, PRODUCT.md, …).',
+    description:
+      'The latest text of an artifact, by id or by project + file name (SPEC.md, PRODUCT.md, …). A long one comes in parts: pass the answer’s next as from.',
     input: z.object({
       artifactId: z.string().optional(),
       projectId: z.string().optional(),
       fileName: z.string().optional(),
+      from: z.int().min(0).optional(),
     }),
     readOnly: true,
     run: readArtifact,
