@@ -137,6 +137,16 @@ test.each([
     '<key>API_KEY</key>\n<string>[redacted]\n<key>PORT</key>\n<string>80</string>',
   ],
   ['Dockerfile', 'ENV DB_PASSWORD cat\nENV PORT 80', 'ENV DB_PASSWORD [redacted]\nENV PORT 80'],
+  [
+    'redis.conf',
+    'requirepass cat\n# Passwords are long\nport 80',
+    'requirepass [redacted]\n# Passwords are long\nport 80',
+  ],
+  [
+    'compose.yml',
+    'command: redis-server --requirepass cat\nports: []',
+    'command: redis-server --requirepass [redacted]\nports: []',
+  ],
   ['src/a.ts', 'const password = "cat"', 'const password = "cat"'],
 ])('of the settings in %s, no secret’s value is shown: %j', (path, text, shown) =>
   expect(hideSettings(path, text)).toBe(shown),

@@ -10,9 +10,13 @@ const SETTINGS =
 const SECRET =
   /(?:pass(?:w(?:or)?d|phrase|code)|pass(?![a-z])|pwd|secret|token|(?:api|access|private|auth|encryption|master|signing)[_-]?key|credential|connection[_-]?string|dsn)[\w.-]{0,48}/i
 /** With what follows it, up to the value. */
-const NAMED = new RegExp(`${SECRET.source}["']?[ \\t]{0,8}(?:[:=]|>)[ \\t]*`, 'i')
-/** "ENV DB_PASSWORD cat" */
-const AFTER_BLANK = new RegExp(`^[ \\t]*(?:ENV|ARG)[ \\t]+\\w{0,48}?${SECRET.source}[ \\t]+`, 'i')
+const NAMED = [
+  `${SECRET.source}["']?[ \\t]{0,8}(?:[:=]|>)[ \\t]*`,
+  // "ENV DB_PASSWORD cat", "requirepass cat", "--requirepass cat"
+  `^[ \\t]*(?:ENV|ARG)[ \\t]+\\w{0,48}?${SECRET.source}[ \\t]+`,
+  `^[ \\t]*[\\w.-]{0,48}?${SECRET.source}[ \\t]+(?=\\S+\\s*$)`,
+  `--[\\w-]{0,48}?${SECRET.source}["']?,?[ \\t]+(?=\\S)`,
+].map(shape => new RegExp(shape, 'i'))
 
 /**
  * Name and value may also stand side by side: "- name: DB_PASSWORD" and "value: cat", 'key="DbPassword" value="cat"',
@@ -59,10 +63,7 @@ export function hideSettings(path: string, text: string): string {
       const names = namesIn(line)
       if (names.length) isSecret = names.some(name => SECRET.test(name))
       const beside = VALUE.exec(line)
-      const named =
-        NAMED.exec(line) ??
-        AFTER_BLANK.exec(line) ??
-        (beside && (isSecret || isSecretBelow(lines, at)) ? beside : null)
+      const named = firstOf(NAMED, line) ?? (beside && (isSecret || isSecretBelow(lines, at)) ? beside : null)
       if (!named) return line
       const end = named.index + named[0].length
       const value = line.slice(end)
@@ -71,6 +72,14 @@ export function hideSettings(path: string, text: string): string {
       return line
     })
     .join('\n')
+}
+
+function firstOf(shapes: readonly RegExp[], line: string): RegExpExecArray | null {
+  for (const shape of shapes) {
+    const found = shape.exec(line)
+    if (found) return found
+  }
+  return null
 }
 
 function hideWithin(line: string, { isText }: Block): string {
