@@ -24,10 +24,11 @@ export {
   gatewayKey,
   gatewayUrl,
 } from './gateway/key'
-export { getAccountId, getIdToken, lastAccountId, onAnotherUser, onSessionChange } from './id-token'
+export { getAccountId, getIdToken, onAnotherUser, onSessionChange } from './id-token'
 export { registerDeepLinkHandlers } from './links'
 export { listeners } from './listeners'
 export { type Fact, type Outbox, outboxOf, sendLeft, tellEnd } from './outbox'
+export { ownSignIn } from './own-sign-in'
 export { reportNetworkError, reportReachable } from './reachability'
 export {
   createArtifact,

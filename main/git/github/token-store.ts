@@ -1,14 +1,13 @@
 // The tokens of the code hosts: sealed on disk, renewed before they expire, and known to nobody else. Whoever signs in to this
 // application on the same computer has their own.
 
-import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { remember } from '../../core/process'
 import type { Result } from '../../core/result'
 import { keepSignIn, readSealedFile, removeSealedFile } from '../../core/sealed-file'
 import { shell } from '../../core/shell'
-import { lastAccountId } from '../../session'
+import { ownSignIn } from '../../session'
 import { type IssuedToken, RefreshRejected, refreshAccessToken } from './device-flow'
 import { withLock } from './lock-file'
 import { type ProviderId, REMOTE } from './providers'
@@ -35,28 +34,12 @@ export type GitHubToken = z.infer<typeof StoredToken>
 /** By file, like those below. */
 const renewals = new Map<string, Promise<GitHubToken | null>>()
 
-interface Place {
-  file: string
-  token: GitHubToken | null
-  /** Null: nobody is signed in. */
-  account: string | null
+async function placeOf(provider: ProviderId) {
+  const { whose, kept: token, account } = await ownSignIn(whose => readFrom(fileOf(provider, whose)))
+  return { file: fileOf(provider, whose), token, account }
 }
 
-/** The first person on a computer has the plain file, and whoever comes after them one of their own. */
-async function placeOf(provider: ProviderId): Promise<Place> {
-  const account = lastAccountId()
-  const own = account && fileOf(provider, `-${digest(account)}`)
-  const ownToken = own ? await readFrom(own) : null
-  if (own && ownToken) return { file: own, token: ownToken, account }
-  const plain = fileOf(provider)
-  const token = await readFrom(plain)
-  const isTheirs = account && token?.owner && token.owner !== account
-  return own && isTheirs ? { file: own, token: null, account } : { file: plain, token, account }
-}
-
-const fileOf = (provider: ProviderId, whose = '') => `mcp-${provider}-token${whose}.bin`
-
-const digest = (account: string) => createHash('sha256').update(account).digest('hex').slice(0, 16)
+const fileOf = (provider: ProviderId, whose: string) => `mcp-${provider}-token${whose}.bin`
 
 /** Renewed first when it is about to expire. */
 export async function readToken(provider: ProviderId): Promise<GitHubToken | null> {

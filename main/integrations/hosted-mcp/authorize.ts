@@ -29,7 +29,7 @@ export async function authorize(
       loopback.close()
     }
   } catch (error) {
-    clearGrant(server.toolId)
+    await clearGrant(server.toolId)
     if (signal.aborted) return { ok: false, message: 'Authorization canceled.' }
     const isRefused = !isAsked && (error as { errorCode?: string }).errorCode !== undefined
     if (!isRefused || !server.needs) return { ok: false, message: explainMcpError(error) }

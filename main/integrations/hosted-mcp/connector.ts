@@ -28,7 +28,7 @@ export const hostedConnector = (server: HostedServer): Connector => ({
   rotate: () => rotate(server),
   async forget() {
     await revoke(server)
-    clearGrant(server.toolId)
+    await clearGrant(server.toolId)
   },
 })
 

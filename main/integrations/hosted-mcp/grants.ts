@@ -3,6 +3,7 @@
 import type { OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import { remember } from '../../core/process'
+import { ownSignIn } from '../../session'
 import { clearSealed, keepSealedSignIn, readSealed } from '../sealed'
 
 export interface OAuthGrant {
@@ -13,6 +14,8 @@ export interface OAuthGrant {
   /** Of the authorization in progress. */
   verifier?: string
   discovery?: OAuthDiscoveryState
+  /** Whose account of this application it belongs to. */
+  owner?: string
 }
 
 const KIND = 'oauth'
@@ -20,9 +23,14 @@ const KIND = 'oauth'
 /** The last change of each tool's grant: the next one waits for it, so that none is lost. */
 const changes = new Map<string, Promise<unknown>>()
 
+const placeOf = (toolId: string) =>
+  ownSignIn(async whose => {
+    const stored = await readSealed(toolId, KIND + whose)
+    return stored && typeof stored === 'object' ? (stored as OAuthGrant) : null
+  })
+
 export async function readGrant(toolId: string): Promise<OAuthGrant> {
-  const stored = await readSealed(toolId, KIND)
-  const grant: OAuthGrant = stored && typeof stored === 'object' ? stored : {}
+  const grant = (await placeOf(toolId)).kept ?? {}
   for (const token of [grant.tokens?.access_token, grant.tokens?.refresh_token])
     if (typeof token === 'string') remember(`${toolId} token`, token)
   return grant
@@ -33,15 +41,19 @@ export function changeGrant(toolId: string, change: (grant: OAuthGrant) => OAuth
   const next = (changes.get(toolId) ?? Promise.resolve())
     .catch(() => {})
     .then(async () => {
-      const changed = change(await readGrant(toolId))
-      const saved = await keepSealedSignIn(toolId, KIND, changed)
+      const { whose, kept, account } = await placeOf(toolId)
+      const changed = { ...change(kept ?? {}), owner: account ?? kept?.owner }
+      const saved = await keepSealedSignIn(toolId, KIND + whose, changed)
       if (!saved.ok) throw new Error(saved.error.message)
     })
   changes.set(toolId, next)
   return next
 }
 
-export const clearGrant = (toolId: string): void => clearSealed(toolId, KIND)
+export async function clearGrant(toolId: string): Promise<void> {
+  const { whose } = await placeOf(toolId)
+  clearSealed(toolId, KIND + whose)
+}
 
 export const withTokens = (grant: OAuthGrant, tokens: OAuthTokens): OAuthGrant => ({
   ...grant,

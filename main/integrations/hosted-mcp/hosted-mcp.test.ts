@@ -9,6 +9,7 @@ import { loadConfig, setConfig } from '../../core/config'
 import { type FakeShell, fakeShell } from '../../core/for-tests/fake-shell'
 import { redact } from '../../core/process'
 import { setShell } from '../../core/shell'
+import { getIdToken, setIdTokenSource } from '../../session/id-token'
 import { withSession } from './access'
 import { hostedConnector } from './connector'
 import { readGrant } from './grants'
@@ -238,4 +239,25 @@ test('only pages of the server’s own makers are opened', () => {
   expect(isTrustedPage(linear, 'https://linear.app.thief.example/x')).toBe(false)
   expect(isTrustedPage(linear, 'http://127.0.0.1:4000/x')).toBe(false)
   expect(isTrustedPage(linear, 'file:///etc/passwd')).toBe(false)
+})
+
+test('whoever signs in on the same computer lets the application in themselves', async () => {
+  const { authorize, connector, server } = await vendor()
+  const signIn = async (user: string) => {
+    setIdTokenSource(async () => `e30.${btoa(JSON.stringify({ sub: user }))}.x`)
+    await getIdToken()
+  }
+  onTestFinished(() => setIdTokenSource(async () => null))
+  await signIn('ana')
+  await authorize()
+  await signIn('bruno')
+  expect(await connector.test()).toMatchObject({ ok: false, status: { authorized: false } })
+  await authorize()
+  const brunos = await readGrant(server.toolId)
+  await signIn('ana')
+  expect(await connector.test()).toMatchObject({ ok: true })
+  await connector.forget!()
+  expect(await connector.test()).toMatchObject({ ok: false })
+  await signIn('bruno')
+  expect(await readGrant(server.toolId)).toEqual(brunos)
 })

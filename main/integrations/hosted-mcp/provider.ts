@@ -54,7 +54,7 @@ export class StoredOAuthProvider implements OAuthClientProvider {
   discoveryState = async () => (await this.grant()).discovery
 
   async invalidateCredentials(scope: 'all' | 'client' | 'tokens' | 'verifier' | 'discovery'): Promise<void> {
-    if (scope === 'all') clearGrant(this.server.toolId)
+    if (scope === 'all') await clearGrant(this.server.toolId)
     else await this.change(grant => ({ ...grant, [scope]: undefined }))
   }
 

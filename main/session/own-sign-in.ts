@@ -1,0 +1,29 @@
+// Several people may sign in to this application on one computer. What another service has let one of them do belongs to
+// them alone.
+
+import { createHash } from 'node:crypto'
+import { lastAccountId } from './id-token'
+
+export interface OwnSignIn<T> {
+  /** What the name of its file ends with. */
+  whose: string
+  kept: T | null
+  /** Null: nobody is signed in. */
+  account: string | null
+}
+
+/**
+ * The first person on a computer has the plain file, and whoever comes after them one of their own. Older files don't say whose
+ * they are.
+ */
+export async function ownSignIn<T extends { owner?: string }>(
+  read: (whose: string) => Promise<T | null>,
+): Promise<OwnSignIn<T>> {
+  const account = lastAccountId()
+  const own = account && `-${createHash('sha256').update(account).digest('hex').slice(0, 16)}`
+  const kept = own ? await read(own) : null
+  if (own && kept) return { whose: own, kept, account }
+  const plain = await read('')
+  const isTheirs = plain?.owner && plain.owner !== account
+  return own && isTheirs ? { whose: own, kept: null, account } : { whose: '', kept: plain, account }
+}
