@@ -63,12 +63,16 @@ function mustWrite(...folders) {
   }
 }
 
-export function ensureDependencies() {
+export function mustSuit() {
   if (process.platform === 'win32' && process.arch === 'arm64')
     stop(
       'The database that Plovin Arbenza keeps its data in doesn’t run on Node.js for ARM64 under Windows.\n' +
         'Install Node.js for x64 from https://nodejs.org, which runs on this computer too, and start again.',
     )
+}
+
+export function ensureDependencies() {
+  mustSuit()
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')

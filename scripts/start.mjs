@@ -2,10 +2,10 @@
 
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { ensureBrowser, ensureBuild, ensureDependencies, ensureGit } from './prepare.mjs'
+import { ensureBrowser, ensureBuild, ensureDependencies, ensureGit, mustSuit } from './prepare.mjs'
 
-ensureDependencies()
-
+// What the user has to see to comes first: nobody waits for the packages to read that there is no browser.
+mustSuit()
 const hasScreen =
   process.platform !== 'linux' ||
   process.env.DISPLAY ||
@@ -20,5 +20,6 @@ if (!hasScreen) {
 
 ensureGit()
 ensureBrowser()
+ensureDependencies()
 const build = ensureBuild()
 await import(pathToFileURL(join(build, 'main', 'index.js')).href)
