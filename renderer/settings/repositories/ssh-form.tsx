@@ -1,6 +1,7 @@
 /** Where the user's own git server is. */
 import { KeyRound } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
+import { OS } from '../../ui/format'
 import { Button, Field, Input } from '../../ui/kit'
 import styles from './repositories.module.css'
 import type { Repos } from './use-repos'
@@ -50,7 +51,7 @@ export function SshForm({ repos, onCancel }: { repos: Repos; onCancel: () => voi
         </Field>
       </div>
       <p className={styles.note}>
-        Plovin generates an ed25519 deploy key for this workspace. You add its public key to the server, and
+        Plovin generates an ed25519 deploy key on {OS.thisDevice}. You add its public key to the server, and
         git uses only that key (never your ~/.ssh).
       </p>
       <div className={styles.buttons}>

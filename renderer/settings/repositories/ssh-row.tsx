@@ -106,7 +106,7 @@ function lookOf(status: GitSshStatus): Pick<RowProps, 'pill' | 'line' | 'meta' |
     return {
       pill: <Badge variant="not_connected" />,
       line: 'Any git server reachable over SSH',
-      meta: 'Uses a deploy key generated for this workspace · No pull request support',
+      meta: `Uses a deploy key generated on ${OS.thisDevice} · No pull request support`,
     }
   }
   const line = <code>{serverAddress(status)}</code>
