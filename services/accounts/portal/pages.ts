@@ -1,6 +1,7 @@
 // The account pages as the browser gets them. What happens on them is in portal.js.
 
 import { html, raw } from 'hono/html'
+import { DOCS_PATH } from '../../addresses'
 import { PASSWORD_LENGTH } from '../passwords'
 
 type Html = ReturnType<typeof html>
@@ -92,7 +93,10 @@ export const passkeyPage = () =>
   )
 
 /** `email` null: the very first account, whose owner says the address. */
-export const passwordPage = (email: string | null, passkeys: boolean) =>
+export const passwordPage = (
+  email: string | null,
+  { passkeys, team }: { passkeys: boolean; team: boolean },
+) =>
   page(
     'Choose a password',
     html`<form id="choose">
@@ -117,6 +121,7 @@ export const passwordPage = (email: string | null, passkeys: boolean) =>
           Whoever was signed in with the old one is signed out, your passkeys are removed, and other programs have to be
           connected again.
         </p>
+        ${team ? html`<p>New here? First <a href="${DOCS_PATH}#connect">connect the application to this server</a>.</p>` : ''}
         ${passkeys ? html`<p>You can also <a href="/account">add a passkey</a> now.</p>` : ''}
       </section>`,
   )

@@ -75,7 +75,7 @@ export function portalApp(house: House): Hono {
 
   app.get(`${PASSWORD_PAGE}/:link`, async c => {
     const link = await linkOf(house, c.req.param('link'))
-    if (link) return c.html(passwordPage(link.email, passkeys))
+    if (link) return c.html(passwordPage(link.email, { passkeys, team: !house.embedded }))
     const text =
       'It works once, and only for a while. Ask for a new one with “Forgot password?” in Plovin Arbenza.'
     return c.html(messagePage('This link can’t be used any more', text), 410)

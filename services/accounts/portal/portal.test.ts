@@ -66,7 +66,8 @@ test('on a team’s server every account begins with a link that works once', as
 
   // Knowing the invited address is not enough.
   expect((await server.signIn('mia@example.com')).error?.message).toBe('INVALID_LOGIN_CREDENTIALS')
-  expect((await fetch(link ?? '')).status).toBe(200)
+  const chosen = await fetch(link ?? '')
+  expect([chosen.status, await chosen.text()]).toEqual([200, expect.stringContaining('/docs/#connect')])
   expect((await choose(link, PASSWORD)).status).toBe(200)
   expect((await choose(link, 'a later password')).error?.code).toBe('link_used')
   expect((await fetch(link ?? '')).status).toBe(410)
