@@ -37,6 +37,7 @@ export default defineConfig({
             // An installation has no libraries for it beside it, as a checkout does.
             'mcp-bridge': `${root}/bridge-tool/mcp-bridge.mjs`,
             'trace-worker': `${root}/main/stages/design/logos/tracing/worker.ts`,
+            'design-worker': `${root}/main/stages/design/pen-dev/worker.ts`,
           },
         },
       },

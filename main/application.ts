@@ -52,7 +52,7 @@ import {
   startMonitor,
   tellEnd,
 } from './session'
-import { exportDocumentsWith, registerStages, setTraceWorker } from './stages'
+import { exportDocumentsWith, registerStages, setDesignWorker, setTraceWorker } from './stages'
 import { registerTeam } from './team'
 import { beginUpdate, isBeingUpdated, registerUpdates, type Start } from './updates'
 
@@ -102,6 +102,7 @@ function start(window: WindowSetup, build: string, update: Start): void {
     proxyLogin: readProxyLogin,
   })
   setTraceWorker(join(build, 'main'))
+  setDesignWorker(join(build, 'main'))
   registerStages()
   exportDocumentsWith(exportDocuments)
   registerConnectivityHandlers()

@@ -9,7 +9,7 @@ import { registerTestDeployment } from './test-deploy'
 import { registerValidation } from './validation'
 
 export { exportDocumentsWith } from './common/obsidian'
-export { setTraceWorker } from './design'
+export { setDesignWorker, setTraceWorker } from './design'
 
 /** Once, at start-up. */
 export function registerStages(): void {

@@ -22,6 +22,7 @@ export {
   redact,
   redactBytes,
   redactLines,
+  redactPieces,
   remember,
   withoutSecrets,
 } from './redact'

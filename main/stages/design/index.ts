@@ -7,6 +7,7 @@ import { designsToWait } from './pen-dev'
 import { stage04 } from './screen-flow/operations'
 
 export { setTraceWorker } from './logos'
+export { setDesignWorker } from './pen-dev'
 export { parseInventory as readInventory } from './screen-flow/inventory'
 
 /** Once, at start-up. */

@@ -27,8 +27,8 @@ export interface ShownDocument {
 
 export const render = (document: object): string => `${JSON.stringify(document, null, 2)}\n`
 
-/** Of a text as it is, to the letter. */
-export const digestOfDesign = (text: string): string => createHash('sha256').update(text).digest('hex')
+/** As it is, to the letter. */
+export const digestOfText = (text: string): string => createHash('sha256').update(text).digest('hex')
 
 export function parsePen(text: string | null): PenDocument | null {
   if (!text) return null

@@ -1,8 +1,8 @@
 // What the stages may use of Pen.dev: the design file, and the document that the application shows.
 
+export { apart, setDesignWorker } from './apart'
 export { penInstalled, penRunning, penServer, penStatus } from './app'
-export { digestOfDesign, parsePen, withMarker } from './document'
-export { replacePenFile, writeLive } from './file'
+export { digestOfDesign, penFileDigest, replacePenFile, writeLive } from './file'
 export { designsToWait, noteShown, outdatedBy } from './newest'
 export { openPenFile, withPen } from './open'
 export { matchFrames } from './read-back'

@@ -4,8 +4,6 @@
 import { noteDesign, shownDesign } from '../../../agents'
 import { fileVersion, lastAuthor } from '../../../git'
 import { penRunning } from './app'
-import { sameDocument } from './document'
-import { readPenFile } from './file'
 import { IN_DESIGN, PEN_FILE, PenError } from './records'
 
 /**
@@ -34,8 +32,8 @@ export async function designsToWait(checkout: string, files: readonly string[]):
   return []
 }
 
-/** `shown` reads what Pen.dev has, which takes a while. Rejects with a PenError. */
-export async function mustBeNewest(checkout: string, shown: () => Promise<string>): Promise<void> {
+/** `isShown`: whether Pen.dev has what is in the file, which takes a while. Rejects with a PenError. */
+export async function mustBeNewest(checkout: string, isShown: () => Promise<boolean>): Promise<void> {
   const by = await outdatedBy(checkout)
   if (!by) {
     if (!shownDesign(checkout)) await noteDesign(checkout, 'opened')
@@ -43,8 +41,7 @@ export async function mustBeNewest(checkout: string, shown: () => Promise<string
   }
   // Opened by hand, it is the new one, as long as nobody has saved: that could as well have begun with the old one.
   const { committed, here } = await fileVersion(checkout, PEN_FILE)
-  const isNew =
-    (by === 'import' || committed === here) && sameDocument(await shown(), await readPenFile(checkout))
+  const isNew = (by === 'import' || committed === here) && (await isShown())
   if (isNew) return noteDesign(checkout, 'opened')
   if (by === 'import')
     throw new PenError('Pen.dev still shows the earlier design.pen. Quit it, then try again.', 'failed')

@@ -4,11 +4,12 @@ import { join } from 'node:path'
 import { noteDesign, openInPen } from '../../../agents'
 import { OS } from '../../../core/platform'
 import { inIntegrations } from '../../../core/result'
+import { apart } from './apart'
 import { penInstalled, penRunning, penServer } from './app'
 import { attach } from './attach'
 import { ensurePenFile, readPenFile, restoreLive } from './file'
 import { mustBeNewest, outdatedBy } from './newest'
-import { readBack, shownText } from './read-back'
+import { nodesShown, readBack } from './read-back'
 import {
   IN_DESIGN,
   type LivePen,
@@ -67,8 +68,8 @@ export async function withPen<T>(
   throw silent(found.problem)
 }
 
-const checkNewest = ({ execute }: Session, checkout: string) =>
-  mustBeNewest(checkout, async () => shownText({ execute }, await readPenFile(checkout)))
+const checkNewest = (session: Session, checkout: string) =>
+  mustBeNewest(checkout, async () => apart('isShown', await nodesShown(session), await readPenFile(checkout)))
 
 /** For people. Rejects with a sentence for them. Answers with what is to be kept as `live`. */
 export async function openPenFile(file: PenFile): Promise<LivePen | null> {

@@ -3,12 +3,13 @@
 import { idOf, oneLine, uniqueId, visible } from '../../common/text'
 import type { Screen, ScreensInventory, ShownScreen } from '../screen-flow/records'
 import { doubtOf } from '../thumbnails'
-import { digestOfDesign, documentText, sameDocument } from './document'
+import { apart } from './apart'
 import { readPenFile } from './file'
 import type { ReadBack } from './records'
 import { COMPONENTS, exportPng, type Frame, OUTLINE, TOP_FRAMES, wholeNode } from './scripts'
 import type { Session } from './session'
 import { renewThumbnails } from './thumbnails'
+import type { ShownNodes } from './whole'
 
 const MOST_COMPONENTS = 200
 const LONGEST_NAME = 200
@@ -56,20 +57,18 @@ export function unlistedFrames(
   })
 }
 
-/** What Pen.dev has in memory, as the text of a file. `file` has what it doesn't tell. */
-export async function shownText({ execute }: Pick<Session, 'execute'>, file: string | null): Promise<string> {
-  const { ids, ...rest } = await execute<{
-    ids: unknown[]
-    variables?: Record<string, unknown>
-    themes?: unknown
-  }>(OUTLINE)
-  const children: unknown[] = []
-  for (const id of ids) children.push(await execute(wholeNode(id)))
-  return documentText({ children, ...rest }, file)
+type Talk = Pick<Session, 'execute' | 'print'>
+
+/** What Pen.dev has in memory. */
+export async function nodesShown({ execute, print }: Talk): Promise<ShownNodes> {
+  const { ids, ...rest } = await execute<{ ids: unknown[] } & Omit<ShownNodes, 'nodes'>>(OUTLINE)
+  const nodes: Uint8Array[] = []
+  for (const id of ids) nodes.push(Buffer.from(await print(wholeNode(id))))
+  return { nodes, ...rest }
 }
 
 export async function readBack(
-  session: Pick<Session, 'execute'>,
+  session: Talk,
   checkout: string,
   inventory: ScreensInventory,
   known?: readonly ShownScreen[],
@@ -88,11 +87,11 @@ export async function readBack(
     ...screen,
     ...(doubt ? { doubt } : screen.found && doubtOf(pictures.get(screen.nodeId))),
   }))
-  const disk = await readPenFile(checkout).catch(() => null)
-  const text = await shownText(session, disk)
+  const file = await readPenFile(checkout).catch(() => null)
+  const live = await apart('read', await nodesShown(session), file)
   const { flows, gaps, breakpoints } = inventory
   return {
     inventory: { screens, flows, gaps, components, breakpoints },
-    live: { text, disk: disk === null ? null : digestOfDesign(disk), saved: sameDocument(text, disk) },
+    live,
   }
 }

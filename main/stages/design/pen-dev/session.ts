@@ -17,6 +17,8 @@ export interface Session {
   /** The server has found the application. One that hasn't never will. */
   registered: boolean
   execute<T>(script: string, timeoutMs?: number): Promise<T>
+  /** The same as JSON. */
+  print(script: string, timeoutMs?: number): Promise<string>
   /** The path of the document on show; null when Pen.dev doesn't tell. */
   shown(): Promise<string | null>
 }
@@ -41,12 +43,14 @@ export async function withSession<T>(
       ask(client, { name, arguments: { ...args } }, { timeout, signal }).catch(error => {
         throw signal?.aborted ? stopped() : explained(error, stderr())
       })
+    const print = async (script: string, timeoutMs = CALL_MS) => {
+      const input = `${penGuardLine(file.projectId)} ${script}`
+      return resultIn(await call('execute', { filePath: document, input }, timeoutMs))
+    }
     const session: Session = {
       registered: await isRegistered(stderr),
-      execute: async (script, timeoutMs = CALL_MS) => {
-        const input = `${penGuardLine(file.projectId)} ${script}`
-        return resultIn(await call('execute', { filePath: document, input }, timeoutMs))
-      },
+      print,
+      execute: async (...script) => parsed(await print(...script)),
       shown: async () => {
         const answer = await call('get_app_state', {}, STATE_MS).catch(() => '')
         return penDev.probe?.document(answer) ?? null
@@ -94,11 +98,15 @@ function explained({ message }: Error, stderr: string): PenError {
 
 export const notOpen = () => new PenError('design.pen isn’t open in Pen.dev.', 'wrong_document', IN_DESIGN)
 
-function resultIn<T>(answer: string): T {
+function resultIn(answer: string): string {
   const line = answer.split('\n').find(each => each.startsWith(RESULT))
   if (line === undefined) throw new PenError('Pen.dev returned no result.', 'failed')
+  return line.slice(RESULT.length)
+}
+
+function parsed<T>(json: string): T {
   try {
-    return JSON.parse(line.slice(RESULT.length))
+    return JSON.parse(json)
   } catch (error) {
     throw new PenError((error as Error).message, 'failed')
   }

@@ -1,9 +1,9 @@
 // The design file between Pen.dev, which has a copy of its own, and the branch, where others may have put theirs. Two designs
 // are never merged by lines: one of them wins, and neither is lost.
 
-import { fileVersion, readInside, type Tree } from '../../../git'
+import { fileVersion, type Tree } from '../../../git'
 import { readDocument } from '../../common/documents'
-import { digestOfDesign, noteShown, outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
+import { noteShown, outdatedBy, PEN_FILE, type PenFile, penFileDigest } from '../pen-dev'
 import { isOwnFile } from './files'
 import { DESIGN, type Stage04Memory } from './memory'
 
@@ -22,8 +22,7 @@ export function penFile(r: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile
 /** The folder has another design than the one that is shown, and nobody has changed it there. */
 export async function isOlder({ inventory }: Stage04Memory, folder: string): Promise<boolean> {
   if (!inventory?.design) return false
-  const text = await readInside(folder, PEN_FILE)
-  if (text !== null && digestOfDesign(text) === inventory.design) return false
+  if ((await penFileDigest(folder)) === inventory.design) return false
   const { committed, here } = await fileVersion(folder, PEN_FILE)
   return committed === here
 }

@@ -126,11 +126,11 @@ async function placeLogoIn(pen: OpenPen, { drive, tree }: DesignWork): Promise<P
 async function openCopy(work: DesignWork, { label }: DesignSource): Promise<void> {
   const { r, drive, tree } = work
   drive.say(`Copying ${label} into the project…`)
-  const text = r.step?.file ? await readFile(r.step.file, 'utf8').catch(() => null) : null
-  if (text === null) throw new Error(`Couldn’t read ${label}. Pick the file again.`)
+  const picked = r.step?.file ? await readFile(r.step.file).catch(() => null) : null
+  if (picked === null) throw new Error(`Couldn’t read ${label}. Pick the file again.`)
   // In case that it couldn't be committed.
   await tree.stash(`${DESIGN} before an import`, [PEN_FILE])
-  if (!(await replacePenFile(penFile(r, tree), text)))
+  if (!(await replacePenFile(penFile(r, tree), picked)))
     throw new Error(`${label} isn’t a Pen.dev document Plovin can read.`)
   r.document = null
   // It may have the one open that was there before.

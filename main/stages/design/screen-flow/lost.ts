@@ -3,14 +3,13 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Tree } from '../../../git'
-import { digestOfDesign, PEN_FILE } from '../pen-dev'
-import { readFileOf } from './files'
+import { PEN_FILE, penFileDigest } from '../pen-dev'
 import type { ReadInventory, Stage04Memory } from './memory'
 
 /** The file was saved after the turn: whatever was closed since then, nothing is missing. */
 export async function isSavedSince({ drawnOver }: Stage04Memory, tree: Tree): Promise<boolean> {
-  const text = drawnOver && (await readFileOf(tree, PEN_FILE))
-  if (!text || digestOfDesign(text) === drawnOver.design) return false
+  const digest = drawnOver && (await penFileDigest(tree.path))
+  if (!digest || digest === drawnOver.design) return false
   const { mtimeMs } = await stat(join(tree.path, PEN_FILE))
   return mtimeMs >= drawnOver.endedAt
 }

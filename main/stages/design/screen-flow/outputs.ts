@@ -1,7 +1,7 @@
 // What stage 04 hands on: its documents as artifacts, and the gaps that people have to know of.
 
 import type { Run } from '../../../session/records'
-import { digestOf, upload } from '../../common/documents'
+import { digestOfLong, upload } from '../../common/documents'
 import { line } from '../../common/log'
 import { coverage, DESCRIPTION, DESIGN, describeGap, type Stage04Memory } from './memory'
 import type { ShownScreen } from './records'
@@ -20,7 +20,7 @@ export async function saveOutputs(
   ]
   for (const { file, content, type } of outputs) {
     if (content === null) continue
-    const sha256 = digestOf(content)
+    const sha256 = await digestOfLong(content)
     const known = r.artifacts[file] ?? null
     if (known?.checksum === sha256) continue
     const artifact = await upload(r, known, {

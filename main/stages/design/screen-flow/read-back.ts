@@ -3,10 +3,10 @@
 import type { Env } from '../../../core/platform'
 import { commitStage, type Tree } from '../../../git'
 import type { Run } from '../../../session/records'
-import { digestOf } from '../../common/documents'
+import { digestOfLong } from '../../common/documents'
 import { pad2, targetOf } from '../../common/record'
 import { messageOf } from '../../common/work'
-import { digestOfDesign, type OpenPen, penStatus, writeLive } from '../pen-dev'
+import { type OpenPen, penStatus, writeLive } from '../pen-dev'
 import { penFile } from './design-file'
 import { FigmaError, readBackFigma } from './figma/read'
 import { writeFileOf } from './files'
@@ -27,8 +27,8 @@ export async function readPen(
   r.thumbsVersion++
   r.document = await writeLive(penFile(r, tree), live)
   r.pen = await penStatus(tree.path, r.document.saved)
-  const { text } = r.document
-  return { ...inventory, design: digestOfDesign(text), copy: digestOf(text) }
+  const { text, disk } = r.document
+  return { ...inventory, design: disk, copy: await digestOfLong(text) }
 }
 
 export async function readFigma(

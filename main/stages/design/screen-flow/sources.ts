@@ -8,7 +8,7 @@ import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import type { ShellWindow } from '../../../shell/types'
 import { messageOf } from '../../common/work'
-import { parsePen, penInstalled, withMarker } from '../pen-dev'
+import { apart, penInstalled } from '../pen-dev'
 import { figmaReady } from './figma/read'
 import type { ImportOption } from './records'
 
@@ -27,11 +27,11 @@ export async function pickPen(over: ShellWindow): Promise<Result<{ token: string
   if (!file?.isFile()) return fail('invalid_file', 'Pick a .pen file.')
   if (file.size > MOST_BYTES) return fail('payload_too_large', 'That document is over 50 MB.')
   const name = basename(path)
-  const text = await readFile(path, 'utf8').catch(() => null)
-  if (text === null || withMarker(text, 'any') === null)
-    return fail('invalid_file', `${name} isn’t a Pen.dev document.`)
+  const design = await readFile(path).catch(() => null)
+  const nodes = design && (await apart('nodesIn', design))
+  if (nodes === null) return fail('invalid_file', `${name} isn’t a Pen.dev document.`)
   // An agent would be paid to find nothing.
-  if (!parsePen(text)?.children.length) return fail('invalid_file', `Nothing is drawn in ${name} yet.`)
+  if (!nodes) return fail('invalid_file', `Nothing is drawn in ${name} yet.`)
   return ok({ token: picks.keep({ path, name }), name })
 }
 

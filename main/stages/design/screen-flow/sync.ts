@@ -95,16 +95,16 @@ async function designAsRead(r: Stage04Memory): Promise<string> {
     r.checkout = ready.data
   }
   const read = () => readStageFile(targetOf(r), PEN_FILE)
-  const isSame = (text: string | null): text is string =>
-    text !== null && digestOfDesign(text) === r.inventory?.design
+  const isRead = async (text: string | null) =>
+    text !== null && (await digestOfDesign(text)) === r.inventory?.design
   const here = await read()
-  if (isSame(here)) return here
+  if (here !== null && (await isRead(here))) return here
   // A colleague may have read the screens back, and pushed them.
   const newest = await inFolder(r, async tree => {
     await keepUp(tree)
     return read()
   })
-  if (isSame(newest)) return newest
+  if (newest !== null && (await isRead(newest))) return newest
   throw newest === null
     ? new PenError(
         `Open ${DESIGN} in Pen.dev so Plovin can save it, then approve again.`,

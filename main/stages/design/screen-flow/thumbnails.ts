@@ -4,9 +4,9 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ok, type Result } from '../../../core/result'
-import { copyStageFiles, findCheckout, readBytesInside, readInside } from '../../../git'
+import { copyStageFiles, findCheckout, readBytesInside } from '../../../git'
 import { targetOf } from '../../common/record'
-import { digestOfDesign, PEN_FILE, THUMBS_DIR } from '../pen-dev'
+import { penFileDigest, THUMBS_DIR } from '../pen-dev'
 import { isThumbnail } from '../thumbnails'
 
 import { thumbFile } from './figma/read'
@@ -35,9 +35,7 @@ export async function thumbnails(projectId: string): Promise<Result<Pictures>> {
 async function isShown(projectId: string, folder: string): Promise<boolean> {
   const found = await store.recordOf(projectId)
   const design = found.ok && found.data.inventory?.design
-  if (!design) return true
-  const text = await readInside(folder, PEN_FILE).catch(() => null)
-  return text !== null && digestOfDesign(text) === design
+  return !design || (await penFileDigest(folder)) === design
 }
 
 /** Of several at once. What isn't there, or is no picture, is left out. */

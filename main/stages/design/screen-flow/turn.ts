@@ -9,7 +9,7 @@ import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
-import { digestOfDesign, type Frame, PEN_FILE, PenError, penServer } from '../pen-dev'
+import { type Frame, PEN_FILE, PenError, penFileDigest, penServer } from '../pen-dev'
 import { FigmaError, figmaReady } from './figma/read'
 import { OWN_PATHS, readFileOf, writeFileOf } from './files'
 import { mustKnowFeatures } from './inputs'
@@ -161,7 +161,7 @@ async function listScreens(
   tree: Tree,
   { tool, isImport, prompt, protocol, current, ...tools }: Turn,
 ): Promise<string> {
-  const design = tool === 'pen_dev' ? await readFileOf(tree, PEN_FILE) : null
+  const design = tool === 'pen_dev' ? await penFileDigest(tree.path) : null
   store.log(r, drive.run, [line.event({ type: 'begun', commit: await tree.head() })])
   await writeFileOf(tree, SCREENS_FILE, current && renderInventory(current))
   const path = join(tree.path, SCREENS_FILE)
@@ -193,7 +193,7 @@ async function listScreens(
   if (!inventory) throw new Error(`${SCREENS_FILE} doesn’t list any screen Plovin can read.`)
   const description = await readFileOf(tree, DESIGN_MD)
   if (!description?.trim()) throw missing(DESIGN_MD)
-  store.log(r, drive.run, [drawnLine(inventory, design === null ? null : digestOfDesign(design))])
+  store.log(r, drive.run, [drawnLine(inventory, design)])
   return AGENT_NAME[engine]
 }
 
