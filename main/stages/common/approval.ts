@@ -8,7 +8,7 @@ import { approveStage, getProject, mayHaveArrived } from '../../session'
 import type { Approval, Stage, StageKind } from '../../session/records'
 import { isCopy } from './documents'
 import { dropStep } from './kept-step'
-import { newestRun, type StageRecord, targetOf, type Work } from './record'
+import { newestRun, repositoryOf, type StageRecord, targetOf, type Work } from './record'
 import type { StageStore } from './store-types'
 import { exclusive } from './work'
 
@@ -110,7 +110,7 @@ export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
 ): Promise<void> {
   if (!isStageDone(r.stage)) return
   // It may have been cloned since then, for another stage.
-  r.checkout ??= await findCheckout(r.project.id)
+  r.checkout ??= await findCheckout(r.project.id, repositoryOf(r.project))
   if (!r.checkout) return
   const branch = await branchState(r.project.id, r.stage.number)
   if (!branch.ok) return

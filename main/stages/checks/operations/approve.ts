@@ -11,7 +11,7 @@ import { stageEnv } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
 import { leakReason, leaksIn } from '../../build'
 import { approve as approveShown } from '../../common/approval'
-import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
+import { isBusy, newestRun, pad2, repositoryOf, targetOf, workNow } from '../../common/record'
 import { exclusive } from '../../common/work'
 import { CODE_CHANGED, checkedCode, gateReasons, refusalOf, seeCode } from '../gate'
 import type { Stage07Memory } from '../memory'
@@ -66,7 +66,7 @@ const UNSEEN =
 async function commitChecked(r: Stage07Memory, run: Run): Promise<Result<unknown>> {
   const code = checkedCode(r)
   // The folder may be gone by now. Whatever needs the repository next clones it, and merges this before.
-  r.checkout = await findCheckout(r.project.id)
+  r.checkout = await findCheckout(r.project.id, repositoryOf(r.project))
   if (!r.checkout || !code) return ok(null)
   const now = await codeNow(targetOf(r))
   if (now.code === code && !isDeepStrictEqual(now.pending, r.pending)) {

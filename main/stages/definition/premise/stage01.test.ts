@@ -1,10 +1,12 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { config, setConfig } from '../../../core/config'
 import type { Result } from '../../../core/result'
 import { workTree } from '../../../git/for-tests'
 import { registerStage } from '../../../pipeline'
+import { moveProject } from '../../../pipeline/operations'
 import {
   approveStage,
   call,
@@ -118,6 +120,26 @@ test('a premise becomes an approved SPEC on the base branch', async () => {
   const withoutIds = (entries: Stage01View['conversation']) => entries.map(({ id: _, ...entry }) => entry)
   expect(withoutIds(again.conversation)).toEqual(withoutIds(conversation))
   expect(again).toEqual({ ...view, conversation: again.conversation })
+})
+
+test('a mistyped repository is corrected and cloned, and what was edited is approved at once', async () => {
+  const repositoryUrl = 'file:///nowhere/shpo.git'
+  const t = await testStages({ source: { mode: 'import', repositoryName: 'acme/shpo', repositoryUrl } })
+  t.planTurn(/vask:start/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  expect(await done(t, stage01.start(t.id))).toMatchObject({
+    error: expect.stringContaining('shpo'),
+    way: { open: 'address' },
+  })
+  must(await moveProject(t.id, pathToFileURL(t.remote.path).href))
+  expect(await done(t, stage01.retry(t.id))).toMatchObject({ phase: 'brainstorm_review', error: null })
+
+  const { etag } = must(await stage01.openEditor(t.id, 'brainstorm.md'))
+  const { approves } = must(await stage01.edit(t.id, 'brainstorm.md', '# Mine\n', etag))
+  t.planTurn(/vask:spec/, [writes('SPEC.md', '# Tickets\n'), { say: 'Approve it.' }])
+  expect(await done(t, stage01.approveBrainstorm(t.id, approves?.mark))).toMatchObject({
+    phase: 'spec_review',
+    brainstorm: { currentVersion: 2 },
+  })
 })
 
 test('no words approve the brainstorm, also when the agent follows them', async () => {
