@@ -153,7 +153,7 @@ function Redeploy({ s, onDialog }: Actions10Props) {
   return (
     <OnlineButton
       icon={RefreshCw}
-      title={`Deploy ${redeploy.version} again with the current setup`}
+      title={`Deploy ${nameOf(s.state, redeploy.version)} again with the current setup`}
       disabled={s.held}
       onClick={() => onDialog('redeploy')}
     >

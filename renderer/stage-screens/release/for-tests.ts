@@ -358,7 +358,7 @@ export const failed = view10({
   }),
   outcome: {
     ...{ tone: 'danger', title: 'Deployment stopped at step 6 of 6' },
-    body: 'GET /health answered 500. Nothing new was exposed: 4f2a91c is still live.',
+    body: 'GET /health answered 500. Visitors may have seen 9c3e07b for a moment: 4f2a91c is live again.',
   },
 })
 

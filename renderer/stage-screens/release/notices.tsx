@@ -7,7 +7,7 @@ import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton, SetupProblem, WayOn } from '../common'
 import { Leftovers } from './leftovers'
-import { awaited, nameOf } from './standing'
+import { awaited, nameOf, nextName } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export interface Notices10Props {
@@ -116,7 +116,7 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
       title={
         overdue
           ? `The release scheduled for ${formatWhen(at)} didn’t run`
-          : `${version} deploys to production at ${formatWhen(at)}`
+          : `${replaced ? version : nextName(s.state, version)} deploys to production at ${formatWhen(at)}`
       }
       actions={
         <StageActionsGuard allow="canDeploy">

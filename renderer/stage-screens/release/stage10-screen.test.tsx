@@ -131,7 +131,7 @@ test('the word releases what was on the screen when it was typed', async () => {
   await open(shown)
   await button('Deploy to production').click()
   const deploy = dialog.getByRole('button', { name: 'Deploy to production' })
-  await expect.element(dialog).toHaveTextContent('will switch from 4f2a91c to 9c3e07b')
+  await expect.element(dialog).toHaveTextContent('will switch from 4f2a91c to v1.5.0 (9c3e07b)')
   await expect.element(dialog).toHaveTextContent('ports changed')
   await expect.element(dialog).toHaveTextContent(/1 migration(?!s)/)
   await expect
@@ -214,7 +214,7 @@ test('a release is scheduled for a time, and called off', async () => {
     'stage10:cancel-schedule': () => refused('Nothing is scheduled.', 'not_found'),
   })
   await dialog.getByRole('button', { name: 'Schedule' }).click()
-  await expect.element(page.getByText(/^9c3e07b deploys to production at /)).toBeVisible()
+  await expect.element(page.getByText(/^v1\.5\.0 deploys to production at /)).toBeVisible()
   await expect.element(button('Schedule for later')).toBeDisabled()
   const [, at, typed, , mark] = callsOf('stage10:schedule')[0]!
   expect([at, typed, mark]).toEqual([

@@ -1,4 +1,5 @@
 /** How a release stands, in the words and choices of its screen. */
+import { isAnothers, releaseName } from '../../../common/release-names'
 import type { Stage10View } from '../../../main/stages/release/records'
 import { pad2 } from '../../ui/format'
 import type { BadgeVariant } from '../../ui/kit'
@@ -11,23 +12,20 @@ export const isShowingRelease = ({ phase }: Pick<Stage10View, 'phase'>): boolean
 export const hasNewer = ({ image, production }: Pick<Stage10View, 'image' | 'production'>): boolean =>
   image !== null && image.version !== production.live?.version
 
-/** A release that has failed leaves its number to the mended version. */
-const isAnothers = ({ releases }: Pick<Stage10View, 'releases'>, number: string, version: string): boolean =>
-  releases.some(
-    ({ called, result, version: other }) =>
-      called === number && other !== version && (result === 'succeeded' || result === 'rolled_back'),
-  )
-
-/** What people call a version that went out: by the number of its release, where that tells it from the others. */
-export function nameOf(state: Pick<Stage10View, 'releases'>, version: string): string {
-  const number = state.releases.find(release => release.version === version && release.called)?.called
-  return number && !isAnothers(state, number, version) ? number : version
-}
+/** What people call a version that went out. */
+export const nameOf = ({ releases }: Pick<Stage10View, 'releases'>, version: string): string =>
+  releaseName(releases, version)
 
 /** What the next release will be called. Its notes may still be those of the one before. */
 export function nextName(state: Pick<Stage10View, 'releases' | 'releaseNotes'>, version: string): string {
   const number = state.releaseNotes?.version
-  return number && !isAnothers(state, number, version) ? number : version
+  return number && !isAnothers(state.releases, number, version) ? number : version
+}
+
+/** The same, with the version that it stands for: a word is typed for exactly that one. */
+export function nextInFull(state: Pick<Stage10View, 'releases' | 'releaseNotes'>, version: string): string {
+  const name = nextName(state, version)
+  return name === version ? version : `${name} (${version})`
 }
 
 /** What answered before the newest release began: that is what "Put … back" brings back. Null: nothing did. */

@@ -168,7 +168,7 @@ function whatFollows({ r, run, context }: Journey): void {
     // The next version gets notes of its own.
     r.notesTried = false
     const { postReleaseNotes: posts, runFullValidation = true } = ended.options ?? {}
-    if (posts && mode === 'deploy') void postReleaseNotes(r, entry.plan.version)
+    if (posts && mode === 'deploy') void postReleaseNotes(r, entry.called ?? entry.plan.version)
     const place = { url: addressOf(entry), env, runId: run.run.id, deploymentId: deployment.id }
     if (runFullValidation) validateRelease(r, place)
     return

@@ -1,5 +1,6 @@
 // The released versions of a product: which one visitors see, and which one a rollback brings back.
 
+import { isAnothers, type NamedRelease, releaseName } from '../../../../common/release-names'
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
 import { endOf, hasAddress, passed } from '../../common/deploying/deployments'
@@ -50,14 +51,17 @@ export function hasOldNotes(r: Pick<Stage10Memory, 'deployments' | 'entries' | '
 export function nameByNotes(r: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>, version: string) {
   const name = r.notes?.version ?? null
   // Somebody may have corrected them since.
-  const isTaken = r.deployments.some(
-    each =>
-      ['succeeded', 'rolled_back'].includes(each.result) &&
-      r.entries[each.id]?.called === name &&
-      versionOf(r, each) !== version,
-  )
-  return isTaken || hasOldNotes(r) ? null : name
+  return isAnothers(namesIn(r), name, version) || hasOldNotes(r) ? null : name
 }
+
+const namesIn = (r: Pick<Known, 'deployments' | 'entries'>): NamedRelease[] =>
+  r.deployments.map(each => ({
+    ...{ version: versionOf(r, each), called: r.entries[each.id]?.called ?? null, result: each.result },
+  }))
+
+/** What people call a version that went out. */
+export const nameOf = (r: Pick<Known, 'deployments' | 'entries'>, version: string): string =>
+  releaseName(namesIn(r), version)
 
 export interface LiveRelease {
   deployment: Deployment

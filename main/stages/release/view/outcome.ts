@@ -2,10 +2,10 @@
 
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
-import { passed } from '../../common/deploying/deployments'
+import { hadAddress, passed } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { lastEvent, stepEvent } from '../record/fold'
-import { liveVersion, versionOf, wayBack } from '../record/versions'
+import { liveVersion, nameOf, versionOf, wayBack } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'
 import { stepsOf } from './steps'
 
@@ -59,8 +59,10 @@ function migrations(r: Stage10Memory, { id, route, steps }: Deployment): string[
 /** What visitors see after a failure. */
 function meanwhile(r: Stage10Memory, newest: Deployment): string {
   const address = addressOf(r, newest) ?? 'The address'
-  const version = versionOf(r, newest)
-  const live = liveVersion(r)
+  const itsVersion = versionOf(r, newest)
+  const version = nameOf(r, itsVersion)
+  const liveNow = liveVersion(r)
+  const live = liveNow && nameOf(r, liveNow)
   if (r.entries[newest.id]?.plan.changes.length) {
     const left = lastEvent(r, 'undone', newest.id)?.undone.find(({ error }) => error)
     if (left) {
@@ -71,7 +73,7 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
   if (r.entries[newest.id]?.plan.githubActions?.runId)
     return `What the workflow has deployed by then stays: see what ${address} shows.`
   if (r.live?.version === null && passed(r).length) return `Nothing answers at ${address}.`
-  if (r.live && live === version) return `${address} shows ${version}.`
+  if (r.live && liveNow === itsVersion) return `${address} shows ${version}.`
   const entry = r.entries[newest.id]
   const start = newest.steps.find(({ key }) => key === 'start_container')
   // Migrations may have been the first to need its data.
@@ -84,21 +86,23 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
     const now = live === null ? '' : ` ${live} is live again.`
     return `${version} takes the live version’s ports: visitors may have seen it, or nothing, for a while.${now}`
   }
-  if (newest.steps.some(({ key, status }) => key === 'configure_proxy' && status === 'succeeded')) {
+  if (hadAddress(newest)) {
     return `Visitors may have seen ${version} for a moment${live === null ? '' : `: ${live} is live again`}.`
   }
   return `Nothing new was exposed${live === null ? '' : `: ${live} is still live`}.`
 }
 
 function released(r: Stage10Memory, newest: Deployment): Outcome {
-  const version = versionOf(r, newest)
+  const itsVersion = versionOf(r, newest)
+  const version = nameOf(r, itsVersion)
   const address = addressOf(r, newest)
   const entry = r.entries[newest.id]
-  if (r.live && r.live.version !== version) {
-    const isDown = r.live.version === null
-    const now = isDown ? 'nothing answers' : `visitors see ${r.live.version}`
+  if (r.live && r.live.version !== itsVersion) {
+    const other = r.live.version
+    const isDown = other === null
+    const now = isDown ? 'nothing answers' : `visitors see ${nameOf(r, other)}`
     const target = isDown && wayBack(r)
-    const wayOn = target && versionOf(r, target) === version ? ' Roll back to start it again.' : ''
+    const wayOn = target && versionOf(r, target) === itsVersion ? ' Roll back to start it again.' : ''
     const body = `It went out, but now ${now} at ${address ?? 'the production address'}.${wayOn}`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
   }

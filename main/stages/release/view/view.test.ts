@@ -200,11 +200,14 @@ test.each<[string, Partial<Stage10Memory>, RegExp]>([
   expect(leftovers).toEqual([])
 })
 
-test('a version that fails behind the switch was there for visitors to see', () => {
-  const late = release('v3', { at: 'smoke_test', status: 'failed' })
-  const { outcome } = view(memory({ deployments: [late, v2], live: running('v2') }))
-  expect(outcome?.body).toContain('Visitors may have seen v3 for a moment: v2 is live again.')
-})
+test.each(['docker', 'vercel'] as const)(
+  'a version that fails behind the switch was there for visitors to see (%s)',
+  route => {
+    const late = release('v3', { route, at: 'smoke_test', status: 'failed' })
+    const { outcome } = view(memory({ deployments: [late, v2], live: running('v2') }))
+    expect(outcome?.body).toContain('Visitors may have seen v3 for a moment: v2 is live again.')
+  },
+)
 
 test('whoever cancels a release in the middle of its migrations hears that they go on', () => {
   const canceled = release('v3', { at: 'push' })
@@ -292,6 +295,24 @@ test('notes that are corrected after their release don’t name the next one, no
   expect(view(r).releaseNotes).toMatchObject({ version: null, body: 'Tickets' })
   // A version that goes out again keeps its name.
   expect(newEntry(r, v2, { version: 'v1', image: 'acme/shop:v1', sha: null }).called).toBe('v1.5.0')
+})
+
+test('a release keeps its number after it went out', () => {
+  const names = { v1: 'v1.4.0', v2: 'v1.5.0' }
+  const told = (given: Parameters<typeof memory>[0]) => {
+    const r = memory({ ...live, ...given })
+    for (const each of r.deployments) {
+      r.entries[each.id]!.called = names[each.imageTag as keyof typeof names] ?? null
+    }
+    const { outcome } = view(r)
+    return `${outcome?.title}. ${outcome?.body}`
+  }
+  expect(told({ deployments: [v2, v1] })).toMatch(/^v1\.5\.0 is in production/)
+  expect(told({ deployments: [v2, v1], live: running('v1') })).toMatch(
+    /^v1\.5\.0 isn’t live .* see v1\.4\.0 at/,
+  )
+  expect(told({ deployments: [rollback, v2, v1], live: running('v1') })).toMatch(/^Rolled back to v1\.4\.0/)
+  expect(told({ deployments: [failed, v2] })).toContain('v1.5.0 is still live')
 })
 
 test('what goes live is told, and when it isn’t live any more', () => {

@@ -1,6 +1,7 @@
 /** What a release changes for production besides the code, and the test environment's data that it would work on. */
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { InlineAlert } from '../../../ui/kit'
+import { nameOf } from '../standing'
 import styles from './dialogs.module.css'
 
 export interface ChangesProps {
@@ -12,10 +13,10 @@ export interface ChangesProps {
 }
 
 /** As it stands in the words of a confirmation. */
-export const changesOf = ({ differences, production }: Stage10View): ChangesProps => ({
+export const changesOf = ({ differences, production, releases }: Stage10View): ChangesProps => ({
   changed: differences?.changed ?? null,
   testStores: differences?.testStores ?? [],
-  live: production.live?.version ?? null,
+  live: production.live && nameOf({ releases }, production.live.version),
 })
 
 export const Changes = ({ changed, testStores, live }: ChangesProps) => (

@@ -5,7 +5,7 @@ import { ROLLBACK_DAYS } from '../../../../main/core/bridge/release'
 import type { DeployRoute } from '../../../../main/deploy/records'
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { ActionDialog } from '../../common'
-import { nextName } from '../standing'
+import { nextInFull, nextName } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
 import { Changes, changesOf } from './changes'
 import { ConfirmField, useConfirmation } from './confirmation'
@@ -45,19 +45,21 @@ export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
   const { shown, isGiven, give, field } = useConfirmation(releaseOf(s.state))
   const host = shown.host ?? 'production'
   // The notes may be finished while the word is typed: that changes nothing of what goes out.
-  const name = draftingNotes ? shown.version : nextName(s.state, shown.version)
+  const [name, inFull] = draftingNotes
+    ? [shown.version, shown.version]
+    : [nextName(s.state, shown.version), nextInFull(s.state, shown.version)]
   return (
     <ActionDialog
       title={`Deploy ${name} to production?`}
       subtitle={
         shown.live
-          ? `${host} will switch from ${shown.live} to ${shown.version}${howOf(s.state)}`
-          : `${host} goes live with ${shown.version}. Nothing is exposed until it answers.`
+          ? `${host} will switch from ${shown.live} to ${inFull}${howOf(s.state)}`
+          : `${host} goes live with ${inFull}. Nothing is exposed until it answers.`
       }
       width={520}
+      needsServices
       labels={['Deploy to production', 'Starting…']}
       icon={Rocket}
-      needsServices
       footerNote={`One-click rollback for ${ROLLBACK_DAYS} days.`}
       held={!isGiven}
       run={() => give((word, mark) => s.deploy(word, options, mark))}

@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { OS, pad2 } from '../../../ui/format'
 import { Field, Input } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
+import { nextInFull } from '../standing'
 import { Changes } from './changes'
 import { ConfirmField, useConfirmation } from './confirmation'
 import { type ReleaseDialogProps, releaseOf } from './deploy-dialog'
@@ -31,10 +32,10 @@ export function ScheduleDialog({ s, onClose }: ReleaseDialogProps) {
   return (
     <ActionDialog
       title="Schedule the production release"
-      subtitle={`${image ? shown.version : 'The tested image'} deploys to ${shown.host ?? 'production'} at the time you pick, with Plovin open on ${OS.thisDevice}.`}
+      subtitle={`${image ? nextInFull(s.state, shown.version) : 'The tested image'} deploys to ${shown.host ?? 'production'} at the time you pick, with Plovin open on ${OS.thisDevice}.`}
       width={520}
-      labels={['Schedule', 'Scheduling…']}
       needsServices
+      labels={['Schedule', 'Scheduling…']}
       icon={CalendarClock}
       footerNote="Past its time with the app closed, it waits for you."
       held={!isGiven || !at}

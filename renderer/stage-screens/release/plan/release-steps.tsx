@@ -5,7 +5,7 @@ import { List, ListRow, PaneHead, ToolChip } from '../../../ui/kit'
 import { LikelyCauses } from '../../common/deploy/likely-causes'
 import { StepLog } from '../../common/deploy/step-log'
 import { StepRow, WholeError } from '../../common/deploy/step-row'
-import { isShowingRelease } from '../standing'
+import { isShowingRelease, nameOf } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
 import styles from './plan.module.css'
 
@@ -19,7 +19,13 @@ export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
   const isRelease = isShowingRelease(s.state)
   return (
     <section aria-label="What will happen">
-      <PaneHead title={isRelease ? `Release ${deployment?.version ?? ''}`.trim() : 'What will happen'}>
+      <PaneHead
+        title={
+          isRelease
+            ? `Release ${deployment ? nameOf(s.state, deployment.version) : ''}`.trim()
+            : 'What will happen'
+        }
+      >
         <span className={styles.note}>{noteOf(s.state)}</span>
       </PaneHead>
       <List
@@ -49,7 +55,8 @@ export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
 
 function noteOf(state: Stage10View): string {
   const { deployment, stopsFirst } = state
-  if (isShowingRelease(state) && deployment?.rollbackOf) return `rollback to ${deployment.rollbackOf}`
+  if (isShowingRelease(state) && deployment?.rollbackOf)
+    return `rollback to ${nameOf(state, deployment.rollbackOf)}`
   return stopsFirst
     ? `${stopsFirst === 'ports' ? 'same ports' : 'same data'} · the live version stops while the new one starts`
     : 'zero downtime · the old version keeps serving until the switch'

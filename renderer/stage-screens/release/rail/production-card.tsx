@@ -93,7 +93,7 @@ export function factsOf(state: Stage10View, by: string | null): KVItem[] {
     },
     lastRollback && {
       key: 'Last rollback',
-      value: `${lastRollback.version} · ${lastRollback.by ?? 'a member'} · ${relativeTime(lastRollback.at)}`,
+      value: `${nameOf(state, lastRollback.version)} · ${lastRollback.by ?? 'a member'} · ${relativeTime(lastRollback.at)}`,
     },
   ]
   return facts.filter(fact => !!fact)

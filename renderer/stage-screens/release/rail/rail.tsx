@@ -4,6 +4,7 @@ import { Button, Pane, PaneBody, PaneHead } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { History, type PastDeployment } from '../../common/deploy/environment'
 import { dayOrTime } from '../../common/deploy/times'
+import { nameOf } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
 import { NotesCard } from './notes-card'
 import { ProductionCard } from './production-card'
@@ -59,7 +60,7 @@ function pastOf({ state: { releases, production, phase } }: LoadedStage10): Past
     rolled_back: { state: 'Rolled back', tone: 'warning' },
   }
   return releases.map(release => ({
-    ...{ id: release.deploymentId, version: release.called ?? release.version },
+    ...{ id: release.deploymentId, version: nameOf({ releases }, release.version) },
     text: [release.rollbackOf && 'Rollback', dayOrTime(release.createdAt)].filter(Boolean).join(' · '),
     ...(release === live ? ({ state: 'Live', tone: 'success' } as const) : STATE[release.result]),
   }))

@@ -1,0 +1,24 @@
+// What people call a version that went out: by the number of its release, where that tells it from the others.
+
+export interface NamedRelease {
+  version: string
+  /** By its notes. */
+  called: string | null
+  result: string
+}
+
+/** A release that has failed leaves its number to the mended version. */
+export const isAnothers = (
+  releases: readonly NamedRelease[],
+  number: string | null,
+  version: string,
+): boolean =>
+  releases.some(
+    ({ called, result, version: other }) =>
+      called === number && other !== version && (result === 'succeeded' || result === 'rolled_back'),
+  )
+
+export function releaseName(releases: readonly NamedRelease[], version: string): string {
+  const number = releases.find(release => release.version === version && release.called)?.called
+  return number && !isAnothers(releases, number, version) ? number : version
+}
