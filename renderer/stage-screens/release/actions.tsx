@@ -13,7 +13,7 @@ import {
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton } from '../common'
-import { hasBegun, hasNewer, isThrough, nameOf, versionBefore } from './standing'
+import { afterCut, hasBegun, hasNewer, isThrough, nameOf } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
@@ -49,7 +49,7 @@ export function Actions10({ s, onDialog }: Actions10Props) {
 }
 
 function Control({ s, onDialog }: Actions10Props) {
-  const { phase, working, production, configProblem, deployment, upstream } = s.state
+  const { phase, working, production, configProblem } = s.state
   // Whoever finds the live version bad must not have to bring the stage in order first.
   const rollBack = production.previous && (
     <OnlineButton
@@ -106,17 +106,13 @@ function Control({ s, onDialog }: Actions10Props) {
           </>
         )
       }
-      const before = versionBefore(s.state)
-      // A way back leads away from a bad version: to that one nobody wants to return.
-      const isBack = deployment?.rollbackOf != null
-      // New code was approved since: this version doesn’t go out any more.
-      const isLocked = upstream !== null && upstream.status !== 'done'
+      const { before, undo, isWayBack, canRetry } = afterCut(s.state)
       return (
         <>
           {production.previous?.version !== before && rollBack}
-          {(isBack || !isLocked) && hasBegun(s.state) && (
+          {canRetry && (
             <OnlineButton
-              variant={isBack ? 'primary' : 'secondary'}
+              variant={isWayBack ? 'primary' : 'secondary'}
               icon={RotateCcw}
               disabled={s.held}
               onClick={s.retry}
@@ -125,13 +121,13 @@ function Control({ s, onDialog }: Actions10Props) {
             </OnlineButton>
           )}
           <Button
-            variant={isBack ? 'secondary' : 'primary'}
+            variant={isWayBack ? 'secondary' : 'primary'}
             icon={Undo2}
             title="Undoes what the release had changed when it was cut off"
             disabled={s.held}
             onClick={s.cancel}
           >
-            {before ? `Put ${nameOf(s.state, before)} back` : 'Undo the release'}
+            {undo}
           </Button>
         </>
       )
@@ -170,10 +166,10 @@ function Releases({ s, onDialog }: Actions10Props) {
   const failed = phase === 'failed'
   const canRetry = failed && hasBegun(s.state)
   const isSame = canRetry && image?.version === deployment?.version
-  // What has missed its time has its own button, in the notice that says so.
-  const isMissed = schedule?.overdue === true && schedule.version === image?.version
+  // It goes out by itself; what has missed its time has its own button, in the notice that says so.
+  const isPlanned = schedule !== null && schedule.version === image?.version
   // Whoever has just gone back from a version isn't led to it again.
-  const isTempting = !isSame && !isMissed && !(phase === 'live' && deployment?.rollbackOf)
+  const isTempting = !isSame && !isPlanned && !(phase === 'live' && deployment?.rollbackOf)
   return (
     <>
       <Redeploy s={s} onDialog={onDialog} />

@@ -19,7 +19,7 @@ import {
 } from 'lucide-react'
 import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage10View } from '../../../main/stages/release/records'
-import { formatWhen, OS, pad2 } from '../../ui/format'
+import { formatWhen, OS, pad2, uncapitalized } from '../../ui/format'
 import {
   Badge,
   Button,
@@ -32,11 +32,11 @@ import {
 } from '../../ui/kit'
 import { useStageAccess } from '../../ui/session'
 import { Elapsed, shortSha } from '../common'
-import { badgeOf, isShowingRelease, nameOf, otherUpstream } from './standing'
+import { afterCut, badgeOf, isShowingRelease, isThrough, nameOf, otherUpstream } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export function Header10({ s }: { s: LoadedStage10 }) {
-  const { stage, phase, production } = s.state
+  const { stage, phase, production, schedule } = s.state
   const { canDeploy } = useStageAccess()
   return (
     <StageRunHeader
@@ -46,6 +46,12 @@ export function Header10({ s }: { s: LoadedStage10 }) {
         <>
           {phase === 'interrupted' ? (
             <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+          ) : phase === 'scheduled' ? (
+            <StatusPill
+              tone={schedule?.overdue ? 'warning' : 'accent'}
+              icon={CalendarClock}
+              label={schedule?.overdue ? 'Not released' : 'Scheduled'}
+            />
           ) : phase === 'locked' && production.live ? (
             <StatusPill
               tone="success"
@@ -162,7 +168,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
       return {
         ...{ icon: TriangleAlert, tone: 'warning' },
         title: 'A release stopped mid-way',
-        description: 'The app quit while it ran. Retry it, or roll back.',
+        description: `The app quit while it ran. ${waysOn(state)}`,
       }
     case 'live': {
       const { live, previous, url, hostname } = production
@@ -197,6 +203,14 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
       }
     }
   }
+}
+
+/** In the words of the buttons: “Roll back” leads to an older version than the one that was live. */
+function waysOn(state: Stage10View): string {
+  if (isThrough(state)) return 'Its last step is done: finish the release.'
+  const { undo, isWayBack, canRetry } = afterCut(state)
+  if (!canRetry) return `${undo}.`
+  return isWayBack ? `Retry, or ${uncapitalized(undo)}.` : `${undo}, or retry.`
 }
 
 function runningGate({ working, deployment, redeploy, production, releases }: Stage10View): GateCardProps {

@@ -58,7 +58,7 @@ test.each<[string, Stage10View, string[]]>([
   ['there is no production address', unset, ['Set up production']],
   ['the checklist fails', blocked, []],
   ['everything has passed', ready, ['Deploy to production']],
-  ['it is scheduled', scheduled, ['Deploy to production']],
+  ['it is scheduled', scheduled, []],
   ['its time has passed', overdue, ['Deploy now']],
   [
     'its time has passed, and another version is there',

@@ -7,6 +7,7 @@ import {
   first,
   inProduction,
   interrupted,
+  locked,
   nextIteration,
   onActions,
   onVercel,
@@ -14,6 +15,7 @@ import {
   releaseOf,
   running,
   scheduled,
+  stepsAt,
   view10,
 } from './for-tests'
 import { gateOf, metaOf } from './header'
@@ -136,6 +138,18 @@ test('the setup is saved with what its route uses, and a derived target stays de
     ...{ migrationCommand: null, proxied: false },
   })
 })
+
+const wayBack = { ...interrupted, deployment: { ...interrupted.deployment!, rollbackOf: 'b81d20e' } }
+
+test.each([
+  ['Put 4f2a91c back, or retry.', interrupted],
+  ['Retry, or put 4f2a91c back.', wayBack],
+  ['Put 4f2a91c back.', { ...interrupted, upstream: locked.upstream }],
+  ['Undo the release, or retry.', { ...interrupted, releases: interrupted.releases.slice(0, 1) }],
+  ['Its last step is done: finish the release.', { ...interrupted, steps: stepsAt('end') }],
+])('a release that was cut off says “%s”, as its buttons do', (text, state) =>
+  expect(gateOf(state, true, () => {}).description).toBe(`The app quit while it ran. ${text}`),
+)
 
 test('a failed release tells why at the head', () => {
   expect(gateOf(failed, true, () => {}).title).toBe('Deployment stopped at step 6 of 6')

@@ -51,9 +51,6 @@ export function badgeOf({ phase, run, stage }: Pick<Stage10View, 'phase' | 'run'
       return phase
     case 'live':
       return 'done'
-    case 'interrupted':
-    case 'scheduled':
-      return 'queued'
     default:
       if (run?.status === 'queued') return 'queued'
       return stage.status === 'needs_review' ? 'needs_review' : 'not_started'
@@ -80,3 +77,17 @@ export const notesLines = (body: string): string[] =>
 /** Cut off before its first word, a release has nothing to go on with. Where a way back leads is known all the same. */
 export const hasBegun = ({ deployment }: Pick<Stage10View, 'deployment'>): boolean =>
   deployment !== null && (deployment.image !== null || deployment.rollbackOf !== null)
+
+/** The ways on from a release that was cut off. */
+export function afterCut(state: Stage10View) {
+  const { deployment, upstream } = state
+  const before = versionBefore(state)
+  // A way back leads away from a bad version: to that one nobody wants to return.
+  const isWayBack = deployment?.rollbackOf != null
+  // New code was approved since: this version doesn’t go out any more.
+  const isLocked = upstream !== null && upstream.status !== 'done'
+  return {
+    ...{ before, isWayBack, canRetry: (isWayBack || !isLocked) && hasBegun(state) },
+    undo: before ? `Put ${nameOf(state, before)} back` : 'Undo the release',
+  }
+}
