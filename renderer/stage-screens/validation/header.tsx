@@ -115,12 +115,12 @@ export function gateOf(state: Stage09View, next: Stage | null, canApprove: boole
     case 'failed':
       return {
         ...{ icon: CircleX, tone: 'danger', title: 'The validation didn’t finish' },
-        description: 'The reason stands below. Run it again when it’s mended.',
+        description: `${state.error === null ? '' : 'The reason stands below. '}Run it again when it’s mended.`,
       }
     case 'interrupted':
       return {
         ...{ icon: Pause, tone: 'warning', title: 'The validation was interrupted' },
-        description: `Nothing of it counts yet: run it again. ${unlocks}`,
+        description: 'The app quit while it ran. Nothing of it counts yet: run it again.',
       }
     case 'locked':
       return {

@@ -1,5 +1,5 @@
 /** What has to be said over the panes of stage 09. */
-import { KeyRound, Pause } from 'lucide-react'
+import { KeyRound } from 'lucide-react'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
@@ -13,12 +13,16 @@ export interface Notices09Props {
 }
 
 export function Notices09({ s, onAccount }: Notices09Props) {
-  const { phase, run, working, error, gitError, outdated, elsewhere } = s.state
+  const { phase, run, working, error, gitError, outdated } = s.state
   return (
     <>
-      {/* What runs it again stands in the bar above, and below, that it was interrupted. */}
+      {/* The head tells that it was interrupted, or didn’t finish, and the bar above runs it again. */}
       {error !== null && !working && !(phase === 'interrupted' && error === run?.error?.message) && (
-        <InlineAlert tone="danger" title="The validation didn’t finish" actions={<WayOn way={s.state.way} />}>
+        <InlineAlert
+          tone="danger"
+          title={phase === 'failed' ? undefined : 'The validation didn’t finish'}
+          actions={<WayOn way={s.state.way} />}
+        >
           {error}
         </InlineAlert>
       )}
@@ -33,11 +37,6 @@ export function Notices09({ s, onAccount }: Notices09Props) {
         </InlineAlert>
       )}
       {needsAccount(s.state) && <AccountAlert s={s} onAccount={onAccount} />}
-      {phase === 'interrupted' && run && !elsewhere && (
-        <InlineAlert tone="warning" icon={Pause}>
-          Run #{run.number} stopped before it finished (the app quit).
-        </InlineAlert>
-      )}
     </>
   )
 }

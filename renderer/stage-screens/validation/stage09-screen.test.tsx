@@ -89,6 +89,12 @@ test.each<[string, Stage09View, string[]]>([
   await expectAccessible()
 })
 
+test('that a validation didn’t finish is said once, and why', async () => {
+  await open(failed)
+  await expect.element(page.getByText('The browser closed and didn’t open again.')).toBeVisible()
+  expect(page.getByText('The validation didn’t finish').all()).toHaveLength(1)
+})
+
 test('why an interrupted validation can’t begin again is said, and that it was interrupted only once', async () => {
   const error = { code: 'interrupted', message: 'Interrupted: Plovin was quit while this stage was running.' }
   const cutOff: Stage09View = {
@@ -97,7 +103,7 @@ test('why an interrupted validation can’t begin again is said, and that it was
     error: error.message,
   }
   await open(cutOff)
-  await expect.element(page.getByText(/stopped before it finished/)).toBeVisible()
+  await expect.element(page.getByText(/^The app quit while it ran/)).toBeVisible()
   await expect.element(page.getByText(error.message)).not.toBeInTheDocument()
   push('stage09:event', { ...cutOff, error: 'Chromium isn’t installed.' })
   await expect.element(page.getByText('Chromium isn’t installed.')).toBeVisible()
