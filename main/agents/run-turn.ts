@@ -1,8 +1,10 @@
 // The one way to run a turn of an AI coding agent, for every stage, review and teammate.
 
+import { isTool } from '../../common/tools'
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
 import { inIntegrations } from '../core/result'
 import { linksOut } from '../git'
+import { used } from '../integrations'
 import { recordTurn, type TurnLog, turnLog } from '../pipeline'
 import { chooseAgent } from './choose'
 import { runClaudePlovinTurn } from './claude/platform'
@@ -10,7 +12,7 @@ import { runClaudeTurn } from './claude/run'
 import { runGeminiTurn } from './gemini/run'
 import { continueOnHarness, shouldContinueOnHarness } from './limits/fallback'
 import { isHarnessLimited, rememberHarnessLimit } from './limits/memory'
-import { neighbours, type Teammate } from './neighbours'
+import { neighbours, primaryProvider, type Teammate } from './neighbours'
 import { showNotes } from './notes'
 import { runOpenCodeTurn } from './opencode/run'
 import { AGENT_PRODUCT, type LimitedProduct } from './products'
@@ -34,9 +36,11 @@ export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurn
       : 'agent picked by Plovin',
     timeoutMs,
   })
+  const tools = new Set<string>()
   try {
-    const result = await turnOnAgent(logged(options, log))
+    const result = await turnOnAgent(logged(options, log, tools))
     const { ok, error, costUsd, model } = result
+    for (const tool of [...(ok ? enginesOf(result) : []), ...tools]) used(tool)
     log.end({ ok, error, costUsd, model, aborted: signal?.aborted === true })
     return result
   } catch (failure) {
@@ -46,10 +50,22 @@ export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurn
   }
 }
 
+/** As they are called in Integrations: the program, and whose models it ran on. */
+const enginesOf = ({ engine, plovin }: AgentChoice): string[] => {
+  if (engine === 'opencode') return [engine, primaryProvider()]
+  return plovin ? [engine, 'plovin_platform'] : [engine]
+}
+
+/** The integration that a tool of an agent belongs to. Their servers have the names of the integrations. */
+const integrationOf = (tool: string): string | null => {
+  const server = /^mcp__(.+?)__/.exec(tool)?.[1]
+  return server && isTool(server) ? server : null
+}
+
 /** Writing a line costs more than everything else that a block takes, so of a flood only the beginning is logged. */
 const LOGGED_A_SECOND = 50
 
-function logged(options: AgentTurnOptions, log: TurnLog): AgentTurnOptions {
+function logged(options: AgentTurnOptions, log: TurnLog, tools: Set<string>): AgentTurnOptions {
   let [second, count] = [0, 0]
   return {
     ...options,
@@ -58,6 +74,8 @@ function logged(options: AgentTurnOptions, log: TurnLog): AgentTurnOptions {
       count = now === second ? count + 1 : 1
       second = now
       if (count <= LOGGED_A_SECOND) log.block(block)
+      const tool = block.kind === 'tool' && integrationOf(block.name)
+      if (tool) tools.add(tool)
       options.onBlock?.(block)
     },
     onEvent(event) {

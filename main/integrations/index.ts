@@ -55,7 +55,7 @@ export { isExpiring, testConnection } from './service/connection-test'
 export { registerIntegrationsHandlers } from './service/handlers'
 export { list as listIntegrations } from './service/list'
 export { assertToolsReady } from './service/readiness'
-export { listChecks, markUnreachable, recordUse, type Use } from './service/workspace-records'
+export { listChecks, markUnreachable, recordUse, type Use, used } from './service/workspace-records'
 export type {
   Outcome,
   ProbeResult,

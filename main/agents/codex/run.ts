@@ -6,6 +6,7 @@ import { OS } from '../../core/platform'
 import type { Failure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { linksOut } from '../../git'
+import { used } from '../../integrations'
 import { gatewayUrl } from '../../session'
 import { explainEnd, killedFailure, notInstalled, saidFailure, timedOutFailure } from '../program/endings'
 import { instructionsOut } from '../program/instructions'
@@ -83,7 +84,9 @@ async function turn(bin: string, options: CodexTurnOptions, model: string | null
     ],
     { cwd, env, signal, timeoutMs, input: prompt, onEvent: stream.take },
   )
-  return { ...stream.result(ended, timeoutMs), model, durationMs: Math.round(performance.now() - started) }
+  const result = stream.result(ended, timeoutMs)
+  if (result.ok) used(plovin ? 'plovin_platform' : 'chatgpt')
+  return { ...result, model, durationMs: Math.round(performance.now() - started) }
 }
 
 function codexStream({ cwd, onBlock }: CodexTurnOptions) {

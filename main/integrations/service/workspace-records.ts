@@ -3,7 +3,7 @@
 import { LONGEST } from '../../../common/limits'
 import { shortened } from '../../core/process'
 import type { Result } from '../../core/result'
-import { call, path } from '../../session'
+import { activeWorkspaceId, call, path } from '../../session'
 import type { ConnectionCheck, IntegrationRecord } from '../records'
 
 const MIRROR_MS = 10 * 60_000
@@ -53,13 +53,16 @@ const mirrored = new Map<string, number>()
 /** After a stage has used a tool. Said often, noted down now and then; `force` always does. Never fails. */
 export async function recordUse(toolId: string, { ok, message = '', lasting }: Use, { force = false } = {}) {
   if (!ok && !lasting) return
-  const key = `${toolId}:${ok ? 'ok' : 'failed'}`
+  const key = [activeWorkspaceId(), toolId, ok].join()
   if (!force && Date.now() - (mirrored.get(key) ?? 0) < MIRROR_MS) return
   mirrored.set(key, Date.now())
   if (!(await connected(toolId))) return
   if (ok) await patch(toolId, { lastUsedAt: new Date().toISOString() })
   else await check(toolId, { ok, latencyMs: 0, message: message.slice(0, LONGEST_MESSAGE) })
 }
+
+/** The same for what has gone well. Nobody waits for it. */
+export const used = (toolId: string): void => void recordUse(toolId, { ok: true }).catch(() => {})
 
 /** A test that the user has watched. */
 export async function recordProbe(

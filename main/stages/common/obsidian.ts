@@ -1,6 +1,7 @@
 // Copies of a stage's documents for the user's Obsidian vault, when the stage has that tool.
 
 import { shell } from '../../core/shell'
+import { used } from '../../integrations'
 import type { Run, StageKind } from '../../session/records'
 import { line } from './log'
 import type { StageRecord } from './record'
@@ -40,6 +41,7 @@ export async function exportToVault<K extends StageKind, R extends StageRecord>(
   }))
   if (!exported) return
   const { written, error } = exported
+  if (written.length) used('obsidian')
   const told = error ? `Obsidian export failed: ${error}` : `Saved to Obsidian: ${written.join(', ')}`
   store.log(r, run, [line.tool(told)])
   store.emit(r)

@@ -18,7 +18,6 @@ import {
 } from '../../agents'
 import { Failed, failureOf, newFailure } from '../../core/result'
 import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
-import { recordUse } from '../../integrations'
 import { settleBefore } from '../../pipeline'
 import type { RunLogChunk, StageKind } from '../../session/records'
 import type { Drive } from './drive'
@@ -193,9 +192,7 @@ export async function askAgent(
         if (!answer) throw error
         return { stashed: null, failure: endedWith(failureOf(error)) }
       })
-    const ended = { ...answer!, ...('failure' in left && left.failure), stashed: left.stashed }
-    if (!ended.error && !runner) void recordUse(chosen.engine, { ok: true }).catch(() => {})
-    return ended
+    return { ...answer!, ...('failure' in left && left.failure), stashed: left.stashed }
   } finally {
     await kit.dispose()
   }

@@ -3,6 +3,7 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import type { IntegrationRecord } from '../../integrations/records'
 import {
   call,
   createArtifact,
@@ -207,6 +208,22 @@ test('a teammate that needs a decision waits for it', async () => {
   ])
   await t.say('me avise quando terminar')
   expect(await t.assignments()).toMatchObject([{ waitingReason: 'A decision is needed at the gate.' }])
+})
+
+test('the workspace sees when its tools were last used, also by an agent', async () => {
+  const t = await testTalk()
+  // What was noted for another workspace says nothing of this one.
+  must(await joinWorkspace())
+  const record = { connectionType: 'mcp', status: 'connected', config: {} }
+  must(await call('PUT', '/integrations/figma', record))
+  must(await call('PUT', '/integrations/pen_dev', record))
+  t.planTurn(/Look at it/, [{ tool: { name: 'mcp__figma__get_screenshot' } }, { say: 'Nice.' }])
+  await t.say('Look at it')
+  const used = async () => {
+    const tools = must(await call<IntegrationRecord[]>('GET', '/integrations'))
+    return tools.filter(({ lastUsedAt }) => lastUsedAt).map(({ toolId }) => toolId)
+  }
+  await expect.poll(async () => (await used()).sort()).toEqual(['claude_code', 'figma'])
 })
 
 test('nothing is read or run that an agent or a document’s name leads to', async () => {

@@ -14,6 +14,7 @@ import {
   plumbing,
   settleMergedPhase,
 } from '../../../git'
+import { used } from '../../../integrations'
 import type { Run } from '../../../session/records'
 import { messageOf } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
@@ -159,7 +160,10 @@ async function mergeNow(
     message: [note, 'Approved in Plovin Arbenza.'].filter(Boolean).join('\n\n'),
     ...(headSha && { sha: headSha }),
   })
-  if (merged.ok) return merged
+  if (merged.ok) {
+    used('github')
+    return merged
+  }
   // The answer may have got lost behind the merge.
   const now = await github.getPullRequest(repository, number)
   const isMerged = now.ok && now.data.state === 'merged' && now.data.headSha === headSha

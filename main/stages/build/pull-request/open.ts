@@ -2,6 +2,7 @@
 // somebody had merged it.
 
 import { github, type PhaseTarget, phaseUnpushed, pushPhase } from '../../../git'
+import { used } from '../../../integrations'
 import type { Run } from '../../../session/records'
 import { targetOf } from '../../common/record'
 import { messageOf } from '../../common/work'
@@ -40,6 +41,7 @@ export async function ensurePullRequest(r: Stage06Memory, run: Run, row: PhaseRo
       draft: r.settings.draftPullRequests,
     })
     if (!opened.ok) throw new Error(opened.error.message)
+    used('github')
     const { number, url, draft, nodeId } = opened.data
     log(r, run, { type: 'pr', number, url, draft, nodeId, ...ofPhase(row) })
     Object.assign(row, { report: null, checks: null })

@@ -2,6 +2,7 @@
 
 import { redact } from '../../../core/process'
 import { checkCode } from '../../../git'
+import { used } from '../../../integrations'
 import { path } from '../../../session'
 import type { RunCheck } from '../../../session/records'
 import { createCheck } from '../../build'
@@ -84,6 +85,8 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
       ...{ code, wrote, blind: looked ? [] : blind },
     })
     Object.assign(row, { status, summary, durationMs, progress: null })
+    // The review's agent tells of itself.
+    if (looked && !review) used(def.toolId)
     // Behind its event: whoever reads that it has passed, knows on what.
     tell(r, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
   })

@@ -2,6 +2,7 @@
 
 import { realpath } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
+import { used } from '../../../integrations'
 import { PenError } from './records'
 import { NOTHING } from './scripts'
 import { notOpen, type Session, stopped, type Target, withSession } from './session'
@@ -33,6 +34,7 @@ export async function attach<T>(
         const problem = await problemOf(session, target.document)
         if (!problem) {
           isInUse = true
+          used('pen_dev')
           return { value: await use(session) }
         }
         isOver = Date.now() > until || (await isFinal(problem, session))

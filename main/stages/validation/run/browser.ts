@@ -2,6 +2,7 @@
 
 import { retry } from '../../../core/retry'
 import { getEnvironment } from '../../../deploy/service'
+import { used } from '../../../integrations'
 import type { Drive } from '../../common/drive'
 import { messageOf } from '../../common/work'
 import { BrowserMissing, BrowserRefused, ValidationBrowser } from '../browser/browser'
@@ -25,6 +26,7 @@ export async function openBrowser(
     const browser = new ValidationBrowser({ base, production, env, signal, line })
     try {
       log(r, run, { type: 'browser', server: await browser.open() })
+      used('playwright')
       return browser
     } catch (error) {
       await browser.dispose()

@@ -1,7 +1,7 @@
 // Has Figma draw the screens of a design, over its MCP server.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { answerText, callTool, explainMcpError, listening, withMcp } from '../../../../integrations'
+import { answerText, callTool, explainMcpError, listening, used, withMcp } from '../../../../integrations'
 import { type Thumbnail, thumbnailOf } from '../../thumbnails'
 
 const CONNECT_MS = 15_000
@@ -57,7 +57,9 @@ export async function takeShots(
 
   try {
     const transport = new StreamableHTTPClientTransport(new URL(url))
-    return await withMcp(transport, take, { signal, timeoutMs: CONNECT_MS })
+    const shots = await withMcp(transport, take, { signal, timeoutMs: CONNECT_MS })
+    used('figma')
+    return shots
   } catch (error) {
     signal?.throwIfAborted()
     throw new Error(explainMcpError(error), { cause: error })
