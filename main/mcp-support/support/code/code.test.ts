@@ -147,6 +147,7 @@ test.each([
     'command: redis-server --requirepass cat\nports: []',
     'command: redis-server --requirepass [redacted]\nports: []',
   ],
+  ['package-lock.json', '"js-tokens": "^4.0.0"', '"js-tokens": "^4.0.0"'],
   ['src/a.ts', 'const password = "cat"', 'const password = "cat"'],
 ])('of the settings in %s, no secret’s value is shown: %j', (path, text, shown) =>
   expect(hideSettings(path, text)).toBe(shown),

@@ -5,6 +5,8 @@ import { segmentsOf } from './never-shared'
 
 const SETTINGS =
   /^(?:\.env.*|.*\.env\..*|dockerfile.*|.*\.(?:ya?ml|json[c5]?|toml|ini|cfg|conf|config|cnf|properties|xml|plist|hcl|tf|service))$/
+/** Long lists of packages, some of which are called "js-tokens". */
+const LOCKS: readonly string[] = ['package-lock.json', 'npm-shrinkwrap.json', 'pnpm-lock.yaml']
 
 /** The end of the name. */
 const SECRET =
@@ -29,7 +31,7 @@ const MARK = '[redacted]'
 /** The value stands in the lines below, further in. */
 const BELOW = /^(?:[|>][-+\d]{0,2}|[[{(])?\s*$/
 /** "[passwords]", up to the next one. */
-const SECTION = /^\s*\[[^\]=]*\]+\s*$/
+const SECTION = /^\[[^\]=,]*\]+\s*$/
 const ENTRY = /^(\s*(?:-[ \t]+)?["']?([\w.-]+)["']?[ \t]*[:=][ \t]*)(.*)$/
 /** Says where a secret is, not what it is. */
 const PLACE = /^(?:file|external|name|key|environment|source|target|optional)$/i
@@ -37,7 +39,10 @@ const PLACE = /^(?:file|external|name|key|environment|source|target|optional)$/i
 const DASH = /^(\s*)-(?=\s)/
 const LINES_TO_NAME = 20
 
-export const isSettingsFile = (path: string): boolean => SETTINGS.test(segmentsOf(path).at(-1) ?? '')
+export function isSettingsFile(path: string): boolean {
+  const name = segmentsOf(path).at(-1) ?? ''
+  return SETTINGS.test(name) && !LOCKS.includes(name)
+}
 
 interface Block {
   indent: number
