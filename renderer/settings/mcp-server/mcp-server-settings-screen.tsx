@@ -1,11 +1,11 @@
 /** Lets other programs on this computer work with the user's projects: whether, on which port, with what token, and which did. */
-import { Check, Copy, RefreshCw } from 'lucide-react'
+import { Check, Copy, KeyRound, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import { DEFAULT_MCP_PREFS } from '../../../main/core/bridge/mcp-server'
 import type { McpActivity } from '../../../main/mcp-support/records'
-import { useCopied } from '../../ui/data'
+import { useCopied, useKeychainProblem } from '../../ui/data'
 import { formatWhen } from '../../ui/format'
-import { Button, Field, Input, List, ListRow, SettingsSection, Toast } from '../../ui/kit'
+import { Button, Field, InlineAlert, Input, List, ListRow, SettingsSection, Toast } from '../../ui/kit'
 import { SettingsPage } from '../page'
 import { SwitchRow, SwitchRows } from '../switch-row'
 import { type ClientConfig, clientConfigs } from './clients'
@@ -18,6 +18,7 @@ export function McpServerSettingsScreen() {
   const { running, url, token } = status
   const configs = clientConfigs(status)
   const disabled = busy !== null
+  const problem = useKeychainProblem()
   return (
     <SettingsPage
       title="MCP server"
@@ -63,6 +64,12 @@ export function McpServerSettingsScreen() {
             description="Clients send this as a Bearer token. It never leaves this computer."
           >
             <div className={styles.stack}>
+              {problem && (
+                <InlineAlert tone="warning" icon={KeyRound}>
+                  Each start of Plovin makes a new token, and clients with this one are refused then:{' '}
+                  {problem} to keep it. The stdio bridge finds the new one by itself.
+                </InlineAlert>
+              )}
               <Field label="Bearer token">
                 <Input
                   mono

@@ -40,6 +40,11 @@ async function open(status = OFF, answers: Parameters<typeof answer>[0] = {}) {
   await expect.element(page.getByText('approve_stage · claude-code')).toBeVisible()
 }
 
+test('whoever copies a token that only holds until the next start is told so', async () => {
+  await open(running(), { 'app:keeps-secrets': () => false })
+  await expect.element(page.getByText(/makes a new token.* this computer has no keyring\./)).toBeVisible()
+})
+
 test('once switched on, the page gives each client what it needs, and a new token to all of them', async () => {
   await open(OFF, {
     'mcp-server:set': () => ok(running()),

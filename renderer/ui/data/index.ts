@@ -26,7 +26,7 @@ export {
 } from './ecosystem'
 export { useInbox } from './inbox'
 export { InviteLinkProvider, useInviteLink } from './invite-link'
-export { useKeychain, useNotKept, useUntilQuit } from './keychain'
+export { useKeychain, useKeychainProblem, useNotKept, useUntilQuit } from './keychain'
 export { type Projects, ProjectsProvider, useProjects } from './projects'
 export {
   createRemoteSupportStore,

@@ -3,7 +3,7 @@ import { capitalized, OS } from '../format'
 import { plain, useApi } from './requests'
 
 /** What is so and what helps; null while nothing is known to be wrong. */
-function useProblem(): string | null {
+export function useKeychainProblem(): string | null {
   const { data } = useApi(
     'app.keeps-secrets',
     plain(() => window.plovin!.keepsSecrets()),
@@ -15,16 +15,16 @@ function useProblem(): string | null {
 }
 
 /** False only once it is known. */
-export const useKeychain = (): boolean => useProblem() === null
+export const useKeychain = (): boolean => useKeychainProblem() === null
 
 /** Beside a sign-in that works; null where it lasts. */
 export function useUntilQuit(): string | null {
-  const problem = useProblem()
+  const problem = useKeychainProblem()
   return problem && `Connected until you quit: ${problem} to stay connected.`
 }
 
 /** Over fields; null where their content is kept. */
 export function useNotKept(): string | null {
-  const problem = useProblem()
+  const problem = useKeychainProblem()
   return problem && `${capitalized(problem)} to keep what is entered here.`
 }
