@@ -49,7 +49,7 @@ type Channels = typeof CHANNELS
 /** Where a dialog opens, the operation gets the window that asked as well. */
 interface Dialogs {
   'pipeline:stage03-download': [projectId: string, over: ShellWindow]
-  'pipeline:stage03-pick-logo': [over: ShellWindow]
+  'pipeline:stage03-pick-logo': [over: ShellWindow, onDark?: boolean]
   'pipeline:stage04-pick-pen': [over: ShellWindow]
 }
 
@@ -112,7 +112,7 @@ const drivers = new Map<StageKind, AnyDriver>()
 /** What an operation gets, where that isn't simply what the screen has sent. */
 const ARGUMENTS: Record<string, (from: ShellWindow, args: unknown[]) => unknown[]> = {
   'pipeline:stage03-download': (from, [projectId]) => [projectId, from],
-  'pipeline:stage03-pick-logo': from => [from],
+  'pipeline:stage03-pick-logo': (from, [onDark]) => [from, onDark === true],
   'pipeline:stage04-pick-pen': from => [from],
 }
 const withRefresh = (_: ShellWindow, [projectId, refresh]: unknown[]) => [projectId, Boolean(refresh)]

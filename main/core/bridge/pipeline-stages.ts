@@ -119,7 +119,7 @@ export interface StageRequests {
   'pipeline:stage03-retry': (projectId: string) => Result<Stage03View>
   'pipeline:stage03-approve': (projectId: string, mark: string) => Result<Stage03View>
   'pipeline:stage03-download': (projectId: string) => Result<string | null>
-  'pipeline:stage03-pick-logo': () => Result<{ token: string; logo: PickedLogo } | null>
+  'pipeline:stage03-pick-logo': (onDark?: boolean) => Result<{ token: string; logo: PickedLogo } | null>
   'pipeline:stage03-cancel': (projectId: string) => void
 
   'pipeline:stage04-state': (projectId: string, refresh?: boolean) => Result<Stage04View>

@@ -23,7 +23,7 @@ export interface Stage03Handle extends StageHandle<Stage03View> {
   /** The folder that the files were saved in; null when they weren’t. */
   download: () => Promise<string | null>
   /** Null when the user has picked none, or one that can’t be used. */
-  pickLogo: () => Promise<{ token: string; logo: PickedLogo } | null>
+  pickLogo: (onDark?: boolean) => Promise<{ token: string; logo: PickedLogo } | null>
   cancel: () => void
   /** Has the screen say a refusal that `regenerate` gave. */
   tell: (refusal: Failure) => void
@@ -53,7 +53,7 @@ export function useStage03(projectId: string): Stage03Handle {
     retry: () => act(() => bridge().retry(projectId)),
     approve: mark => act(() => bridge().approve(projectId, mark)),
     download: () => get(() => bridge().download(projectId), 'Couldn’t save the files.'),
-    pickLogo: () => get(() => bridge().pickLogo(), 'Couldn’t read the logo.'),
+    pickLogo: onDark => get(() => bridge().pickLogo(onDark), 'Couldn’t read the logo.'),
     cancel: () => void bridge().cancel(projectId),
   }
 }

@@ -8,7 +8,7 @@ import type { DesignTokens, LogoDirection, LogoSet, MarkLayer } from './records'
 /** The layers name their colors by place, so that a mark follows when its palette is edited. */
 export function recordOf(
   { id, name, summary, rationale, tokens }: ProposedDirection,
-  { size, layers }: TracedMark,
+  { size, layers }: Pick<TracedMark, 'size' | 'layers'>,
   imageBy: LogoDirection['imageBy'],
   imageModel: string | null,
 ): LogoDirection {

@@ -60,6 +60,15 @@ test('a picture is traced', async () => {
   })
 })
 
+test('a picture that would change as an SVG is refused, with what helps', async () => {
+  const shaded =
+    '<svg width="200" height="200"><linearGradient id="a"><stop stop-color="#00f"/><stop offset="1" stop-color="#f00"/></linearGradient><circle cx="100" cy="100" r="80" fill="url(#a)"/></svg>'
+  const png = await sharp(Buffer.from(shaded)).png().toBuffer()
+  expect(await pick('shop.png', png)).toMatchObject({
+    error: { message: expect.stringMatching(/^As an SVG, shop.png wouldn’t look the same.*as SVG\.$/) },
+  })
+})
+
 test('who cancels has picked nothing', async () => {
   expect(await pickLogo(window)).toEqual({ ok: true, data: null })
 })

@@ -27,8 +27,10 @@ const picks = pickedFiles<Pick>()
 
 export const pickedLogo = picks.find
 
+/** `onDark`: it is for dark backgrounds. */
 export async function pickLogo(
   over: ShellWindow,
+  onDark = false,
 ): Promise<Result<{ token: string; logo: PickedLogo } | null>> {
   const filters = [{ name: 'Logo (SVG, PNG, JPEG, WebP)', extensions: ['svg', 'png', 'jpg', 'jpeg', 'webp'] }]
   const [path] = await shell().dialogs.openFiles(
@@ -39,7 +41,7 @@ export async function pickLogo(
   const bytes = await read(path)
   if (!bytes.ok) return bytes
   const ext = extname(path).toLowerCase()
-  const logo = await logoOf(basename(path), ext, bytes.data)
+  const logo = await logoOf(basename(path), ext, bytes.data, onDark)
   if (!logo.ok) return logo
   return ok({ token: picks.keep({ logo: logo.data, bytes: bytes.data, ext }), logo: logo.data })
 }
@@ -57,7 +59,12 @@ async function read(path: string): Promise<Result<Uint8Array>> {
   }
 }
 
-async function logoOf(fileName: string, ext: string, bytes: Uint8Array): Promise<Result<PickedLogo>> {
+async function logoOf(
+  fileName: string,
+  ext: string,
+  bytes: Uint8Array,
+  onDark: boolean,
+): Promise<Result<PickedLogo>> {
   if (ext === '.svg') {
     if (bytes.length > MAX_SVG) return invalid('That SVG is over 1 MB. Export a simpler one.')
     const svg = sanitizeSvg(new TextDecoder().decode(bytes))
@@ -65,7 +72,11 @@ async function logoOf(fileName: string, ext: string, bytes: Uint8Array): Promise
     return ok({ fileName, svg, colors: svgColors(svg), from: 'svg' })
   }
   if (!RASTER.includes(ext)) return invalid('Upload an SVG, PNG, JPEG or WebP file.')
-  const traced = await vectorize(bytes)
+  const traced = await vectorize(bytes, onDark)
+  if (traced === 'differs')
+    return invalid(
+      `As an SVG, ${fileName} wouldn’t look the same: it has shades or details that would be lost. Upload the logo as SVG.`,
+    )
   if (traced) return ok({ fileName, ...traced, from: 'raster' })
   return invalid(
     `Couldn’t read a clear logo from ${fileName}. Upload it as SVG, or as a PNG on a plain or transparent background.`,

@@ -37,6 +37,12 @@ async function noisy(picture: ReturnType<typeof drawn>, much: number): Promise<B
 const svgOf = ({ width, height, layers }: TracedMark) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">${layers.map(({ hex, d }) => `<path fill="${hex}" d="${d}"/>`).join('')}</svg>`
 
+async function logoFrom(picture: Buffer) {
+  const traced = await vectorize(picture)
+  if (!traced || traced === 'differs') throw new Error(`Not traced: ${traced}`)
+  return traced
+}
+
 /** The share of the pixels that are clearly different once both are cut to what they show. */
 async function difference(one: Buffer, other: Buffer): Promise<number> {
   const [first, second] = await Promise.all(
@@ -119,10 +125,72 @@ test.each([
 ])('a picture of a logo becomes a drawing in its colors: %s', async (_, logo, colors, most) => {
   const picture = await logo().toBuffer()
   const before = process.cpuUsage()
-  const traced = await vectorize(picture)
+  const { svg, colors: found } = await logoFrom(picture)
   expect(process.cpuUsage(before).user).toBeLessThan(3_000_000)
-  expect(traced!.colors.toSorted()).toEqual(colors)
-  expect(await difference(Buffer.from(traced!.svg), picture)).toBeLessThan(most)
+  expect(found.toSorted()).toEqual(colors)
+  expect(await difference(Buffer.from(svg), picture)).toBeLessThan(most)
+})
+
+const clear = (inner: string) =>
+  sharp(Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="400" height="400">${inner}</svg>`)).png()
+
+const ICON =
+  '<rect width="400" height="400" rx="90" fill="#0F7287"/><circle cx="200" cy="200" r="100" fill="#fff"/>'
+const FOUR = ['#F25022', '#7FBA00', '#00A4EF', '#FFB900']
+  .map(
+    (fill, at) =>
+      `<rect x="${40 + 160 * (at % 2)}" y="${at < 2 ? 40 : 200}" width="160" height="160" fill="${fill}"/>`,
+  )
+  .join('')
+const LINES = '<path d="M20 200H380M200 20V380M40 40L360 350" stroke="#14213D" stroke-width="3"/>'
+
+test.each([
+  ['an icon up to the edges', () => clear(ICON), ['#0F7287', '#FFFFFF']],
+  ['the same on white', () => clear(ICON).flatten({ background: '#fff' }), ['#0F7287']],
+  ['the same with sharp corners', () => clear(ICON.replace('rx="90"', '')), ['#0F7287', '#FFFFFF']],
+  ['four colors that touch', () => clear(FOUR), ['#00A4EF', '#7FBA00', '#F25022', '#FFB900']],
+  [
+    'as a JPEG',
+    () => clear(ICON).flatten({ background: '#fff' }).jpeg({ quality: 75 }),
+    [expect.any(String)],
+  ],
+  ['thin lines', () => clear(LINES), ['#14213D']],
+  [
+    'a small part, and one in nearly the same color',
+    () =>
+      clear(
+        '<circle cx="180" cy="220" r="150" fill="#1D4ED8"/><path d="M100 290L180 130L260 290Z" fill="#3B66E0"/><circle cx="370" cy="30" r="8" fill="#E4572E"/>',
+      ),
+    ['#1D4ED8', '#3B66E0', '#E4572E'],
+  ],
+])('nothing of a logo is lost: %s', async (_, logo, colors) => {
+  const picture = await logo().toBuffer()
+  const traced = await logoFrom(picture)
+  expect(traced.colors.toSorted()).toEqual(colors)
+  expect(await difference(Buffer.from(traced.svg), picture)).toBeLessThan(0.01)
+})
+
+test.each([
+  [
+    'a gradient',
+    '<linearGradient id="a"><stop stop-color="#1D4ED8"/><stop offset="1" stop-color="#3B6FF0"/></linearGradient><circle cx="200" cy="200" r="150" fill="url(#a)"/>',
+  ],
+  [
+    'a shadow',
+    '<filter id="a"><feDropShadow dy="9" stdDeviation="12" flood-opacity=".4"/></filter><rect x="80" y="80" width="240" height="240" fill="#E4572E" filter="url(#a)"/>',
+  ],
+  [
+    'letters too small',
+    `<g transform="translate(0 150)">${text('#14213D', 60)}</g><text x="9" y="240" font-size="13" fill="#6B7280">Storm warnings for all harbours</text>`,
+  ],
+])('a logo that would lose something is refused: %s', async (_, inner) => {
+  expect(await vectorize(await clear(inner).toBuffer())).toBe('differs')
+})
+
+test('a ground in a color of its own belongs to the logo, unless another one will be behind it', async () => {
+  const picture = await drawn('<circle cx="256" cy="256" r="100" fill="#fff"/>', [512, 512], NAVY).toBuffer()
+  expect(await vectorize(picture)).toMatchObject({ colors: [NAVY, '#FFFFFF'] })
+  expect(await vectorize(picture, true)).toMatchObject({ colors: ['#FFFFFF'] })
 })
 
 test('a light logo on a clear ground is seen', async () => {
@@ -140,7 +208,7 @@ test('a light logo on a clear ground is seen', async () => {
 })
 
 test('noise is no logo', async () => {
-  expect(await vectorize(await noisy(drawn('', [600, 600], '#888'), 127))).toBeNull()
+  expect(await vectorize(await noisy(drawn('', [600, 600], '#888'), 127))).not.toBeInstanceOf(Object)
 })
 
 afterEach(() => setTraceWorker(null))

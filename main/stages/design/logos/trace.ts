@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { record } from '../../../core/diagnostics'
 import { within } from '../../../core/time-limit'
-import { decode } from './tracing/decode'
+import { looksLike } from './tracing/compare'
+import { decode, decodeLogo, drawn } from './tracing/decode'
 import type { TracedMark, TraceJob, traceJob } from './tracing/outlines'
 
 export type { TracedMark } from './tracing/outlines'
@@ -27,27 +28,33 @@ export async function traceMark(
   markColors: readonly string[],
   signal?: AbortSignal,
 ): Promise<TracedMark | null> {
-  const picture = await decode(png, false)
-  const traced = picture && (await trace({ ...picture, colors: markColors }, signal))
+  const picture = await decode(png)
+  const traced = picture && (await trace({ ...picture, colors: markColors, ground: null }, signal))
   signal?.throwIfAborted()
   return traced?.mark ?? null
 }
 
-/** A logo that people have as a picture only. */
-export async function vectorize(bytes: Uint8Array): Promise<{ svg: string; colors: string[] } | null> {
-  const picture = await decode(bytes, true)
+export interface TracedLogo {
+  svg: string
+  colors: string[]
+}
+
+/** A logo that people have as a picture only. "differs": as shapes in plain colors it would be another one. */
+export async function vectorize(bytes: Uint8Array, onDark = false): Promise<TracedLogo | 'differs' | null> {
+  const picture = await decodeLogo(bytes, onDark)
   const traced = picture && (await trace({ ...picture, colors: null }))
   if (!traced) return null
-  const { width, height, layers } = traced.mark
+  const { width, height, layers, frame } = traced.mark
   // Without the thin line, light shines through where two colors meet.
   const paths = layers.map(
     ({ hex, d }) =>
       `<path fill="${hex}" stroke="${hex}" stroke-width="0.25" stroke-linejoin="round" d="${d}"/>`,
   )
-  return {
-    svg: `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">${paths.join('')}</svg>\n`,
-    colors: [...traced.colors],
-  }
+  const svg = (viewBox: string, size = '') =>
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${viewBox}"${size}>${paths.join('')}</svg>\n`
+  const inPlace = svg(frame.join(' '), ` width="${picture.width}" height="${picture.height}"`)
+  if (!looksLike(await drawn(inPlace, picture), picture)) return 'differs'
+  return { svg: svg(`0 0 ${width} ${height}`), colors: [...traced.colors] }
 }
 
 async function trace(job: TraceJob, signal?: AbortSignal): Promise<Traced> {

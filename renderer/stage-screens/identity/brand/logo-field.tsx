@@ -23,7 +23,7 @@ export function LogoField({ s, label, hint, dark = false, value, onChange }: Log
 
   async function pick() {
     setPicking(true)
-    const picked = await s.pickLogo()
+    const picked = await s.pickLogo(dark)
     setPicking(false)
     if (picked) onChange(picked)
   }

@@ -1,18 +1,61 @@
 // Reads the pixels of a PNG, JPEG or WebP file.
 
-import type { Picture } from './palette'
+import type { Rgb } from '../../../../core/bridge/brand'
+import { cornersOf } from './palette'
+import { distance, type Picture } from './pixels'
 
 const FORMATS: readonly (string | undefined)[] = ['png', 'jpeg', 'webp']
 const LONGEST = 1024
-const PALE = 0.6
 const CLEAR = 250
 const SEEN = 32
-const CLEAR_SHARE = 1 / 20
+const CLEAR_SHARE = 1 / 200
 
-/**
- * On white, or, where a light logo on a clear ground would vanish on it, on black. Null when the bytes are no such picture.
- */
-export async function decode(bytes: Uint8Array, paleOnBlack: boolean): Promise<Picture | null> {
+/** What may stand in for a clear ground: the first of which the logo itself has next to nothing. */
+const GROUNDS: readonly Rgb[] = [
+  [255, 255, 255],
+  [0, 0, 0],
+  [255, 0, 255],
+  [0, 255, 0],
+]
+const ALIKE = 110
+const HARDLY_ANY = 1 / 500
+/** A ground is paper where none of its parts is darker. */
+const PAPER = 200
+const MARGIN = 0.02
+
+export interface LogoPicture extends Picture {
+  /** What it stands on, and what isn't a part of it. */
+  ground: Rgb
+}
+
+/** On white. Null when the bytes are no such picture. */
+export async function decode(bytes: Uint8Array): Promise<Picture | null> {
+  const picture = await read(bytes)
+  return picture && flattened(picture, GROUNDS[0]!)
+}
+
+/** A ground in a color of its own belongs to the logo, but not `onDark`: there another one is behind it. */
+export async function decodeLogo(bytes: Uint8Array, onDark: boolean): Promise<LogoPicture | null> {
+  const seen = await read(bytes)
+  if (!seen) return null
+  const { isClear, around } = groundFor(seen)
+  const picture = await flattened(seen, around)
+  const corners = cornersOf(picture)
+  const isPlain = !isClear && (onDark || Math.min(...corners) >= PAPER)
+  const ground = isPlain ? (corners.map(Math.round) as Rgb) : around
+  return { ...(await framed(picture, ground)), ground }
+}
+
+/** As `picture` is, with the same ground. */
+export async function drawn(svg: string, { width, height, ground }: LogoPicture): Promise<Picture> {
+  const { default: sharp } = await import('sharp')
+  const flat = sharp(Buffer.from(svg))
+    .resize(width, height)
+    .flatten({ background: colorOf(ground) })
+  return { width, height, pixels: await flat.removeAlpha().raw().toBuffer() }
+}
+
+async function read(bytes: Uint8Array): Promise<Picture | null> {
   const { default: sharp } = await import('sharp')
   try {
     const { format } = await sharp(bytes).metadata()
@@ -24,30 +67,50 @@ export async function decode(bytes: Uint8Array, paleOnBlack: boolean): Promise<P
       .ensureAlpha()
       .raw({ depth: 'uchar' })
       .toBuffer({ resolveWithObject: true })
-    const { width, height } = info
-    const pixels = await sharp(data, { raw: { width, height, channels: 4 } })
-      .flatten({ background: paleOnBlack && isPaleOnClear(data) ? 'black' : 'white' })
-      .raw()
-      .toBuffer()
-    return { width, height, pixels }
+    return { width: info.width, height: info.height, pixels: data }
   } catch {
     return null
   }
 }
 
+const colorOf = ([r, g, b]: Rgb) => ({ r, g, b })
+
+async function flattened({ width, height, pixels }: Picture, ground: Rgb): Promise<Picture> {
+  const { default: sharp } = await import('sharp')
+  const flat = sharp(pixels, { raw: { width, height, channels: 4 } }).flatten({ background: colorOf(ground) })
+  return { width, height, pixels: await flat.raw().toBuffer() }
+}
+
+/** So that nothing of it touches the edge. */
+async function framed({ width, height, pixels }: Picture, ground: Rgb): Promise<Picture> {
+  const { default: sharp } = await import('sharp')
+  const margin = Math.ceil(Math.max(width, height) * MARGIN)
+  const sides = { top: margin, bottom: margin, left: margin, right: margin }
+  const { data, info } = await sharp(pixels, { raw: { width, height, channels: 3 } })
+    .extend({ ...sides, background: colorOf(ground) })
+    .raw()
+    .toBuffer({ resolveWithObject: true })
+  return { width: info.width, height: info.height, pixels: data }
+}
+
 /** A look at every fourth pixel is enough. */
-function isPaleOnClear(pixels: Uint8Array): boolean {
+function groundFor({ pixels }: Picture): { isClear: boolean; around: Rgb } {
   let samples = 0
   let clear = 0
   let seen = 0
-  let light = 0
+  const alike = GROUNDS.map(() => 0)
   for (let at = 0; at < pixels.length; at += 16) {
-    const [red = 0, green = 0, blue = 0, alpha = 0] = pixels.subarray(at, at + 4)
+    const alpha = pixels[at + 3]!
     samples++
     if (alpha < CLEAR) clear++
     if (alpha <= SEEN) continue
     seen++
-    light += (0.2126 * red + 0.7152 * green + 0.0722 * blue) / 255
+    const rgb: Rgb = [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!]
+    GROUNDS.forEach((ground, index) => {
+      if (distance(rgb, ground) < ALIKE) alike[index]!++
+    })
   }
-  return clear > samples * CLEAR_SHARE && seen > 0 && light / seen > PALE
+  const best = alike.findIndex(count => count <= seen * HARDLY_ANY)
+  const around = GROUNDS[best < 0 ? alike.indexOf(Math.min(...alike)) : best]!
+  return { isClear: clear > samples * CLEAR_SHARE, around }
 }

@@ -2,7 +2,8 @@
 // them lie mixtures that may look like a third.
 
 import { type Rgb, rgbOf } from '../../../../core/bridge/brand'
-import { distance, nearestOf, type Picture } from './palette'
+import { blocksOf } from './mixtures'
+import { distance, nearestOf, type Picture } from './pixels'
 
 /** A color that is hardly another than the background marks nothing. */
 const TOO_CLOSE = 24
@@ -47,18 +48,4 @@ function withoutFringes(labels: Uint8Array, width: number, height: number, count
     }
   }
   return mended
-}
-
-/** Which pixels are in a square of nine that are all alike. */
-function blocksOf(labels: Uint8Array, width: number, height: number): Uint8Array {
-  const around = [-1, 0, 1].flatMap(row => [-1, 0, 1].map(column => row * width + column))
-  const inBlock = new Uint8Array(labels.length)
-  for (let y = 1; y < height - 1; y++) {
-    for (let x = 1; x < width - 1; x++) {
-      const middle = y * width + x
-      if (around.every(step => labels[middle + step] === labels[middle]))
-        for (const step of around) inBlock[middle + step] = 1
-    }
-  }
-  return inBlock
 }

@@ -2,13 +2,17 @@
 // thread of its own.
 
 import tracer, { type Outline } from 'imagetracerjs'
+import type { Rgb } from '../../../../core/bridge/brand'
 import { curvesOf, type Point, type Segment } from './curves'
 import { labelPixels } from './labels'
-import { backgroundOf, colorsOf, enlarged, type Picture } from './palette'
+import { backgroundOf, colorsOf, enlarged } from './palette'
+import type { Picture } from './pixels'
 
 export interface TraceJob extends Picture {
   /** Null: nobody has named them. */
   colors: readonly string[] | null
+  /** Null: whatever is most of its border. */
+  ground: Rgb | null
 }
 
 export interface TracedMark {
@@ -17,6 +21,8 @@ export interface TracedMark {
   width: number
   height: number
   layers: { hex: string; d: string }[]
+  /** Where the edges of the picture are: a view box. */
+  frame: [x: number, y: number, width: number, height: number]
 }
 
 const SIZE = 256
@@ -31,18 +37,19 @@ const LONGEST_PATHS = 1_000_000
 /** A mark whose colors are known stands in a square; a logo keeps its shape. Null when there is nothing clear to see. */
 export function traceJob(job: TraceJob): { mark: TracedMark; colors: readonly string[] } | null {
   if (Math.min(job.width, job.height) < SMALLEST_PICTURE) return null
-  const colors = job.colors ?? colorsOf(job)
+  const ground = job.ground ?? backgroundOf(job)
+  const colors = job.colors ?? colorsOf(job, ground)
   // The edges of a small logo say where its letters end, to a part of a pixel. With more colors, they might be any of them.
   const picture = !job.colors && colors.length === 1 ? enlarged(job) : job
-  const mark = trace(picture, colors, job.colors !== null)
+  const mark = trace(picture, ground, colors, job.colors !== null)
   const length = mark?.layers.reduce((sum, { d }) => sum + d.length, 0) ?? 0
   return mark && length <= LONGEST_PATHS ? { mark, colors } : null
 }
 
-function trace(picture: Picture, colors: readonly string[], square: boolean): TracedMark | null {
+function trace(picture: Picture, ground: Rgb, colors: readonly string[], square: boolean): TracedMark | null {
   const { width, height } = picture
   if (!colors.length) return null
-  const { labels, marked } = labelPixels(picture, backgroundOf(picture), colors)
+  const { labels, marked } = labelPixels(picture, ground, colors)
   if (!marked || marked > width * height * MOST_OF_IT) return null
 
   const rows = [-1, ...Array(height).keys(), -1].map((y, row) => {
@@ -71,12 +78,13 @@ function trace(picture: Picture, colors: readonly string[], square: boolean): Tr
   const wide = (square ? longer : right - left) + padding
   const high = (square ? longer : bottom - top) + padding
   const scale = SIZE / Math.max(wide, high)
-  const place = ({ x, y }: Point) =>
-    `${rounded((x - (left + right - wide) / 2) * scale)} ${rounded((y - (top + bottom - high) / 2) * scale)}`
+  const [x0, y0] = [(left + right - wide) / 2, (top + bottom - high) / 2]
+  const place = ({ x, y }: Point) => `${rounded((x - x0) * scale)} ${rounded((y - y0) * scale)}`
   return {
     size: SIZE,
     width: Math.round(wide * scale),
     height: Math.round(high * scale),
+    frame: [-x0 * scale, -y0 * scale, width * scale, height * scale],
     layers: layers
       .map(({ hex, outlines }) => ({
         hex,

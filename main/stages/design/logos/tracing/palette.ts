@@ -2,22 +2,17 @@
 
 import type { Rgb } from '../../../../core/bridge/brand'
 import { hexOfRgb } from '../colors'
+import { mixturesAmong } from './mixtures'
+import { distance, type Picture } from './pixels'
 
-export interface Picture {
-  width: number
-  height: number
-  /** Three bytes for each pixel. */
-  pixels: Uint8Array
-}
-
-const LARGE = 1024
-const MAX_COLORS = 3
+/** With a margin. */
+const LARGE = 1100
+const MAX_COLORS = 8
 /** Mixtures among them. */
-const MAX_FOUND = 8
-const FROM_BACKGROUND = 64
-const FROM_EACH_OTHER = 56
-const LEAST_SHARE = 0.01
-const OFF_THE_LINE = 32
+const MAX_FOUND = 16
+const FROM_BACKGROUND = 40
+const FROM_EACH_OTHER = 36
+const LEAST_SHARE = 0.001
 
 interface Bucket {
   count: number
@@ -49,29 +44,6 @@ const rgbAt = (pixels: Uint8Array, place: number): Rgb => [
 
 const meanOf = ({ count, sum }: Bucket) => sum.map(part => part / count) as Rgb
 
-export const distance = (one: Readonly<Rgb>, other: Readonly<Rgb>) =>
-  Math.hypot(one[0] - other[0], one[1] - other[1], one[2] - other[2])
-
-/** The place of the color that each pixel is closest to. Half-way to the first, the background, is still the color. */
-export function nearestOf({ pixels, width, height }: Picture, colors: readonly (Rgb | null)[]): Uint8Array {
-  const choices = colors.flatMap((rgb, label) => (rgb ? { label, rgb } : []))
-  choices.push(...choices.splice(0, 1))
-  const labels = new Uint8Array(width * height)
-  for (let place = 0; place < labels.length; place++) {
-    let least = Number.POSITIVE_INFINITY
-    for (const { label, rgb } of choices) {
-      const red = pixels[place * 3]! - rgb[0]
-      const green = pixels[place * 3 + 1]! - rgb[1]
-      const blue = pixels[place * 3 + 2]! - rgb[2]
-      const off = red * red + green * green + blue * blue
-      if (off >= least) continue
-      least = off
-      labels[place] = label
-    }
-  }
-  return labels
-}
-
 export function backgroundOf(picture: Picture): Rgb {
   const { width, height } = picture
   const border: number[] = []
@@ -81,10 +53,27 @@ export function backgroundOf(picture: Picture): Rgb {
   return most ? (meanOf(most).map(Math.round) as Rgb) : [255, 255, 255]
 }
 
-/** At most three, the most used first. */
-export function colorsOf(picture: Picture): string[] {
+/** What a logo stands on. It may reach into a corner itself. */
+export function cornersOf({ width, height, pixels }: Picture): Rgb {
+  const side = Math.max(1, Math.floor(Math.min(width, height) / 24))
+  const corners = [0, height - side].flatMap(top =>
+    [0, width - side].map(left => {
+      const sum: Rgb = [0, 0, 0]
+      for (let y = top; y < top + side; y++)
+        for (let x = left; x < left + side; x++)
+          rgbAt(pixels, y * width + x).forEach((part, at) => {
+            sum[at]! += part
+          })
+      return meanOf({ count: side * side, sum })
+    }),
+  )
+  const apart = corners.map(one => corners.reduce((sum, other) => sum + distance(one, other), 0))
+  return corners[apart.indexOf(Math.min(...apart))]!
+}
+
+/** The most used first. */
+export function colorsOf(picture: Picture, background: Rgb): string[] {
   const { pixels, width, height } = picture
-  const background = backgroundOf(picture)
   const drawn: number[] = []
   for (let place = 0; place < width * height; place++)
     if (distance(rgbAt(pixels, place), background) >= FROM_BACKGROUND) drawn.push(place)
@@ -98,53 +87,15 @@ export function colorsOf(picture: Picture): string[] {
     else if (found.length < MAX_FOUND) found.push({ rgb, count: bucket.count })
   }
   const mixed = mixturesAmong(picture, [background, ...found.map(({ rgb }) => rgb)])
-  return found
-    .filter((_, index) => !mixed.has(index + 1))
+  const own = found.filter((_, index) => !mixed.has(index + 1))
+  // All of it may be so thin that no pixel has its color to itself.
+  const strongest = found.toSorted(
+    (one, other) => distance(other.rgb, background) - distance(one.rgb, background),
+  )
+  return (own.length ? own : strongest.slice(0, 1))
     .slice(0, MAX_COLORS)
     .sort((one, other) => other.count - one.count)
     .map(({ rgb }) => hexOfRgb(rgb))
-}
-
-/**
- * Along the edges of shapes, and all over thin letters, pixels are mixtures. They aren't colors of the logo: most of them lie
- * between the two that they are mixed of. The first of `colors` is the background.
- */
-function mixturesAmong(picture: Picture, colors: readonly Rgb[]): Set<number> {
-  const { width, height } = picture
-  const labels = nearestOf(picture, colors)
-  const counts = colors.map(() => 0)
-  /** Of each color, how many pixels have both of two others close by. */
-  const between = colors.map(() => colors.map(() => colors.map(() => 0)))
-  for (let place = 0; place < labels.length; place++) {
-    const label = labels[place]!
-    if (!label) continue
-    counts[label]!++
-    const near = new Set<number>()
-    const [x, y] = [place % width, Math.floor(place / width)]
-    for (let row = Math.max(0, y - 2); row <= Math.min(height - 1, y + 2); row++)
-      for (let column = Math.max(0, x - 2); column <= Math.min(width - 1, x + 2); column++)
-        near.add(labels[row * width + column]!)
-    for (const one of near) for (const other of near) between[label]![one]![other]!++
-  }
-  const isMixture = (color: number) =>
-    colors.some((one, first) =>
-      colors.some(
-        (other, second) =>
-          first < second &&
-          isBetween(colors[color]!, one, other) &&
-          between[color]![first]![second]! > counts[color]! / 2,
-      ),
-    )
-  return new Set([...colors.keys()].filter(color => color && isMixture(color)))
-}
-
-function isBetween(color: Rgb, one: Rgb, other: Rgb): boolean {
-  const length = distance(one, other)
-  const along =
-    [0, 1, 2].reduce((sum, part) => sum + (color[part]! - one[part]!) * (other[part]! - one[part]!), 0) /
-    length ** 2
-  const nearest = one.map((part, at) => part + along * (other[at]! - part)) as Rgb
-  return along > 0.05 && along < 0.95 && distance(color, nearest) < OFF_THE_LINE
 }
 
 /** As often as it fits into the size of large pictures, with even steps between the pixels. */
