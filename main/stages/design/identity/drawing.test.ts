@@ -160,10 +160,10 @@ describe('with another gateway', () => {
     expect(asked.includes(location)).toBe(result.ok)
   })
 
-  test('only a list that tells what its models do can say that none draws', async () => {
+  test('who draws is one of the models that are asked for', async () => {
     await testAgents([], { models: ['m1', 'gpt-image-2'] })
     expect(await canDraw()).toMatchObject({ ok: true })
-    await testAgents([], { models: ['m1'] })
+    await testAgents([], { models: ['m1', 'image-reader'] })
     expect(await canDraw()).toMatchObject({ error: { code: 'no_images' } })
     expect((await fetchCatalog()).ok).toBe(true)
   })

@@ -1,7 +1,7 @@
 // Draws a logo's mark with an image model of the gateway.
 
 import { redact } from '../../../core/process'
-import { fail, ok, type Result } from '../../../core/result'
+import { newFailure, ok, type Result } from '../../../core/result'
 import { within } from '../../../core/time-limit'
 import {
   fetchCatalog,
@@ -28,21 +28,20 @@ export async function canDraw(): Promise<Result<null>> {
   const listed = await fetchCatalog({ refresh: true })
   if (!listed.ok)
     return ['network_error', 'service_unavailable'].includes(listed.error.code) ? ok(null) : listed
-  // Many servers list names alone, and those don't tell what a model can do.
-  const mayDraw = listed.data.some(
-    ({ id, type, capabilities }) => !type || /image|draw/i.test([id, type, ...capabilities].join(' ')),
-  )
-  return mayDraw
-    ? ok(null)
-    : fail(
-        NO_IMAGES,
-        'The Plovin Platform has no model here that draws pictures, and the logos need one. Connect ChatGPT, upload a logo of your own, or ask whoever runs the server for an image model.',
-      )
+  return listed.data.some(({ id }) => MODELS.includes(id)) ? ok(null) : { ok: false, error: NOBODY_DRAWS }
 }
 
-export type Drawing = { ok: true; png: Uint8Array; model: string } | { ok: false; error: string }
+export const NOBODY_DRAWS = newFailure(
+  NO_IMAGES,
+  'The Plovin Platform has no model here that draws pictures, and the logos need one. Connect ChatGPT, upload a logo of your own, or ask whoever runs the server for an image model.',
+)
 
-const failed = (error: string): Drawing => ({ ok: false, error })
+export type Drawing =
+  | { ok: true; png: Uint8Array; model: string }
+  /** `isMissing`: there is none of the models, whatever the server's list says. */
+  | { ok: false; error: string; isMissing?: true }
+
+const failed = (error: string) => ({ ok: false as const, error })
 
 /** Never rejects. */
 export async function generateImage(
@@ -55,6 +54,7 @@ export async function generateImage(
     const key = await gatewayKey()
     if (!key.ok) return failed(key.error.message)
     let isRefused = false
+    let missing = 0
     for (const model of MODELS) {
       const answer = await ask({ model, prompt }, key.data, signal)
       if ('error' in answer) return failed(answer.error)
@@ -62,8 +62,10 @@ export async function generateImage(
       isRefused = answer.status === 401
       if (isRefused) break
       error = answer.message
+      missing += Number(answer.status === 404)
       if (answer.status < 400 || answer.status > 499) return failed(error)
     }
+    if (missing === MODELS.length) return { ...failed(error), isMissing: true }
     if (!isRefused) break
     forgetGatewayKey()
   }

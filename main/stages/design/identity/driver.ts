@@ -1,6 +1,7 @@
 // Stage 03 gives the product its visual identity: an agent proposes directions, each gets a mark, the user picks one and
 // edits it, and the logos and the styleguide are what is handed on. A complete brand kit needs no agent.
 
+import { failureOf } from '../../../core/result'
 import { commitFiles, type StageFile, type Tree, writeInside } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Run } from '../../../session/records'
@@ -9,7 +10,7 @@ import { upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { pad2, targetOf } from '../../common/record'
-import { finish } from '../../common/runs'
+import { close, finish } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
 import { QUITTING } from '../../common/work'
 import { eventLine } from '../event-line'
@@ -18,6 +19,7 @@ import { brandFiles, formerBrand } from './brand-files'
 import { renderBrief } from './brief'
 import { makeDirections, putAway, restate } from './directions'
 import { DIRECTION_IDS, directionDir, IDENTITY_FILE, markFile } from './document'
+import { NO_IMAGES } from './drawing'
 import { ENGINE_PRODUCT } from './engines'
 import {
   type Asked,
@@ -74,6 +76,11 @@ async function make(r: Stage03Memory, asked: Asked, drive: Drive, tree: Tree): P
   } catch (error) {
     // At the end of the application there is no time for it: the next start finds everything in its place.
     if (signal.reason !== QUITTING) await putAway(r, run, asked, before)
+    if (!signal.aborted && failureOf(error).code === NO_IMAGES) {
+      r.noImages = true
+      // A failed run would keep the stage in the pipeline, and a pipeline without it is one of the ways on.
+      await close(store, r, run, { ...failureOf(error), code: 'canceled' })
+    }
     throw error
   }
 }

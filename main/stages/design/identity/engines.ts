@@ -32,16 +32,19 @@ export const ENGINE_PRODUCT: Readonly<Record<IdentityEngine, string>> = {
 export const preferredEngine = ({ tools }: Pick<Stage, 'tools'>): IdentityEngine =>
   tools.includes('claude_code') && !tools.includes('chatgpt') ? 'claude_code' : 'chatgpt'
 
-/** `draws`: the turn needs marks, which ChatGPT draws itself and every other agent leaves to the platform. */
+/**
+ * `draws`: the turn needs marks, which ChatGPT draws itself and every other agent leaves to the platform. `platformDraws`: false
+ * where it was asked in vain.
+ */
 export async function resolveEngine(
   { stage }: Pick<StageRecord, 'stage'>,
   env: Env,
-  { draws }: { draws: boolean },
+  { draws, platformDraws }: { draws: boolean; platformDraws?: boolean },
 ): Promise<EngineChoice> {
   const asksForChatGpt = preferredEngine(stage) === 'chatgpt'
   const why = asksForChatGpt ? await withoutChatGpt(env) : null
   if (asksForChatGpt && !why) return { engine: 'chatgpt', agent: null, note: null }
-  if (!asksForChatGpt && draws && !(await canDraw()).ok && !(await withoutChatGpt(env)))
+  if (!asksForChatGpt && draws && !(platformDraws ?? (await canDraw()).ok) && !(await withoutChatGpt(env)))
     return { engine: 'chatgpt', agent: null, note: 'The Plovin Platform can’t draw here — using ChatGPT.' }
   const agent = await resolveAgent(
     env,

@@ -16,8 +16,8 @@ export interface ImageModel extends ModelDouble {
   prompts(): string[]
 }
 
-export async function imageModel(): Promise<ImageModel> {
-  const model = await startModel()
+export async function imageModel(...names: string[]): Promise<ImageModel> {
+  const model = await startModel(names.length ? names : undefined)
   const asked = () => model.asked().filter(({ call }) => call.startsWith(DRAW))
   return {
     ...model,

@@ -1,11 +1,12 @@
 // Gets a proposed direction its mark: the one that is there already, or one that is drawn now, as shapes.
 
+import { Failed } from '../../../core/result'
 import type { Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { eventLine } from '../event-line'
 import { traceMark } from '../logos'
 import type { ProposedDirection } from './document'
-import { canDraw, generateImage } from './drawing'
+import { canDraw, generateImage, NO_IMAGES, NOBODY_DRAWS } from './drawing'
 import { resolveEngine } from './engines'
 import type { Asked, Stage03Memory } from './memory'
 import { newMark, removeMark, writeMark } from './paid-for'
@@ -31,8 +32,8 @@ export async function withMark(
   if (known) return known
   const { proposal, png, imageBy, imageModel } =
     (await foundMark(r, proposed)) ??
-    (await drawnByChatGpt(r, drive, tree, asked, proposed)) ??
-    (await drawnByPlatform(r, drive, proposed))
+    (await drawnByPlatform(r, drive, proposed)) ??
+    (await drawnByChatGpt(r, drive, tree, asked, proposed))
   say(`Vectorizing mark ${id}…`)
   const traced = await traceMark(png, proposal.markColors, signal)
   if (!traced) {
@@ -53,17 +54,21 @@ async function foundMark(r: Stage03Memory, proposal: ProposedDirection): Promise
   return png && { proposal, png, imageBy, imageModel: null }
 }
 
+/** Null: it has no model for it. */
 async function drawnByPlatform(
   r: Stage03Memory,
   { say, signal }: Drive,
   proposal: ProposedDirection,
-): Promise<Drawn> {
+): Promise<Drawn | null> {
   const { id, markPrompt } = proposal
+  const can = await canDraw()
+  if (!can.ok && can.error.code === NO_IMAGES) return null
   say(`Drawing mark ${id} with the Plovin Platform…`)
   const image = await generateImage(markPrompt, { signal })
   // One that arrives at the last moment is paid for.
   if (image.ok) await writeMark(r, id, image.png)
   signal.throwIfAborted()
+  if (!image.ok && image.isMissing) return null
   if (!image.ok) throw new Error(`Mark ${id}: ${image.error}`)
   return { proposal, png: image.png, imageBy: 'plovin_platform', imageModel: image.model }
 }
@@ -75,10 +80,9 @@ async function drawnByChatGpt(
   tree: Tree,
   asked: Asked,
   proposed: ProposedDirection,
-): Promise<Drawn | null> {
-  if ((await canDraw()).ok) return null
-  const choice = await resolveEngine(r, drive.env, { draws: true })
-  if (choice.engine !== 'chatgpt') return null
+): Promise<Drawn> {
+  const choice = await resolveEngine(r, drive.env, { draws: true, platformDraws: false })
+  if (choice.engine !== 'chatgpt') throw new Failed(NOBODY_DRAWS)
   const { id } = proposed
   const { proposal } = await propose(r, drive, tree, choice, asked, {
     current: [proposed],

@@ -221,8 +221,12 @@ test('one direction is made anew; who has seen the old one can’t approve it, n
   await untilMerged(t, approved)
 })
 
-test('without anybody who can draw, nothing is begun or paid for', async () => {
-  const t = await testStages({ upTo: 'visual_identity' })
+test.each([
+  ['without models', []],
+  ['with models that only write', ['m1', 'm2']],
+])('where nobody can draw, nothing is begun or paid for: a server %s', async (_, names) => {
+  const models = names.length ? (await imageModel(...names)).models : undefined
+  const t = await testStages({ upTo: 'visual_identity', models })
   must(await startRun(t.id, 3, { trigger: 'auto' }))
   const refused = await stage03.generate(t.id, { brief: BRIEF })
   expect(refused).toMatchObject({ error: { code: 'no_images' } })
@@ -236,6 +240,27 @@ test('without anybody who can draw, nothing is begun or paid for', async () => {
   expect(must(await listStageRuns(t.id, 3)).map(({ status }) => status)).toEqual(['canceled'])
   // Also when the project has changed meanwhile.
   expect(must(await stage03.state(t.id))).toMatchObject({ noImages: true, stage: { status: 'not_started' } })
+})
+
+test('a server that lists an image model but has none leads to the ways that are left', async () => {
+  const { t, images } = await testIdentity()
+  const missing = { error: { status: 404, message: 'No such model' } }
+  images.plan('POST /v1/images/generations', missing, missing)
+  t.planTurn(MARK, [writes(), { say: 'Three doors.' }])
+  const view = await done(t, stage03.generate(t.id, { brief: BRIEF }))
+  expect(view).toMatchObject({
+    noImages: true,
+    error: expect.stringContaining('Connect ChatGPT, upload a logo'),
+    waits: expect.stringMatching(/^An image/),
+  })
+  // Neither holds it in the pipeline.
+  expect(must(await listStageRuns(t.id, 3)).map(({ status }) => status)).toEqual(['canceled'])
+  expect(must(await stage03.state(t.id))).toMatchObject({ noImages: true, stage: { status: 'not_started' } })
+
+  // The directions aren't paid for again.
+  const after = await done(t, stage03.retry(t.id))
+  expect(after).toMatchObject({ phase: 'review', noImages: false, error: null })
+  expect(t.turns()).toHaveLength(1)
 })
 
 const LOGO = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 8 8"><path fill="#0F7287" d="M0 0h8v8H0z"/></svg>`
