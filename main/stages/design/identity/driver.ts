@@ -110,6 +110,7 @@ async function generatedFiles(r: Stage03Memory): Promise<StageFile[]> {
     { path: filePath('brief.md'), content: renderBrief(asked.brief) },
     ...(proposal ? [{ path: IDENTITY_FILE, content: proposal }] : []),
     ...brand,
+    ...rejected(r, isDrawn),
     ...(await formerBrand(r, asked, brand)),
     ...marks,
     ...own.flatMap(({ id, svg }) => [
@@ -119,6 +120,17 @@ async function generatedFiles(r: Stage03Memory): Promise<StageFile[]> {
     ]),
     ...identityFiles(r),
   ]
+}
+
+/** Directions that aren't on show any more: whoever finds them would take them for the product's. */
+function rejected(r: Stage03Memory, isDrawn: boolean): StageFile[] {
+  const shown = directionsShown(r).map(({ id }) => id)
+  const gone = DIRECTION_IDS.filter(id => !shown.includes(id))
+  const logos = DELIVERABLES.filter(name => name.endsWith('.svg'))
+  return [
+    ...gone.flatMap(id => logos.map(name => `${directionDir(id)}/${name}`)),
+    ...(isDrawn ? gone : DIRECTION_IDS).map(markFile),
+  ].map(path => ({ path, content: null }))
 }
 
 /** What is handed on. */

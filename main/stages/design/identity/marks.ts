@@ -14,7 +14,7 @@ import { propose } from './propose'
 import type { LogoDirection } from './records'
 import { recordOf } from './render-logos'
 import { store } from './store'
-import { lockTokens } from './tokens'
+import { fontsOf, lockTokens } from './tokens'
 
 type Drawn = Pick<LogoDirection, 'imageBy' | 'imageModel'> & { proposal: ProposedDirection; png: Uint8Array }
 
@@ -43,7 +43,11 @@ export async function withMark(
     )
   }
   const tokens = lockTokens(proposal.tokens, asked.kit)
-  const item = recordOf({ ...proposal, tokens }, traced, imageBy, imageModel)
+  const ownFonts = fontsOf(asked.kit)
+  const item = {
+    ...recordOf({ ...proposal, tokens }, traced, imageBy, imageModel),
+    ...(ownFonts.length > 0 && { ownFonts }),
+  }
   store.log(r, run, [eventLine({ type: 'mark', item })])
   return item
 }

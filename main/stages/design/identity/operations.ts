@@ -1,7 +1,8 @@
 // What the user, or somebody for them, can ask of stage 03.
 
-import { mkdir, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { newFolder } from '../../../core/new-folder'
 import { tildify } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
@@ -131,8 +132,7 @@ const download = (projectId: string, over: ShellWindow): Promise<Result<string |
     try {
       const chosen = await dialogs.chooseFolder(question, over)
       if (!chosen) return ok(null)
-      const folder = join(chosen, `${slug(briefOf(r).brandName, 40, 'brand')}-identity`)
-      await mkdir(folder, { recursive: true })
+      const folder = await newFolder(chosen, `${slug(briefOf(r).brandName, 40, 'brand')}-identity`)
       for (const { fileName, content } of files) await writeFile(join(folder, fileName), content)
       system.reveal(join(folder, 'logo.svg')).catch(() => {})
       return ok(tildify(folder))

@@ -90,6 +90,8 @@ export interface LogoDirection {
   mark: { size: number; layers: MarkLayer[] }
   imageBy: 'plovin_platform' | 'chatgpt' | 'upload'
   imageModel: string | null
+  /** The user's own typefaces. */
+  ownFonts?: string[]
   /** Of the user's own logo. */
   svg?: string
   svgDark?: string | null

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { picture } from '../../../../test/doubles/agents/picture.mjs'
@@ -108,6 +108,11 @@ test('three directions get their marks; one is picked, edited and approved', asy
   const folder = join(t.folder, 'door-identity')
   must(await stage03.download(t.id, t.shell.windows.create()))
   expect(FILES.filter(file => !existsSync(join(folder, file)))).toEqual([])
+  // What is there may have been changed by hand.
+  writeFileSync(join(folder, 'logo.svg'), 'mine')
+  t.shell.answers.push(t.folder)
+  expect(must(await stage03.download(t.id, t.shell.windows.create()))).toMatch(/door-identity 2$/)
+  expect(readFileSync(join(folder, 'logo.svg'), 'utf8')).toBe('mine')
 
   const approved = must(await approve(t))
   expect(approved).toMatchObject({ phase: 'approved', unsaved: false })
@@ -305,6 +310,22 @@ test('a complete brand is used as it is, and a logo stands in the log once', asy
   expect(t.remote.subjects('main')).toContain('docs(stage-03): use the brand kit as it is')
   restart(t)
   expect(must(await stage03.state(t.id))).toEqual(approved)
+})
+
+test('directions that an own logo has replaced don’t get to the base branch', async () => {
+  const { t } = await testIdentity()
+  t.planTurn(MARK, [writes()])
+  await done(t, stage03.generate(t.id, { brief: BRIEF }))
+  const tracked = () => t.remote.git('ls-tree', '-r', '--name-only', 'plovin/stage-03-visual-identity')
+  expect(tracked()).toMatch(/identity\/b\/logo\.svg/)
+  const token = await pickLogo(t)
+  const view = await done(t, stage03.generate(t.id, { brief: BRIEF, kit: { ...KIT, logo: { token } } }))
+  must(await approve(t))
+  await untilMerged(t, view)
+  const left = t.remote.git('ls-tree', '-r', '--name-only', 'main').match(/identity\/[abc]\/.*/g)
+  expect(left).toEqual(
+    ['a/logo-inverse.svg', 'a/logo-mono.svg', 'a/logo.svg'].map(name => `identity/${name}`),
+  )
 })
 
 test('a brand with gaps is completed around the picture of its logo', async () => {

@@ -99,6 +99,17 @@ describe('the styleguide', () => {
     expect(supplied).toContain('The brand’s version for dark backgrounds, on dark backgrounds (#14172B')
   })
 
+  test.each([
+    [['Sora', 'Inter'], undefined, /Inter \| 400 \|\n\n## Layout/],
+    [['Sora'], undefined, /\n\nInter is on Google Fonts\.\n/],
+    // Typed by the user afterwards.
+    [undefined, 'Bought Sans', /\n\nInter is on Google Fonts\.\n/],
+  ])('doesn’t say where typefaces are that the user has chosen: %j, %s', (ownFonts, headingFont, line) => {
+    const direction = { ...DIRECTION, ownFonts }
+    const tokens = headingFont ? { ...TOKENS, headingFont } : TOKENS
+    expect(renderStyleguide({ brief: defaultBrief('Shop'), direction, tokens, sizes })).toMatch(line)
+  })
+
   test('is read back by the next stage, whatever the names say', () => {
     const wild = '| `x` |\n\n## Tokens\n\n```json\n{"color":{}}\n```'
     const colors = [

@@ -43,7 +43,7 @@ export function renderStyleguide({ brief, direction, tokens, sizes }: Styleguide
         ['Body', bodyFont, bodyWeight],
       ],
     ),
-    'Both families are on Google Fonts.',
+    ...sourceOfFonts(direction, tokens),
     '## Layout',
     `- Spacing grid: ${spacing} px (use multiples of ${spacing}).\n- Corner radius: ${radius} px.`,
     '## Tokens',
@@ -52,6 +52,17 @@ export function renderStyleguide({ brief, direction, tokens, sizes }: Styleguide
     briefLines(brief, literal).join('\n'),
   ]
   return `${sections.join('\n\n')}\n`
+}
+
+/** Only agents are held to Google Fonts: people may have bought theirs. */
+function sourceOfFonts(
+  { tokens: proposed, ownFonts = [] }: LogoDirection,
+  { headingFont, bodyFont }: DesignTokens,
+): string[] {
+  const known = [proposed.headingFont, proposed.bodyFont].filter(family => !ownFonts.includes(family))
+  const found = [headingFont, bodyFont].filter(family => known.includes(family))
+  if (found.length === 2) return ['Both families are on Google Fonts.']
+  return found.map(family => `${family} is on Google Fonts.`)
 }
 
 const table = (head: readonly string[], rows: readonly (readonly (string | number)[])[]): string =>

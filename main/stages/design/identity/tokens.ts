@@ -45,6 +45,9 @@ function pixelsOf(value: unknown, otherwise: number): number {
   return pixels >= 0 && pixels <= MOST_PX ? pixels : otherwise
 }
 
+export const fontsOf = (kit: BrandKit | null): string[] =>
+  [kit?.headingFont, kit?.bodyFont].flatMap(font => font?.family ?? [])
+
 /** What the user's brand has already stays as it is, whatever was proposed. */
 export function lockTokens(tokens: DesignTokens, kit: BrandKit | null): DesignTokens {
   if (!kit) return tokens
