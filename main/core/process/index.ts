@@ -21,8 +21,8 @@ export {
   masker,
   redact,
   redactBytes,
+  redactedInTurns,
   redactLines,
-  redactPieces,
   remember,
   withoutSecrets,
 } from './redact'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { readOutput } from './output'
-import { redact, redactBytes, remember } from './redact'
+import { redact, redactBytes, redactedInTurns, remember } from './redact'
 
 const KEY = '-----BEGIN KEY-----\nline one of it\nline two of it\n-----END KEY-----\n'
 remember('TOKEN', 'tok-12345678')
@@ -97,4 +97,17 @@ test('redacts bytes that are text, and leaves others alone', () => {
   expect(Buffer.from(redactBytes(bytes('é tok-12345678'))).toString()).toBe('é [redacted TOKEN]')
   const picture = bytes('tok-12345678', 0xff)
   expect(redactBytes(picture)).toBe(picture)
+})
+
+test('a long text is redacted in pieces as it would be whole', async () => {
+  const inTurns = async (content: Uint8Array) => {
+    const pieces: Uint8Array[] = []
+    for await (const piece of redactedInTurns(content)) pieces.push(piece)
+    return Buffer.concat(pieces)
+  }
+  // Both the characters and the secrets lie across the ends of pieces.
+  const text = `\ufeff${'é😀tok-12345678 '.repeat(150_000)}tok-1234`
+  expect((await inTurns(Buffer.from(text))).equals(Buffer.from(redact(text)))).toBe(true)
+  const picture = Buffer.concat([Buffer.from(text), Buffer.from([0xff])])
+  expect((await inTurns(picture)).equals(picture)).toBe(true)
 })

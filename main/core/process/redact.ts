@@ -2,6 +2,7 @@
 // wherever they turn up.
 
 import { isUtf8 } from 'node:buffer'
+import { setImmediate as others } from 'node:timers/promises'
 
 export const MIN_SECRET_LENGTH = 8
 
@@ -64,6 +65,21 @@ export function redactBytes(bytes: Uint8Array): Uint8Array {
   const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString()
   const clean = redact(text)
   return clean === text ? bytes : Buffer.from(clean)
+}
+
+/** So much is done before others have their turn. */
+const PIECE = 1024 * 1024
+
+/** The same for many megabytes, while everything else goes on. Gives them in pieces. */
+export async function* redactedInTurns(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
+  const redacted = names.size && isUtf8(bytes) ? redactPieces() : null
+  const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
+  for (let at = 0; at < bytes.byteLength; at += PIECE) {
+    if (at) await others()
+    const piece = bytes.subarray(at, at + PIECE)
+    yield redacted ? Buffer.from(redacted.take(decoder.decode(piece, { stream: true }))) : piece
+  }
+  if (redacted) yield Buffer.from(redacted.rest())
 }
 
 /**

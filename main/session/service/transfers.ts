@@ -1,6 +1,6 @@
 // Contents that come and go as they are: the text and the bytes of artifacts, and files on their way to the service.
 
-import { redactBytes } from '../../core/process'
+import { redactedInTurns } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import type { UploadTicket } from '../records'
 import { call, exchange, path, readBody, refusal, request } from './client'
@@ -22,8 +22,12 @@ export async function getArtifactContentTagged(artifactId: string): Promise<Resu
   return ok({ content, etag: response.headers.get('etag') })
 }
 
+/** To parse a longer one takes a while, and it is most likely a design. */
+const LONG = 1024 * 1024
+
 /** A service may answer with the text inside its usual envelope. */
 function wrappedText(json: string): string | null {
+  if (json.length > LONG && !/"data"\s*:\s*"/.test(json.slice(0, 1000))) return null
   try {
     const { data } = JSON.parse(json)
     return typeof data === 'string' ? data : null
@@ -78,7 +82,9 @@ export async function uploadBlob(
   bytes: Uint8Array,
   { route = '/artifacts/uploads', failure = 'The upload failed', code = 'internal_error' } = {},
 ): Promise<Result<string>> {
-  const content = redactBytes(bytes)
+  const pieces: Uint8Array[] = []
+  for await (const piece of redactedInTurns(bytes)) pieces.push(piece)
+  const content = Buffer.concat(pieces)
   const asked = { fileName, contentType, sizeBytes: content.byteLength }
   const ticket = await call<UploadTicket & { fileId?: string }>('POST', route, asked)
   if (!ticket.ok) return ticket

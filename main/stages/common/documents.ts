@@ -3,8 +3,7 @@
 
 import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
-import { setImmediate as others } from 'node:timers/promises'
-import { redact, redactPieces } from '../../core/process'
+import { redact, redactedInTurns } from '../../core/process'
 import type { StageFile } from '../../git'
 import { createArtifact, createArtifactVersion, getArtifactContent, uploadBlob } from '../../session'
 import type { Artifact, Run } from '../../session/records'
@@ -16,21 +15,11 @@ export const digestOf = (content: string | Uint8Array): string =>
     .update(typeof content === 'string' ? redact(content) : content)
     .digest('hex')
 
-const PIECE = 1024 * 1024
-
-/** `digestOf` a text that may have many megabytes, while everything else goes on. */
+/** The same for a text that may have many megabytes, while everything else goes on. */
 export async function digestOfLong(content: string): Promise<string> {
-  if (content.length <= PIECE) return digestOf(content)
   const hash = createHash('sha256')
-  const redacted = redactPieces()
-  for (let from = 0, to = 0; from < content.length; from = to) {
-    to = from + PIECE
-    // Half of a character would be another one.
-    if (/[\uD800-\uDBFF]/.test(content.charAt(to - 1))) to++
-    hash.update(redacted.take(content.slice(from, to)))
-    await others()
-  }
-  return hash.update(redacted.rest()).digest('hex')
+  for await (const piece of redactedInTurns(Buffer.from(content))) hash.update(piece)
+  return hash.digest('hex')
 }
 
 /** Taken right before an agent's turn, it tells whether the turn has written the file. */
