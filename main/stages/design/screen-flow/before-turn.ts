@@ -38,7 +38,7 @@ export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: 
 
 /** What an agent had begun to write when it was cut off. */
 export async function clearHalf(r: Stage04Memory, run: Run, tree: Tree): Promise<void> {
-  if (r.cutOff) await stashHalf(r, run, tree, WRITTEN, r.begunAt)
+  if (r.progress.step === 'drawing') await stashHalf(r, run, tree, WRITTEN, r.progress.since)
 }
 
 /** It may as well be somebody else who has written there meanwhile. */

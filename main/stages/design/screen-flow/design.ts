@@ -44,7 +44,8 @@ export interface DesignWork {
 export async function design(work: DesignWork): Promise<ReadInventory> {
   const { r, drive, tree, scope } = work
   await keepUp(tree)
-  const done = r.due === 'draw' ? null : await readBack(work)
+  const isDrawn = r.progress.step === 'drawn' || r.progress.step === 'read'
+  const done = isDrawn ? await readBack(work) : null
   if (done) return done
 
   await clearHalf(r, drive.run, tree)
@@ -99,12 +100,12 @@ function inPen<T>(
 
 const prepare = (work: DesignWork): Promise<Prepared> =>
   inPen(work, async pen => {
-    const { inventory, mayHaveBegun } = work.r
+    const { inventory, progress } = work.r
     const frames = await pen.frames()
     const there = inventory ? listedIn(inventory) : await earlierScreens(work, frames)
     const isListed = (screen: string) => there?.screens.some(({ id }) => id === screen)
     const begun = frames.filter(({ screen, reusable }) => screen && !reusable && !isListed(screen))
-    return { logo: await placeLogoIn(pen, work), there, begun: mayHaveBegun ? begun : [] }
+    return { logo: await placeLogoIn(pen, work), there, begun: progress.step === 'ended' ? begun : [] }
   })
 
 /** No run of this iteration knows them, but the document has them still. */
@@ -149,15 +150,15 @@ async function readBack(work: DesignWork): Promise<ReadInventory | null> {
     return readFigma(r, tree, listedScreens(r), signal)
   }
   // What was read back once is in the file, and an import changes nothing.
-  const mayBeLost = r.due === 'read' && scope.kind !== 'import'
+  const drawn = r.progress.step === 'drawn' && scope.kind !== 'import' ? r.progress : null
   let reopened: 'application' | 'document' | null = null
   const read = async (pen: OpenPen) => {
-    const isSaved = mayBeLost && (await isSavedSince(r, tree))
+    const isSaved = drawn !== null && (await isSavedSince(drawn, tree))
     // Nobody can tell whether the changes of earlier screens were saved.
-    if (reopened === 'application' && mayBeLost && !isSaved && r.inventory) return null
+    if (reopened === 'application' && drawn && !isSaved && r.inventory) return null
     say('Reading the screens back from Pen.dev…')
     const inventory = await readPen(r, tree, pen, listedScreens(r))
-    return mayBeLost && isLost(r, inventory, { reopened, isSaved }) ? null : inventory
+    return drawn && isLost(drawn, inventory, { reopened, isSaved }) ? null : inventory
   }
   const inventory = await inPen(work, read, what => {
     reopened = what

@@ -4,14 +4,17 @@ import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Tree } from '../../../git'
 import { PEN_FILE, penFileDigest } from '../pen-dev'
-import type { ReadInventory, Stage04Memory } from './memory'
+import type { ReadInventory } from './memory'
+import type { Progress } from './progress'
+
+type Drawn = Extract<Progress, { step: 'drawn' }>
 
 /** The file was saved after the turn: whatever was closed since then, nothing is missing. */
-export async function isSavedSince({ drawnOver }: Stage04Memory, tree: Tree): Promise<boolean> {
-  const digest = drawnOver && (await penFileDigest(tree.path))
-  if (!digest || digest === drawnOver.design) return false
+export async function isSavedSince({ over }: Drawn, tree: Tree): Promise<boolean> {
+  const digest = over && (await penFileDigest(tree.path))
+  if (!digest || digest === over.design) return false
   const { mtimeMs } = await stat(join(tree.path, PEN_FILE))
-  return mtimeMs >= drawnOver.endedAt
+  return mtimeMs >= over.endedAt
 }
 
 interface Closing {
@@ -22,7 +25,7 @@ interface Closing {
 }
 
 export function isLost(
-  { drawnOver }: Stage04Memory,
+  { over }: Drawn,
   { screens, design }: ReadInventory,
   { reopened, isSaved }: Closing,
 ): boolean {
@@ -31,6 +34,6 @@ export function isLost(
   const isIncomplete = found < screens.length
   if (reopened === 'application') return isIncomplete
   // The document alone may have been closed. It may as well have been behind another one, with all that was drawn.
-  const isAsBefore = design !== null && design === drawnOver?.design
+  const isAsBefore = design !== null && design === over?.design
   return isAsBefore && (isIncomplete || reopened === 'document')
 }

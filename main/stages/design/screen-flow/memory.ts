@@ -16,6 +16,7 @@ import type { LivePen } from '../pen-dev'
 import { foldStory, noStory, storyOf, type WithStory } from '../story'
 import { coverageOf } from './inventory'
 import { linesOf } from './lines'
+import { advanced, type Progress } from './progress'
 import type {
   DesignScope,
   DesignSource,
@@ -57,18 +58,8 @@ export interface Stage04Memory extends WithStory {
   artifacts: Record<string, Artifact>
   /** What was asked for last. */
   asked: DesignScope | null
-  /** What is left of it: to draw, to read back what was drawn, or to save that. */
-  due: 'draw' | 'read' | 'save'
-  /** The agent's own list of what it has drawn. */
-  drawn: ScreensInventory | null
-  /** The digest of the design file when that turn began, and the time when it was over. */
-  drawnOver: { design: string | null; endedAt: number } | null
-  /** An agent may have begun frames that are on no list, since its turn failed or wasn't read back. */
-  mayHaveBegun: boolean
-  /** A turn has begun, and nobody has seen its end: what it was writing may lie in the folder. */
-  cutOff: boolean
-  /** The branch's last commit when that turn began. */
-  begunAt: string | null
+  /** How far that is. */
+  progress: Progress
   inventory: ReadInventory | null
   source: DesignSource | null
   sources: ImportOption[]
@@ -98,12 +89,7 @@ export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   readVersions: { product: null, styleguide: null },
   artifacts: {},
   asked: null,
-  due: 'draw',
-  drawn: null,
-  drawnOver: null,
-  cutOff: false,
-  begunAt: null,
-  mayHaveBegun: false,
+  progress: { step: 'asked' },
   inventory: null,
   source: null,
   sources: [],
@@ -133,38 +119,25 @@ export function place(r: Stage04Memory, artifacts: Artifact[]): void {
 
 export function fold(r: Stage04Memory, line: LogLine): void {
   const event = eventOf(line)
-  if (event) EVENTS[event.type]?.(r, event, line.run)
+  if (event) {
+    r.progress = advanced(r.progress, event)
+    EVENTS[event.type]?.(r, event, line.run)
+  }
   foldStory(r, line, event, linesOf(sourceOf(r)))
 }
 
 const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) => void> = {
   inputs(r, { scope }) {
-    Object.assign(r, { asked: scope, due: 'draw', drawn: null })
+    r.asked = scope as DesignScope
   },
   source(r, { source }) {
     r.source = source as DesignSource
-  },
-  begun(r, { commit = null }) {
-    Object.assign(r, { cutOff: true, begunAt: commit, mayHaveBegun: true })
-  },
-  turn(r) {
-    r.cutOff = false
-  },
-  cleared(r) {
-    r.cutOff = false
-  },
-  drawn(r, { inventory, over = null }) {
-    Object.assign(r, { drawn: inventory, drawnOver: over, due: 'read' })
-  },
-  lost(r) {
-    Object.assign(r, { drawn: null, due: 'draw', cutOff: true })
   },
   inventory(r, { type, sync, ...inventory }) {
     const { design = null } = inventory
     r.inventory = { copy: design, ...inventory, design } as unknown as ReadInventory
     // A colleague may have read it back.
     r.thumbsVersion++
-    if (!sync) Object.assign(r, { due: 'save', mayHaveBegun: false })
   },
   artifact(r, { file, sha256 }) {
     if (file === DESCRIPTION && typeof sha256 === 'string') r.descriptions = [...r.descriptions, sha256]
@@ -219,7 +192,8 @@ export const coverage = (r: Stage04Memory): { gaps: Gap[]; covered: number } =>
   coverageOf(r.features, r.inventory?.screens ?? [], r.inventory?.gaps ?? [])
 
 /** What an agent has written into the folder isn't part of the design yet: it is still to be read back, or was never finished. */
-export const isUnfinished = ({ due, cutOff }: Stage04Memory): boolean => due === 'read' || cutOff
+export const isUnfinished = ({ progress: { step } }: Stage04Memory): boolean =>
+  step === 'drawn' || step === 'drawing'
 
 /** Without the frames that are only there. */
 export const listedIn = <I extends ScreensInventory<ShownScreen>>(inventory: I): I => ({
@@ -228,10 +202,10 @@ export const listedIn = <I extends ScreensInventory<ShownScreen>>(inventory: I):
 })
 
 /** The screens to look for in the design: those of a turn that wasn't read back yet, or those that are known. */
-export function listedScreens({ due, drawn, inventory }: Stage04Memory): ScreensInventory {
-  const listed = due === 'read' ? drawn : inventory ? listedIn(inventory) : drawn
-  if (!listed) throw new Error('Nobody has listed the screens yet.')
-  return listed
+export function listedScreens({ progress, inventory }: Stage04Memory): ScreensInventory {
+  if (progress.step === 'drawn') return progress.list
+  if (!inventory) throw new Error('Nobody has listed the screens yet.')
+  return listedIn(inventory)
 }
 
 /** "Refunds — No screen covers it." */
