@@ -31,6 +31,7 @@ export function RepositoryAddress({
       <Button
         {...button}
         icon={button.variant === 'link' ? undefined : GitBranch}
+        className={button.variant === 'link' ? styles.link : undefined}
         onClick={() => setOpen(true)}
       >
         {children}

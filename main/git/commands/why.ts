@@ -21,6 +21,11 @@ export function lockIn(output: string): string | null {
 /** GitHub asks who is there when it doesn't take the token, and when there is none. */
 export const NOT_LET_IN = /could not read Username for 'https:\/\/github\.com/
 
+/** The address may be wrong, or the password in it old. */
+const AT_ADDRESS =
+  /Authentication failed|could not read (?:Username|Password)|Permission denied|not appear to be a git repo|repository .*(?:not found|does not exist)/i
+export const isAboutAddress = (reason: string): boolean => AT_ADDRESS.test(reason)
+
 export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   if (timedOut) return 'git timed out.'
   const output = redact(`${stderr}\n${stdout}`)

@@ -56,5 +56,7 @@ export interface StageGitState {
   branchUrl: string | null
   commitUrl: string | null
   error: string | null
+  /** It may be gone once the address of the repository is corrected. */
+  atAddress?: boolean
   busy: string | null
 }

@@ -14,7 +14,8 @@ import { stageFor, state } from './state'
 export async function retry(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
   const found = await stageFor(projectId, stageNumber)
   if (!found.ok) return found
-  const checkout = await findCheckout(projectId)
+  const { repositoryUrl, repository } = found.data.project.facts
+  const checkout = await findCheckout(projectId, repositoryUrl || repository || '')
   if (!checkout) return fail('invalid_state', `This project has no checkout on ${OS.thisDevice} yet.`)
   const target = { ...found.data, checkout }
   note(target, { error: null })

@@ -72,7 +72,10 @@ test('the user can have git try again', async () => {
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
   shop.write('.vask/specs/SPEC.md', 'A spec')
-  expect(must(await retry(id, 1)).error).toMatch(/^Couldn’t push plovin\/stage-01-/)
+  expect(must(await retry(id, 1))).toMatchObject({
+    error: expect.stringMatching(/^Couldn’t push plovin\/stage-01-/),
+    atAddress: true,
+  })
   renameSync(away, shop.remote.path)
   expect(must(await retry(id, 1))).toMatchObject({ error: null, busy: null, unpushed: 0, commits: 1 })
 

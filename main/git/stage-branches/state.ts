@@ -13,6 +13,7 @@ import { tipsOf } from '../commands/branch-tips'
 import { type CheckoutHandle, git } from '../commands/git'
 import { messageOf } from '../commands/git-error'
 import { localRef, remoteRef } from '../commands/refs'
+import { isAboutAddress } from '../commands/why'
 import { approved, isReadOnly } from './approved'
 import { landed } from './landed'
 import { isListening, pushState } from './listeners'
@@ -27,6 +28,7 @@ export async function describe(project: GitProject, stage: GitStage): Promise<St
 
 /** Of a project that isn't on this machine. */
 const blank = async (project: GitProject, stage: GitStage): Promise<StageGitState> => ({
+  atAddress: isAboutAddress(noteOf(project.id, stage.number).error ?? ''),
   projectId: project.id,
   stageNumber: stage.number,
   branch: branchName(await patternOf(), stage),

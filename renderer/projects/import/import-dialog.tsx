@@ -121,7 +121,7 @@ export function ImportRepositoryDialog({
       subtitle="Makes a project from a repository that you have. Its pipeline begins with stage 01."
       busy={submitting}
       onClose={close}
-      footerNote="Each stage works on a branch of its own until you approve it"
+      footerNote="Read-only until you approve the first push"
       footer={
         imported ? (
           <Button variant="primary" onClick={close}>

@@ -2,6 +2,7 @@
 import type { Project, ProjectLoop, Stage } from '../../../../main/session/records'
 import { counted, pad2 } from '../../../ui/format'
 import { Card, CardTitle, StatusDot } from '../../../ui/kit'
+import { RepositoryAddress } from '../../repository-address'
 import { ChangePipeline } from '../rail/project-card'
 import { MAINTAIN_NAME, nextIteration, phaseProgress, stageSpan } from './loop'
 import styles from './loop-cards.module.css'
@@ -11,9 +12,11 @@ export interface LoopPhasesCardProps {
   /** By number. */
   stages: readonly Stage[]
   onChangePipeline?: () => void
+  /** The project is out of date. */
+  onChanged: () => void
 }
 
-export function LoopPhasesCard({ project, stages, onChangePipeline }: LoopPhasesCardProps) {
+export function LoopPhasesCard({ project, stages, onChangePipeline, onChanged }: LoopPhasesCardProps) {
   const { phases, carryOver, firstIterationStages } = project.loop
   const once = carryOver === 'none' ? [] : firstIterationStages.toSorted((a, b) => a - b)
   return (
@@ -53,6 +56,9 @@ export function LoopPhasesCard({ project, stages, onChangePipeline }: LoopPhases
           </li>
         )}
       </ul>
+      <RepositoryAddress variant="link" projectId={project.id} onMoved={onChanged}>
+        Change repository address
+      </RepositoryAddress>
       {onChangePipeline && (
         <footer className={styles.template}>
           <span title={project.templateName ?? undefined} className={styles.cut}>

@@ -114,7 +114,12 @@ export function LoopView({
               refresh={pipelineFile.refresh}
             />
           )}
-          <LoopPhasesCard project={project} stages={stages} onChangePipeline={onChangePipeline} />
+          <LoopPhasesCard
+            project={project}
+            stages={stages}
+            onChangePipeline={onChangePipeline}
+            onChanged={onChanged}
+          />
           {nextUp && <NextUpCard {...nextUp} />}
         </aside>
       )}

@@ -1,6 +1,7 @@
 /** One line under a stage’s facts: its branch, the last commit, and how far that is on its way to the base branch. */
 import { GitBranch } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { RepositoryAddress } from '../../../projects/repository-address'
 import { relativeTime } from '../../../ui/format'
 import { Button, Icon } from '../../../ui/kit'
 import { branchStatus } from './branch-status'
@@ -59,6 +60,9 @@ export function StageBranch({ projectId, stageNumber, onlyEnd = false }: StageBr
           <Button variant="link" onClick={retry}>
             Retry
           </Button>
+        )}
+        {canRetry && state.atAddress && (
+          <RepositoryAddress variant="link" projectId={projectId} thenRetry onMoved={retry} />
         )}
       </span>
     </div>
