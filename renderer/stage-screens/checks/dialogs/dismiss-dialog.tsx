@@ -1,5 +1,5 @@
 /** Asks why findings need no fix. The reason is kept with them. */
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { FindingView } from '../../../../main/stages/checks/records'
 import { useDraft } from '../../../ui/data'
@@ -26,7 +26,9 @@ export interface DismissDialogProps {
 }
 
 export function DismissDialog({ s, findings, onClose }: DismissDialogProps) {
-  const [reason, setReason] = useDraft(`dismiss:${s.state.projectId}:${findings[0]?.id}`, '')
+  // Some may be dismissed while it is open: the reason holds for the others too.
+  const [first] = useState(findings[0]?.id)
+  const [reason, setReason] = useDraft(`dismiss:${s.state.projectId}:${first}`, '')
   const field = useRef<HTMLTextAreaElement>(null)
   const several = findings.length > 1
   const said = reason.trim()
