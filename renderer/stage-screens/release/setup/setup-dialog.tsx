@@ -1,12 +1,15 @@
 /** Where production answers, and what the product gets there. */
 import { useState } from 'react'
 import type { DeployRoute } from '../../../../main/deploy/records'
+import type { ProductionConfig } from '../../../../main/stages/release/records'
 import { useKeychain } from '../../../ui/data'
+import { counted } from '../../../ui/format'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { ActionDialog } from '../../common'
 import { Advanced } from '../../common/deploy/advanced'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
 import { PortsField } from '../../common/deploy/ports-field'
+import { portsLabel } from '../../common/deploy/rows'
 import { SwitchRow, TextEntry } from '../../common/deploy/text-entry'
 import type { ReleaseDialogProps } from '../dialogs/deploy-dialog'
 import { type ProductionForm, productionForm, productionInput } from './production-form'
@@ -74,7 +77,10 @@ export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
           {...text('migrationCommand')}
         />
       )}
-      <Advanced about={onHost ? 'Ports, paths and names' : 'What is asked after a release'}>
+      <Advanced
+        about={onHost ? 'Ports, paths and names' : 'What is asked after a release'}
+        set={config ? setApart(config, onHost) : []}
+      >
         {onHost && (
           <>
             <TextEntry
@@ -119,3 +125,12 @@ export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
     </ActionDialog>
   )
 }
+
+/** What was set otherwise than it would be by itself. */
+const setApart = (config: ProductionConfig, onHost: boolean) => [
+  onHost && config.dnsTargetFrom === 'setup' && `DNS to ${config.dnsTarget}`,
+  onHost && config.ports.length > 0 && `ports ${portsLabel(config.ports)}`,
+  config.smokePaths.join() !== '/' && `paths ${config.smokePaths.join(' ')}`,
+  onHost && config.extraHosts.length > 0 && counted(config.extraHosts.length, 'extra host'),
+  onHost && config.proxied && 'through Cloudflare',
+]

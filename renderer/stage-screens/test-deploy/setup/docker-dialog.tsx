@@ -13,9 +13,11 @@ import {
   type DockerForm,
   dockerForm,
   dockerInput,
+  needsLook,
   pickDockerfile,
   pickService,
   servicePort,
+  setApart,
 } from './docker-form'
 import { portsHint } from './ports-hint'
 import styles from './setup.module.css'
@@ -77,7 +79,8 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
       />
       <Advanced
         about="How it is built, its ports, paths and names"
-        open={isCompose ? !service.trim() : !facts.dockerfile && checkout !== null}
+        set={setApart(s.state)}
+        open={needsLook(form, s.state)}
       >
         {(compose || config?.composeFile) && (
           <FieldGroup label="Runs as" role="radiogroup">

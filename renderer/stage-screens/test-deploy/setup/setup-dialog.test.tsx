@@ -107,6 +107,17 @@ test('what needs a look stands open, and stays so once it is mended', async () =
   await expect.element(page.getByText(/^The test address routes to it\./)).toBeVisible()
 })
 
+test('what was set before is summed up while it is closed', async () => {
+  const ports = [{ container: 8080, host: 9000 }]
+  await open(view08({ config: { ...SETUP, ports, dockerfile: 'deploy/Dockerfile', buildOn: 'local' } }))
+  const sum = page.getByText(/^Set: /)
+  await expect.element(sum).toHaveTextContent('deploy/Dockerfile · ports 8080→9000 · paths / /health')
+  await expect.element(sum).toHaveTextContent(/built on this \w+$/)
+  await expect.element(field('Dockerfile')).not.toBeInTheDocument()
+  push('stage08:event', view08({ config: null }))
+  await expect.element(page.getByText('How it is built, its ports, paths and names')).toBeVisible()
+})
+
 test('the ports are typed in rows, of which the first stays', async () => {
   await open(view08())
   await advanced()
@@ -196,6 +207,8 @@ test.each<[string, Partial<typeof vercel>, shown: string, team: string | null]>(
   ['unknown', { error: 'It took too long.' }, 'Read when it deploys', 'team_old'],
 ])('on Vercel, the team isn’t asked for when it is %s', async (_, facts, shown, vercelTeam) => {
   await open(onVercel(facts, { ...SETUP, vercelTeam: 'team_old' }))
+  await expect.element(page.getByRole('textbox').first()).toHaveAccessibleName('Test address (optional)')
+  await advanced()
   await expect.element(field('Vercel team')).toHaveValue(shown)
   await field('Vercel project').fill(' Tides ')
   await field('Smoke test paths').fill('health, /login')
@@ -207,6 +220,7 @@ test.each<[string, Partial<typeof vercel>, shown: string, team: string | null]>(
 
 test('on Vercel, a team is chosen among several once it is authorized', async () => {
   await open(onVercel({ authorized: false }))
+  await advanced()
   await expect.element(field('Vercel team')).toHaveValue('—')
   await expect.element(button('Save')).toBeDisabled()
   push('stage08:event', onVercel({ teams: [halden, { id: 'team_2', slug: 'ines', name: 'Ines' }] }))
