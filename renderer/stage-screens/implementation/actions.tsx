@@ -67,6 +67,10 @@ export const StartButton = ({
   </OnlineButton>
 )
 
+/** Its pull request can’t be merged: what leads on stands in the report, which the approval would only open, too. */
+const isHeldUp = ({ report, current }: Pick<Stage06View, 'report' | 'current'>) =>
+  report !== null && report.phase === current && report.problems.length > 0
+
 function ReportButton({ state, onReport }: { state: Stage06View; onReport: () => void }) {
   const { phase, working, waiting, report } = state
   const current = currentPhase(state)
@@ -75,6 +79,7 @@ function ReportButton({ state, onReport }: { state: Stage06View; onReport: () =>
   const problems = report?.problems ?? []
   return (
     <Button
+      variant={isHeldUp(state) ? 'primary' : 'secondary'}
       icon={GitPullRequest}
       title={problems.join(' · ') || `PR #${request.number}: mergeability, CI and reviews`}
       onClick={onReport}
@@ -141,7 +146,7 @@ function ApproveButton({ s, onApprove }: { s: LoadedStage06; onApprove: (phase: 
   const cutShort = isCutShort(state) && 'Resume first: the phase is got ready for its review'
   return (
     <OnlineButton
-      variant="primary"
+      variant={isHeldUp(state) ? 'secondary' : 'primary'}
       icon={Check}
       disabled={busy || asking || phase !== 'review' || Boolean(cutShort) || !current}
       title={question || early || cutShort || undefined}

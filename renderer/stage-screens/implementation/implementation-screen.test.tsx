@@ -207,6 +207,8 @@ test('what holds up a pull request is told once, and never over the user’s typ
   await expect.element(dialog).toBeVisible()
   await userEvent.keyboard('{Escape}')
   push('pipeline:stage06-event', structuredClone(blocked))
+  const leads = document.querySelectorAll('main [data-variant="primary"]:enabled')
+  expect([...leads].map(({ textContent }) => textContent)).toEqual(['PR #18 report1'])
 
   await page.getByLabelText('Message to the agent').fill('Look at the tests')
   const report = { ...blocked.report!, problems: ['Behind main'], signature: 'another' }
