@@ -11,7 +11,7 @@ import {
   Plus,
 } from 'lucide-react'
 import type { Assignment, StagesOwned, Teammate } from '../../main/team/records'
-import { pad2, toolName } from '../ui/format'
+import { toolName } from '../ui/format'
 import type { KitIcon, StatusTone } from '../ui/kit'
 
 interface Standing {
@@ -56,9 +56,6 @@ const SHORT: Partial<Record<string, string>> = {
 export const shortToolName = (id: string) => SHORT[id] ?? toolName(id)
 
 // ── What they own ────────────────────────────────────────────────────────────────────────────────────────────────
-
-/** "All stages"; "01 · 10" */
-export const ownsLabel = (owns: StagesOwned) => (owns === 'all' ? 'All stages' : owns.map(pad2).join(' · '))
 
 export const ownsStage = (owns: StagesOwned, stageNumber: number) =>
   owns === 'all' || owns.includes(stageNumber)

@@ -2,9 +2,8 @@
 import { useId } from 'react'
 import { STAGE_KINDS } from '../../../common/stage-kinds'
 import type { StagesOwned } from '../../../main/team/records'
-import { usualStage } from '../../ui/format'
+import { counted, usualStage } from '../../ui/format'
 import { Checkbox } from '../../ui/kit'
-import { ownsLabel } from '../words'
 import styles from './new-teammate.module.css'
 
 const STAGES = STAGE_KINDS.map((_, index) => index + 1)
@@ -22,7 +21,7 @@ export function OwnsField({ owns, onChange }: OwnsFieldProps) {
         <span id={id} className={styles.label}>
           Owns
         </span>
-        <span className={styles.hint}>{ownsLabel(owns)}</span>
+        <span className={styles.hint}>{owns === 'all' ? 'All stages' : counted(owns.length, 'stage')}</span>
       </span>
       <div className={styles.boxes}>
         <Checkbox

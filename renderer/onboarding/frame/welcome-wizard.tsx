@@ -2,7 +2,7 @@ import type { OnboardingState, WizardStep } from '../../../main/pipeline/onboard
 import type { MeRecord } from '../../../main/session/account-records'
 import type { Project } from '../../../main/session/records'
 import { plain, useApi } from '../../ui/data'
-import { firstName, OS, ROLE_LABEL } from '../../ui/format'
+import { firstName, OS, roleLabel } from '../../ui/format'
 import { Button, dragRegion, noDragRegion, Titlebar } from '../../ui/kit'
 import { useAuth, useWorkspace } from '../../ui/session'
 import { StepIntegrations } from '../integrations/step-integrations'
@@ -108,10 +108,10 @@ function useDevice(): string {
   return data ? `${data.model} · ${data.os}` : OS.ThisDevice
 }
 
-/** "ines@halden.example · Owner, Halden Works" */
+/** "ines@halden.example · Admin · Owner, Halden Works" */
 function accountLine(me: MeRecord | null, email: string | undefined): string {
   const role = me?.membership?.role
   const isOwner = role === 'admin' && me?.access.organization?.role === 'owner'
-  const place = [isOwner ? 'Owner' : role && ROLE_LABEL[role], me?.workspace?.name]
+  const place = [role && roleLabel({ role, isOwner }), me?.workspace?.name]
   return [me?.user.email || email, place.filter(Boolean).join(', ')].filter(Boolean).join(' · ')
 }
