@@ -113,7 +113,7 @@ export const PRESETS: readonly TeammatePreset[] = [
       },
     ],
     owns: [6],
-    tools: ['github'],
+    tools: [],
   },
   {
     preset: 'tester',

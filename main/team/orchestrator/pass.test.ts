@@ -213,20 +213,20 @@ spec:
   stages:
     - { id: premise, kind: premise, name: Premise, tools: [], gate: approval }
     - { id: features, kind: features, name: Features, tools: [], gate: auto }
-    - { id: plan, kind: phase_breakdown, name: Build plan, tools: [], gate: approval }
+    - { id: plan, kind: phase_breakdown, name: Build plan, tools: [obsidian], gate: approval }
 `
 
 test('behind an automatic gate the work goes on as the next teammate’s, once their tools are there', async () => {
   const t = await testStages({ pipelineFile: { content: PIPELINE } })
   await add('orchestrator')
-  const quill = await add('product', { tools: ['claude_code', 'figma'] })
+  const quill = await add('product', { tools: ['claude_code', 'figma', 'obsidian'] })
   const compass = await add('planner', { owns: [3] })
   await t.approve('premise')
   const ines = await start(t)
   await look(ines)
   await look(ines)
   expect(await assignments()).toMatchObject([
-    { waitingReason: 'Connect figma in Integrations.', runId: null },
+    { waitingReason: 'Connect Figma in Integrations.', runId: null },
   ])
   expect(t.turns()).toEqual([])
 

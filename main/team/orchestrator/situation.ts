@@ -73,11 +73,15 @@ export async function situationOf(
     isPaused: project.paused || (teammate?.paused ?? true),
     isBusy: isBusy(look.assignments, assignment.teammateId, assignment.id),
     hasStarter: isGiven && hasStarter(stage),
-    lacks: tools ? (teammate?.tools ?? []).filter(tool => !tools.has(tool)) : [],
+    lacks: tools ? needed(teammate?.tools ?? [], stage, project).filter(tool => !tools.has(tool)) : [],
     here: await standsHere(project.id, stage, run, isGiven && isOurs),
     isTried: triesOf(assignment, run) >= MOST_TRIES,
   }
 }
+
+/** Without those that they have for another stage: a designer needs no drawing tool for the colors. */
+const needed = (tools: readonly string[], stage: Stage, { stages }: Project): string[] =>
+  tools.filter(tool => stage.tools.includes(tool) || !stages.some(other => other.tools.includes(tool)))
 
 /** Asking a stage to go on that somebody has just begun with leads nowhere, once. */
 const MOST_TRIES = 3

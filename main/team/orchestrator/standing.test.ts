@@ -38,7 +38,7 @@ const FAILED = 'The stage failed — a human needs to look.'
 const STOPPED = 'Somebody stopped this stage. Assign it again to go on.'
 const STILL = 'The work stands still — a human needs to look.'
 const OPEN = 'Open the stage to start it.'
-const FIGMA = 'Connect figma in Integrations.'
+const FIGMA = 'Connect Figma in Integrations.'
 
 /** "working", "queued in run_1", "waits: …", "start". */
 function told(step: Step | null): string {

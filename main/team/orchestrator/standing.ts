@@ -3,6 +3,7 @@
 
 import { waitsForInWords } from '../../../common/older-words'
 import { GONE_MS } from '../../../common/runs'
+import { toolName } from '../../../common/tools'
 import type { WaitsFor } from '../../../common/waits-for'
 import type { Project, Run, Stage } from '../../session/records'
 import { clip, uncapitalized } from '../notices'
@@ -136,7 +137,7 @@ export function follow(s: Situation): Step | null {
       if (isWaiting && !isForgotten && !waitsForTools(assignment)) return null
       if (!s.hasStarter) return note({ status: 'waiting_on_human', ...OPEN, runId: null })
       if (s.lacks.length) {
-        const waitingReason = `Connect ${s.lacks.join(', ')} in Integrations.`
+        const waitingReason = `Connect ${s.lacks.map(toolName).join(', ')} in Integrations.`
         return note({ status: 'waiting_on_human', waitsFor: 'connections', waitingReason, runId: null })
       }
       return s.isBusy ? queued() : { do: 'start' }
