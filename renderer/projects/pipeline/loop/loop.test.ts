@@ -99,6 +99,11 @@ test.each([
   expect(phaseProgress({ stages: statuses.map((_, index) => index + 1) }, others).tone).toBe(tone)
 })
 
+test('a phase whose work waits for a person says so', () => {
+  const stages = [{ number: 1, status: 'running', waitsFor: 'Your answers' }] as const
+  expect(phaseProgress({ stages: [1] }, stages).tone).toBe('warning')
+})
+
 test.each([
   ['not started', [], 'running'],
   ['running', ['done', 'running'], 'running'],

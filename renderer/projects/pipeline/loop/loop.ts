@@ -1,4 +1,5 @@
 /** What there is to know of a project's loop: its iteration, its phases, and how far it has come. */
+import { standsAt } from '../../../../common/runs'
 import type { LoopPhase, Project, ProjectLoop, Stage } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format/numbers'
 
@@ -91,10 +92,10 @@ type PhaseTone = 'danger' | 'warning' | 'accent' | 'success' | 'neutral'
 /** The worst that is going on in the phase. */
 export function phaseProgress(
   phase: Pick<LoopPhase, 'stages'>,
-  stages: readonly Pick<Stage, 'number' | 'status'>[],
+  stages: readonly Pick<Stage, 'number' | 'status' | 'waitsFor'>[],
 ): { done: number; total: number; tone: PhaseTone } {
   const own = stages.filter(({ number }) => phase.stages.includes(number))
-  const some = (...statuses: Stage['status'][]) => own.some(({ status }) => statuses.includes(status))
+  const some = (...statuses: Stage['status'][]) => own.some(stage => statuses.includes(standsAt(stage)))
   const [done, total] = [doneStages(own), own.length]
   const tones: [boolean, PhaseTone][] = [
     [some('failed'), 'danger'],
