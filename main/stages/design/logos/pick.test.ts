@@ -77,6 +77,11 @@ test.each([
   ['big.svg', padded(1_000_001), 'That SVG is over 1 MB. Export a simpler one.'],
   ['big.png', new Uint8Array(5 * 1024 * 1024 + 1), 'Logos up to 5 MB can be uploaded.'],
   ['empty.svg', '<svg><g/><linearGradient/></svg>', 'empty.svg isn’t an SVG with a drawing in it.'],
+  [
+    'word.svg',
+    '<svg viewBox="0 0 9 9"><path d="M0 0h9v9z"/><text font-family="Bought Sans">Shop</text></svg>',
+    'word.svg has text that would change its typeface. Convert the text to outlines, then upload it again.',
+  ],
   ['logo.gif', 'GIF89a', 'Upload an SVG, PNG, JPEG or WebP file.'],
   [
     'text.png',
