@@ -224,6 +224,10 @@ test.each([
     'a million dashes',
     `<svg ${NS}>${'<path d="M0 0H90V90" stroke="red" stroke-dasharray=".001"/>'.repeat(9)}</svg>`,
   ],
+  [
+    'many far blurs',
+    `<svg ${NS} viewBox="0 0 100 100"><filter id="a"><feGaussianBlur stdDeviation="10"/></filter>${'<circle r="45" filter="url(#a)"/>'.repeat(200)}</svg>`,
+  ],
   ...['mask', 'clip-path', 'fill', 'marker-mid', 'filter'].map(property => {
     const name = { 'clip-path': 'clipPath', fill: 'pattern', 'marker-mid': 'marker' }[property] ?? property
     const inner = (id: number) =>

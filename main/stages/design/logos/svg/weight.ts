@@ -9,6 +9,9 @@ import { FILTER_STEPS, PROPERTIES } from './vocabulary'
 /** In plain shapes: a browser draws so many in a second or two. */
 export const MAX_WEIGHT = 50_000
 const FILTER_STEP = 150
+/** Of the drawing's size: a step that reaches further takes longer in proportion. */
+const NEAR = 0.02
+const ANY_SIZE = 100
 /** A mask, a pattern, a clip path: each is drawn on a ground of its own first. */
 const LAYER = 20
 /** To find out whether a rule of a stylesheet applies. */
@@ -32,6 +35,7 @@ const NOTHING: Load = { paints: 0, markers: 0, dashes: 0, once: 0 }
 
 export function weightOf({ root, rules }: SvgTree): number {
   const ids = idsOf(root)
+  const near = NEAR * sizeOf(root)
   const rulesOf = new Map<string, StyleRule[]>()
   for (const rule of rules) {
     for (const mark of new Set(rule.marks)) {
@@ -51,7 +55,7 @@ export function weightOf({ root, rules }: SvgTree): number {
     if (depth > 2 * MAX_DEPTH) throw new TooMuch()
     // What leads back to itself never ends.
     weights.set(element, Number.POSITIVE_INFINITY)
-    let inner = FILTER_STEPS.has(element.name) ? FILTER_STEP : 1
+    let inner = FILTER_STEPS.has(element.name) ? FILTER_STEP * Math.max(1, reachOf(element) / near) : 1
     if (element.name === 'image') inner += PIXEL * pixelsIn(targetOf(element))
     for (const child of elementsOf(element)) inner += weigh(child, depth + 1)
     if (element.name === 'use') inner += weighTarget(targetOf(element), depth)
@@ -109,6 +113,18 @@ export function weightOf({ root, rules }: SvgTree): number {
 
   return weigh(root, 0)
 }
+
+/** Where nothing says it, the drawing counts as small: what it is shown in isn't known. */
+function sizeOf({ attributes: { viewBox = '', width = '', height = '' } }: SvgElement): number {
+  const box = numbersOf(viewBox)
+  const sides = box.length === 4 ? box.slice(2) : [width, height].map(Number.parseFloat)
+  const known = sides.filter(side => side > 0)
+  return known.length ? Math.max(...known) : ANY_SIZE
+}
+
+/** How far around each pixel it looks. */
+const reachOf = ({ attributes: { stdDeviation = '', radius = '', order = '' } }: SvgElement): number =>
+  Math.max(0, ...numbersOf(`${stdDeviation} ${radius} ${order}`))
 
 const marksOf = ({ name, attributes: { id, class: names = '' } }: SvgElement): string[] => [
   '*',
