@@ -1,7 +1,7 @@
 // The logos of a direction: its mark in the colors of the palette, in one, and for dark backgrounds.
 
 import { DARK, luminance } from '../../../core/bridge/brand'
-import { escapeXml, logoVariants, type TracedMark } from '../logos'
+import { cutOut, escapeXml, logoVariants, type TracedMark } from '../logos'
 import type { ProposedDirection } from './document'
 import type { DesignTokens, LogoDirection, LogoSet, MarkLayer } from './records'
 
@@ -39,10 +39,11 @@ export function renderLogos(
   }
   const inColors = (color: MarkLayer['color']) =>
     typeof color === 'string' ? color : (tokens.colors[color]?.hex ?? ink)
+  const inOne = { ...mark, layers: [...cutOut(mark.layers)] }
   return {
     color: svgOf(mark, brandName, inColors),
-    mono: svgOf(mark, brandName, () => ink),
-    inverse: svgOf(mark, brandName, () => '#FFFFFF'),
+    mono: svgOf(inOne, brandName, () => ink),
+    inverse: svgOf(inOne, brandName, () => '#FFFFFF'),
     ink,
   }
 }

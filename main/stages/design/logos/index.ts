@@ -2,6 +2,7 @@
 
 export { escapeXml } from './clean'
 export { hexOfColor } from './colors'
+export { cutOut } from './cut-out'
 export { pickedLogo, pickLogo } from './pick'
 export { setTraceWorker, type TracedMark, traceMark } from './trace'
 export { logoVariants } from './variants'

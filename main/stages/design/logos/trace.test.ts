@@ -6,7 +6,9 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { ensureBuild } from '../../../../scripts/prepare.mjs'
+import { cutOut } from './cut-out'
 import { setTraceWorker, type TracedMark, traceMark, vectorize } from './trace'
+import { logoVariants } from './variants'
 
 const NAVY = '#1B2A4A'
 const TINT = '#9DB7E8'
@@ -72,6 +74,26 @@ test.each([
   // A disc with a hole, and what is in the hole: no second outline where a color fades into the next.
   expect(mark!.layers.map(({ d }) => d.split('M').length - 1)).toEqual([2, 1])
   expect(await difference(Buffer.from(svgOf(mark!)), await drawn(MARK).toBuffer())).toBeLessThan(0.01)
+})
+
+test('in one color, what lies on another color stays open, and what stands beside it stays', async () => {
+  const beside = '<circle cx="470" cy="60" r="30" fill="#9DB7E8"/>'
+  const mark = await traceMark(await drawn(MARK + beside).toBuffer(), [NAVY, TINT])
+  const cut = cutOut(mark!.layers)
+  expect(cut.map(({ d }) => d.split('M').length - 1)).toEqual([2, 1])
+  expect(cut[0]).toEqual(mark!.layers[0])
+  expect(mark!.layers[1]!.d.split('M').length - 1).toBe(2)
+  const ink = svgOf({ ...mark!, layers: cut.map(layer => ({ ...layer, hex: NAVY })) })
+  const meant = MARK.replace(TINT, '#fff') + beside.replace(TINT, NAVY)
+  expect(await difference(Buffer.from(ink), await drawn(meant).toBuffer())).toBeLessThan(0.01)
+})
+
+test('an uploaded logo keeps its drawing in one color', async () => {
+  const { svg } = await logoFrom(await drawn(MARK).toBuffer())
+  const { mono, inverse } = logoVariants(svg, NAVY)
+  const meant = MARK.replace(TINT, '#fff')
+  expect(await difference(Buffer.from(mono), await drawn(meant).toBuffer())).toBeLessThan(0.01)
+  expect(inverse.match(/<path/g)).toHaveLength(1)
 })
 
 test('a ring is round and keeps its hole, in one path', async () => {
