@@ -1,13 +1,10 @@
 // Which subscriptions have reached their usage limit, and until when, so that turns don't try them in vain. It outlives the
 // application.
 
-import { mkdirSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { replaceFile } from '../../../common/node/replace-file'
 import { formatWhen } from '../../../common/times'
-import { shell } from '../../core/shell'
+import { heldSetting } from '../../core/settings-file'
 import type { LimitedProduct } from '../products'
-import { type Fields, fieldsOf, parseFields, textOf } from '../program/json'
+import { type Fields, fieldsOf, textOf } from '../program/json'
 import { defaultLimitUntil, parseResetAt } from './reset-time'
 
 const LONGEST_DETAIL = 500
@@ -15,32 +12,7 @@ const LONGEST_DETAIL = 500
 /** A time so near is that of the answer itself. */
 const SOONEST_RESET_MS = 30_000
 
-let held: { file: string; limits: Fields } | null = null
-
-function limits(): Fields {
-  const file = join(shell().app.path('userData'), 'harness-limits.json')
-  if (held?.file !== file) held = { file, limits: read(file) }
-  return held.limits
-}
-
-function read(file: string): Fields {
-  try {
-    return parseFields(readFileSync(file, 'utf8').trim()) ?? {}
-  } catch {
-    return {}
-  }
-}
-
-function save(next: Fields): void {
-  limits()
-  held!.limits = next
-  try {
-    mkdirSync(dirname(held!.file), { recursive: true })
-    replaceFile(held!.file, `${JSON.stringify(next, null, 2)}\n`)
-  } catch {
-    // What is held in memory stays in force.
-  }
-}
+const file = heldSetting<Fields>('harness-limits.json', fieldsOf)
 
 export interface RememberedLimit {
   until: Date
@@ -65,19 +37,19 @@ export function rememberHarnessLimit(
     hitAt: new Date(now).toISOString(),
     detail: detail.slice(0, LONGEST_DETAIL),
   }
-  save({ ...limits(), [product]: entry })
+  file.set({ ...file.get(), [product]: entry })
   return { until, fresh: running === null, untilLabel: formatWhen(until.toISOString()) }
 }
 
 /** It has just worked, or has another account now. */
 export function forgetHarnessLimit(product: string): void {
-  const { [product]: forgotten, ...others } = limits()
-  if (forgotten !== undefined) save(others)
+  const { [product]: forgotten, ...others } = file.get()
+  if (forgotten !== undefined) file.set(others)
 }
 
 /** Null when the product can be used. */
 export function untilMs(product: LimitedProduct, now = Date.now()): number | null {
-  const until = textOf(fieldsOf(limits()[product]).until)
+  const until = textOf(fieldsOf(file.get()[product]).until)
   if (until === null) return null
   const time = Date.parse(until)
   if (time > now) return time

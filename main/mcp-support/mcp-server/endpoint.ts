@@ -1,6 +1,5 @@
 // The file that tells the stdio bridge where the server is. It is there only while the server runs.
 
-import { replaceFile } from '../../../common/node/replace-file'
 import { settingsFile } from '../../core/settings-file'
 
 interface Endpoint {
@@ -16,7 +15,7 @@ export const readEndpoint = file.read
 /** Without it, only clients that start the bridge don't get through. */
 export function writeEndpoint(endpoint: Endpoint): void {
   try {
-    replaceFile(file.path(), `${JSON.stringify(endpoint, null, 2)}\n`, 0o600)
+    file.write(endpoint)
   } catch (error) {
     console.warn('[plovin] The MCP server’s address couldn’t be saved:', error)
   }

@@ -1,34 +1,18 @@
 // What the user has chosen for the application's own MCP server.
 
-import { mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { replaceFile } from '../../../common/node/replace-file'
 import { DEFAULT_MCP_PREFS } from '../../core/bridge/mcp-server'
-import { settingsFile } from '../../core/settings-file'
+import { heldSetting } from '../../core/settings-file'
 import type { McpServerPrefs } from '../records'
 
-const file = settingsFile<McpServerPrefs>('mcp-server.json')
+const file = heldSetting('mcp-server.json', cleanPrefs)
 
-let known: McpServerPrefs | null = null
+export const getPrefs = (): McpServerPrefs => file.get()
 
-export function getPrefs(): McpServerPrefs {
-  known ??= cleanPrefs(file.read())
-  return known
-}
+export const setPrefs = (patch: unknown): McpServerPrefs =>
+  file.set(cleanPrefs({ ...getPrefs(), ...Object(patch) }))
 
-/** What can't be written counts until the application ends. */
-export function setPrefs(patch: unknown): McpServerPrefs {
-  known = cleanPrefs({ ...getPrefs(), ...(patch && typeof patch === 'object' ? patch : {}) })
-  try {
-    mkdirSync(dirname(file.path()), { recursive: true })
-    replaceFile(file.path(), `${JSON.stringify(known, null, 2)}\n`)
-  } catch (error) {
-    console.warn('[plovin] The MCP server’s settings couldn’t be saved:', error)
-  }
-  return known
-}
-
-function cleanPrefs({ enabled, port, allowApprovals }: Record<string, unknown>): McpServerPrefs {
+function cleanPrefs(source: unknown): McpServerPrefs {
+  const { enabled, port, allowApprovals } = Object(source) as Partial<Record<keyof McpServerPrefs, unknown>>
   const flag = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
   const number = typeof port === 'string' ? Number(port) : port
   return {

@@ -4,11 +4,11 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { push } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
+import { heldSetting } from '../../core/settings-file'
 import { activeUser, activeWorkspaceId, signedInUser } from '../../session'
 import type { ProjectCard } from '../../session/records'
 import { ID } from '../ids'
 import type { InboxItem, NotificationPref } from '../records'
-import { kept } from './kept'
 import { prefers } from './preferences'
 
 const MAX = 200
@@ -52,7 +52,7 @@ export function cleanInbox(content: unknown): InboxItem[] {
   return entries.flatMap(entry => Item.safeParse(entry).data ?? []).slice(0, MAX)
 }
 
-const file = kept('notification-inbox.json', cleanInbox)
+const file = heldSetting('notification-inbox.json', cleanInbox)
 
 export const listInbox = (): InboxItem[] => file.get()
 

@@ -1,8 +1,8 @@
 // What the user wants to be told. It belongs to this computer, whoever is signed in.
 
 import { DEFAULT_NOTIFICATION_PREFS, NOTIFICATION_PREF_KEYS } from '../../core/bridge/notifications'
+import { heldSetting } from '../../core/settings-file'
 import type { NotificationPref, NotificationPrefs } from '../records'
-import { kept } from './kept'
 
 export function cleanPrefs(source: unknown): NotificationPrefs {
   const given = Object(source) as Partial<Record<NotificationPref, unknown>>
@@ -13,7 +13,7 @@ export function cleanPrefs(source: unknown): NotificationPrefs {
   return Object.fromEntries(rows)
 }
 
-const file = kept('notification-prefs.json', cleanPrefs)
+const file = heldSetting('notification-prefs.json', cleanPrefs)
 
 export const getPrefs = (): NotificationPrefs => file.get()
 
