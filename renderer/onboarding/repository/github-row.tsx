@@ -1,7 +1,6 @@
 /** GitHub in the welcome: signed in to with a code, and left again. */
 import { Unplug } from 'lucide-react'
 import { useState } from 'react'
-import type { GitHubStatus } from '../../../main/git/github/connection'
 import {
   ConnectGithub,
   DisconnectGithub,
@@ -10,28 +9,28 @@ import {
   GithubSignIn,
   isSigningIn,
 } from '../../settings/repositories/github-row'
-import { PILL } from '../../settings/repositories/row'
+import { githubWords } from '../../settings/repositories/provider-words'
 import { useUntilQuit } from '../../ui/data'
-import { counted } from '../../ui/format'
-import { Badge, Button, StatusPill } from '../../ui/kit'
+import { Button } from '../../ui/kit'
 import { DefaultTag, type DefaultTagProps, ProviderRow } from './provider-row'
-import styles from './repository.module.css'
 
 export function GithubRow({ status, repos, ...byDefault }: GithubProps & DefaultTagProps) {
   const [leaving, setLeaving] = useState(false)
   const { connected, valid } = status
   const signingIn = isSigningIn(repos)
-  const untilQuit = useUntilQuit()
+  const { pill, short, metaTone } = githubWords(status, useUntilQuit())
   return (
     <ProviderRow
       icon={GitHubIcon}
       name="GitHub"
-      badge={valid ? <Badge variant="connected" /> : connected && <StatusPill {...PILL.attention} />}
-      detail={(valid && untilQuit) || detailOf(status)}
+      pill={connected ? pill : null}
+      detail={short}
+      problem={metaTone === 'warning'}
       active={valid}
       action={
         signingIn ? null : valid ? (
           <>
+            {status.error && <ConnectGithub status={status} repos={repos} />}
             <DefaultTag {...byDefault} />
             <Button
               variant="ghost"
@@ -52,15 +51,4 @@ export function GithubRow({ status, repos, ...byDefault }: GithubProps & Default
       {leaving && <DisconnectGithub status={status} repos={repos} onClose={() => setLeaving(false)} />}
     </ProviderRow>
   )
-}
-
-function detailOf({ valid, connected, login, orgs, repoCount, error }: GitHubStatus) {
-  if (!valid) {
-    if (!connected) return 'Repositories, organizations and pull requests'
-    return (
-      <span className={styles.problem}>{error ?? 'The stored sign-in can’t be used. Connect again.'}</span>
-    )
-  }
-  const repositories = repoCount !== null && counted(repoCount, 'repository', 'repositories')
-  return [`@${login}`, counted(orgs.length, 'organization'), repositories].filter(Boolean).join(' · ')
 }

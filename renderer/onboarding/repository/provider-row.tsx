@@ -1,13 +1,17 @@
 /** A place that repositories come from, in one short row: what it is, how it stands, and the next thing to do there. */
 import type { ReactNode } from 'react'
+import { ProviderPill, type RowProps } from '../../settings/repositories/row'
 import { Button, cx, Icon, type KitIcon } from '../../ui/kit'
 import styles from './repository.module.css'
 
 export interface ProviderRowProps {
   icon: KitIcon
   name: string
-  badge?: ReactNode
+  /** None where the button beside it says the same. */
+  pill: RowProps['pill'] | null
   detail: ReactNode
+  /** The detail is why it doesn’t work. */
+  problem?: boolean
   action?: ReactNode
   /** It is connected and works. */
   active?: boolean
@@ -18,8 +22,9 @@ export interface ProviderRowProps {
 export const ProviderRow = ({
   icon,
   name,
-  badge,
+  pill,
   detail,
+  problem = false,
   action,
   active = false,
   children,
@@ -30,9 +35,12 @@ export const ProviderRow = ({
       <div className={styles.words}>
         <div className={styles.head}>
           <strong className={styles.name}>{name}</strong>
-          {badge}
+          {pill && <ProviderPill pill={pill} />}
         </div>
-        <p title={typeof detail === 'string' ? detail : undefined} className={styles.detail}>
+        <p
+          title={typeof detail === 'string' ? detail : undefined}
+          className={cx(styles.detail, problem && styles.problem)}
+        >
           {detail}
         </p>
       </div>

@@ -3,13 +3,12 @@ import { Plug, SquareTerminal, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { GitSshStatus } from '../../../main/git/repositories/ssh-server'
 import { DeployKey } from '../../settings/repositories/deploy-key'
-import { PILL } from '../../settings/repositories/row'
+import { sshWords } from '../../settings/repositories/provider-words'
 import { SshForm } from '../../settings/repositories/ssh-form'
-import { RemoveServer, serverAddress, TestServer } from '../../settings/repositories/ssh-row'
+import { RemoveServer, TestServer } from '../../settings/repositories/ssh-row'
 import type { Repos } from '../../settings/repositories/use-repos'
-import { Badge, Button, StatusPill } from '../../ui/kit'
+import { Button } from '../../ui/kit'
 import { DefaultTag, type DefaultTagProps, ProviderRow } from './provider-row'
-import styles from './repository.module.css'
 
 export interface SshRowProps extends DefaultTagProps {
   status: GitSshStatus
@@ -21,13 +20,15 @@ export function SshRow({ status, repos, onRemoved, ...byDefault }: SshRowProps) 
   const [panel, setPanel] = useState<'form' | 'remove' | null>(null)
   const { configured, lastTest, publicKey, fingerprint } = status
   const works = lastTest?.ok === true
+  const { pill, short, metaTone } = sshWords(status)
   const close = () => setPanel(null)
   return (
     <ProviderRow
       icon={SquareTerminal}
       name="Custom (SSH)"
-      badge={configured && badgeOf(status)}
-      detail={detailOf(status)}
+      pill={configured ? pill : null}
+      detail={short}
+      problem={metaTone === 'warning'}
       active={configured && works}
       action={
         configured ? (
@@ -56,21 +57,5 @@ export function SshRow({ status, repos, onRemoved, ...byDefault }: SshRowProps) 
       {configured && !works && <DeployKey publicKey={publicKey} fingerprint={fingerprint} />}
       {panel === 'remove' && <RemoveServer repos={repos} onClose={close} onRemoved={onRemoved} />}
     </ProviderRow>
-  )
-}
-
-function badgeOf({ lastTest }: GitSshStatus) {
-  if (!lastTest) return <StatusPill {...PILL.unverified} />
-  return lastTest.ok ? <Badge variant="connected" /> : <StatusPill {...PILL.attention} />
-}
-
-function detailOf(status: GitSshStatus) {
-  if (!status.configured) return 'Any Git remote, using an SSH key from this device'
-  const { lastTest } = status
-  return (
-    <>
-      <code>{serverAddress(status)}</code>
-      {lastTest && !lastTest.ok && <span className={styles.problem}> · {lastTest.message}</span>}
-    </>
   )
 }

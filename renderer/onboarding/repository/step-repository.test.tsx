@@ -58,6 +58,14 @@ test('the connected provider is kept with “Continue”, which stays until it i
   ])
 })
 
+test('what a connected account may not do is said here as in the settings', async () => {
+  const error = 'Connect GitHub again: a permission is missing.'
+  await open(reposOf({ github: githubOf({ error }) }))
+  await expect.element(provider('GitHub').getByText(error)).toBeVisible()
+  await expect.element(provider('GitHub').getByText('Needs attention')).toBeVisible()
+  await expect.element(provider('GitHub').getByRole('button', { name: 'Reconnect' })).toBeEnabled()
+})
+
 test('a server that was mistyped can be taken back, and nothing is saved of it', async () => {
   await open(reposOf({ github: SIGNED_OUT }))
   const server = provider('Custom (SSH)')

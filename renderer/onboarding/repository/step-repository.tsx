@@ -1,15 +1,15 @@
 /** The welcome's first step: where repositories come from, and where they lie on this computer. */
-import { GitBranch, Laptop } from 'lucide-react'
+import { Laptop } from 'lucide-react'
 import { useState } from 'react'
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
-import { GitLabMark } from '../../projects/import/sources'
 import { Missing } from '../../settings/notices'
 import { CloneFolderInput } from '../../settings/repositories/clone-folder'
-import { ConnectSoon, PILL } from '../../settings/repositories/row'
+import { SOON } from '../../settings/repositories/provider-words'
+import { ConnectSoon } from '../../settings/repositories/row'
 import { useRepos } from '../../settings/repositories/use-repos'
 import { useKeychain } from '../../ui/data'
 import { formatFreeSpace, OS } from '../../ui/format'
-import { SegmentedControl, StatusPill } from '../../ui/kit'
+import { SegmentedControl } from '../../ui/kit'
 import { ErrorBanner, hintCls, labelCls, Note, WizardFooter, WizardStep } from '../frame/parts'
 import { ON_SSH, withProvider } from './defaults'
 import { GithubRow } from './github-row'
@@ -62,20 +62,16 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
               isDefault={defaults?.provider === 'github'}
               onDefault={() => choose({ provider: 'github', owner: status.github.login })}
             />
-            <ProviderRow
-              icon={GitLabMark}
-              name="GitLab"
-              badge={<StatusPill {...PILL.soon} />}
-              detail="gitlab.com or self-managed"
-              action={<ConnectSoon />}
-            />
-            <ProviderRow
-              icon={GitBranch}
-              name="Bitbucket"
-              badge={<StatusPill {...PILL.soon} />}
-              detail="Cloud workspaces"
-              action={<ConnectSoon />}
-            />
+            {SOON.slice(0, 2).map(({ name, icon, line }) => (
+              <ProviderRow
+                key={name}
+                icon={icon}
+                name={name}
+                pill="soon"
+                detail={line}
+                action={<ConnectSoon />}
+              />
+            ))}
             <SshRow
               status={status.ssh}
               repos={repos}

@@ -1,16 +1,10 @@
 /** Connects another provider from the top bar. */
-import { Cloud, GitBranch, Plus, SquareTerminal } from 'lucide-react'
+import { Plus, SquareTerminal } from 'lucide-react'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
-import { GitLabMark } from '../../projects/import/sources'
 import { MenuButton, MenuItem } from '../../ui/kit'
 import { GitHubIcon } from './github-row'
+import { SOON } from './provider-words'
 import type { Repos } from './use-repos'
-
-const SOON = [
-  { label: 'GitLab', icon: GitLabMark },
-  { label: 'Bitbucket', icon: GitBranch },
-  { label: 'Azure DevOps', icon: Cloud },
-]
 
 export interface AddProviderProps {
   status: ReposStatus | null
@@ -44,8 +38,8 @@ export function AddProvider({ status, repos, onSsh }: AddProviderProps) {
               disabled={!status || ssh}
               onClick={choose(onSsh)}
             />
-            {SOON.map(provider => (
-              <MenuItem key={provider.label} {...provider} aside="Coming soon" disabled />
+            {SOON.map(({ name, icon }) => (
+              <MenuItem key={name} icon={icon} label={name} aside="Coming soon" disabled />
             ))}
           </>
         )

@@ -6,17 +6,18 @@ import { toolIconComponent } from '../../integrations/catalog'
 import { DeviceCode, ExternalLink, WaitingBox } from '../../integrations/setup/pieces'
 import { GitHubAppForm } from '../../projects/import/github-app'
 import { useUntilQuit } from '../../ui/data'
-import { counted, OS, relativeTime } from '../../ui/format'
-import { Badge, Button, ConfirmDialog, KVList, Pill } from '../../ui/kit'
+import { OS } from '../../ui/format'
+import { Button, ConfirmDialog, KVList, Pill } from '../../ui/kit'
+import { githubWords } from './provider-words'
 import styles from './repositories.module.css'
-import { Row, type RowProps } from './row'
+import { Row } from './row'
 import type { Repos } from './use-repos'
 
 export const GitHubIcon = toolIconComponent('github')
 
 export function GithubRow({ status, repos }: GithubProps) {
   const [panel, setPanel] = useState<'manage' | 'disconnect' | null>(null)
-  const look = lookOf(status, useUntilQuit())
+  const words = githubWords(status, useUntilQuit())
   const actions = status.valid ? (
     <>
       {status.error && <ConnectGithub status={status} repos={repos} />}
@@ -42,7 +43,7 @@ export function GithubRow({ status, repos }: GithubProps) {
       name="GitHub"
       active={status.valid}
       actions={!isSigningIn(repos) && actions}
-      {...look}
+      {...words}
     >
       {isSigningIn(repos) ? (
         <GithubSignIn repos={repos} />
@@ -111,43 +112,6 @@ export const DisconnectGithub = ({ status, repos, onClose }: GithubProps & { onC
     </p>
   </ConfirmDialog>
 )
-
-function lookOf(
-  status: GitHubStatus,
-  untilQuit: string | null,
-): Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
-  const { valid, connected, login, name, repoCount, orgs, connectedAt, error } = status
-  if (valid) {
-    return {
-      ...(error ? { pill: 'attention' } : { pill: <Badge variant="connected" /> }),
-      line: `Signed in as @${login}${name ? ` (${name})` : ''} · OAuth App`,
-      ...((error || untilQuit) && { metaTone: 'warning' }),
-      meta:
-        error ??
-        untilQuit ??
-        [
-          repoCount !== null && counted(repoCount, 'repository', 'repositories'),
-          orgs.length > 0 ? `orgs: ${orgs.join(', ')}` : 'no organizations visible',
-          connectedAt && `connected ${relativeTime(connectedAt)}`,
-        ]
-          .filter(Boolean)
-          .join(' · '),
-    }
-  }
-  if (connected) {
-    return {
-      pill: 'attention',
-      line: error ?? 'The stored token can’t be used.',
-      meta: 'Connect again to restore cloning, repository creation and pull requests',
-      metaTone: 'warning',
-    }
-  }
-  return {
-    pill: <Badge variant="not_connected" />,
-    line: 'Not connected',
-    meta: 'Repositories, organizations and pull requests',
-  }
-}
 
 function DeviceCodePanel({ repos: { device, cancelGithub } }: { repos: Repos }) {
   return (

@@ -1,7 +1,5 @@
 /** Where the pipeline clones from and opens pull requests, and how new projects begin there. */
-import { Cloud, GitBranch } from 'lucide-react'
 import { useState } from 'react'
-import { GitLabMark } from '../../projects/import/sources'
 import { OS } from '../../ui/format'
 import { SettingsSection } from '../../ui/kit'
 import { Missing, Notice } from '../notices'
@@ -10,31 +8,11 @@ import { AddProvider } from './add-provider'
 import { CloneFolderField } from './clone-folder'
 import { DefaultsForm } from './defaults-form'
 import { GithubRow } from './github-row'
+import { SOON } from './provider-words'
 import styles from './repositories.module.css'
 import { ConnectSoon, Row } from './row'
 import { SshRow } from './ssh-row'
 import { useRepos } from './use-repos'
-
-const SOON = [
-  {
-    name: 'GitLab',
-    icon: GitLabMark,
-    line: 'gitlab.com or self-hosted',
-    meta: 'Personal or group access tokens',
-  },
-  {
-    name: 'Bitbucket',
-    icon: GitBranch,
-    line: 'Workspace or Cloud accounts',
-    meta: 'App passwords or OAuth',
-  },
-  {
-    name: 'Azure DevOps',
-    icon: Cloud,
-    line: 'Repos and pull requests only',
-    meta: 'Personal access tokens',
-  },
-]
 
 export function RepositoryProvidersScreen() {
   const repos = useRepos()

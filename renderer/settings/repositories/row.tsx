@@ -4,7 +4,7 @@ import type { ReactElement, ReactNode } from 'react'
 import { Button, cx, Icon, type KitIcon, StatusPill, type StatusTone } from '../../ui/kit'
 import styles from './repositories.module.css'
 
-export const PILL = {
+const PILL = {
   attention: { tone: 'warning', icon: TriangleAlert, label: 'Needs attention' },
   unverified: { tone: 'neutral', icon: CircleDashed, label: 'Not verified' },
   soon: { tone: 'neutral', icon: Clock, label: 'Coming soon' },
@@ -35,7 +35,7 @@ export function Row({ icon, name, pill, line, meta, metaTone, actions, active, c
           <div className={styles.words}>
             <div className={styles.head}>
               <strong className={styles.name}>{name}</strong>
-              {typeof pill === 'string' ? <StatusPill {...PILL[pill]} /> : pill}
+              <ProviderPill pill={pill} />
             </div>
             <p className={styles.line}>{line}</p>
             {meta && (
@@ -51,6 +51,10 @@ export function Row({ icon, name, pill, line, meta, metaTone, actions, active, c
     </li>
   )
 }
+
+/** How a provider stands. */
+export const ProviderPill = ({ pill }: Pick<RowProps, 'pill'>) =>
+  typeof pill === 'string' ? <StatusPill {...PILL[pill]} /> : pill
 
 export const ConnectSoon = () => (
   <Button size="sm" icon={Plug} disabled title="Coming soon">

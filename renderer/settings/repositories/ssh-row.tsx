@@ -2,10 +2,11 @@
 import { Activity, KeyRound, Plug, SquareTerminal, Trash2, Unplug } from 'lucide-react'
 import { useState } from 'react'
 import type { GitSshStatus } from '../../../main/git/repositories/ssh-server'
-import { OS, relativeTime } from '../../ui/format'
-import { Badge, Button, ConfirmDialog } from '../../ui/kit'
+import { OS } from '../../ui/format'
+import { Button, ConfirmDialog } from '../../ui/kit'
 import { DeployKey } from './deploy-key'
-import { Row, type RowProps } from './row'
+import { sshWords } from './provider-words'
+import { Row } from './row'
 import { SshForm } from './ssh-form'
 import type { Repos } from './use-repos'
 
@@ -47,7 +48,13 @@ export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
   )
 
   return (
-    <Row icon={SquareTerminal} name="Custom (SSH)" active={configured} actions={actions} {...lookOf(status)}>
+    <Row
+      icon={SquareTerminal}
+      name="Custom (SSH)"
+      active={configured}
+      actions={actions}
+      {...sshWords(status)}
+    >
       {!configured && open && <SshForm repos={repos} onCancel={() => onOpen(false)} />}
       {showKey && <DeployKey publicKey={status.publicKey} fingerprint={status.fingerprint} />}
       {panel === 'remove' && (
@@ -95,31 +102,3 @@ export const RemoveServer = ({ repos, onClose, onRemoved }: RemoveServerProps) =
     </p>
   </ConfirmDialog>
 )
-
-/** "git@git.example.com:2222" */
-export const serverAddress = ({ user, host, port }: GitSshStatus) =>
-  `${user}@${host}${port ? `:${port}` : ''}`
-
-function lookOf(status: GitSshStatus): Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
-  const { configured, fingerprint, lastTest } = status
-  if (!configured) {
-    return {
-      pill: <Badge variant="not_connected" />,
-      line: 'Any git server reachable over SSH',
-      meta: `Uses a deploy key generated on ${OS.thisDevice} · No pull request support`,
-    }
-  }
-  const line = <code>{serverAddress(status)}</code>
-  if (!lastTest) {
-    return {
-      pill: 'unverified',
-      line,
-      meta: `Deploy key ${fingerprint ?? ''} · add it to the server, then test the connection`,
-    }
-  }
-  const { ok, at, message } = lastTest
-  const meta = `${ok ? 'Authenticated' : 'Failed'} ${relativeTime(at)} · ${message}`
-  return ok
-    ? { pill: <Badge variant="connected" />, line, meta }
-    : { pill: 'attention', line, meta, metaTone: 'warning' }
-}

@@ -1,0 +1,111 @@
+/** What is said of each provider, in the settings and, in one line, in the welcome. */
+import { Cloud, GitBranch } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { GitHubStatus } from '../../../main/git/github/connection'
+import type { GitSshStatus } from '../../../main/git/repositories/ssh-server'
+import { GitLabMark } from '../../projects/import/sources'
+import { counted, OS, relativeTime } from '../../ui/format'
+import { Badge } from '../../ui/kit'
+import type { RowProps } from './row'
+
+export interface ProviderWords extends Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
+  /** All of it, where there is one line. */
+  short: ReactNode
+}
+
+export const SOON = [
+  {
+    name: 'GitLab',
+    icon: GitLabMark,
+    line: 'gitlab.com or self-hosted',
+    meta: 'Personal or group access tokens',
+  },
+  {
+    name: 'Bitbucket',
+    icon: GitBranch,
+    line: 'Workspace or Cloud accounts',
+    meta: 'App passwords or OAuth',
+  },
+  {
+    name: 'Azure DevOps',
+    icon: Cloud,
+    line: 'Repos and pull requests only',
+    meta: 'Personal access tokens',
+  },
+]
+
+const joined = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(' · ')
+
+/** `untilQuit`: why the sign-in won't outlive the application. */
+export function githubWords(status: GitHubStatus, untilQuit: string | null): ProviderWords {
+  const { valid, connected, login, name, repoCount, orgs, connectedAt, error } = status
+  if (valid) {
+    const problem = error ?? untilQuit
+    const repositories = repoCount !== null && counted(repoCount, 'repository', 'repositories')
+    const organizations = orgs.length > 0 ? `orgs: ${orgs.join(', ')}` : 'no organizations visible'
+    return {
+      pill: error ? 'attention' : <Badge variant="connected" />,
+      line: `Signed in as @${login}${name ? ` (${name})` : ''} · OAuth App`,
+      meta:
+        problem ??
+        joined(repositories, organizations, connectedAt && `connected ${relativeTime(connectedAt)}`),
+      ...(problem && { metaTone: 'warning' }),
+      short: problem ?? joined(`@${login}`, counted(orgs.length, 'organization'), repositories),
+    }
+  }
+  if (connected) {
+    const problem = error ?? 'The stored sign-in can’t be used.'
+    return {
+      pill: 'attention',
+      line: problem,
+      meta: 'Connect again to restore cloning, repository creation and pull requests',
+      metaTone: 'warning',
+      short: problem,
+    }
+  }
+  const use = 'Repositories, organizations and pull requests'
+  return { pill: <Badge variant="not_connected" />, line: 'Not connected', meta: use, short: use }
+}
+
+export function sshWords({
+  configured,
+  user,
+  host,
+  port,
+  fingerprint,
+  lastTest,
+}: GitSshStatus): ProviderWords {
+  if (!configured) {
+    const line = 'Any git server reachable over SSH'
+    return {
+      pill: <Badge variant="not_connected" />,
+      line,
+      meta: `Uses a deploy key generated on ${OS.thisDevice} · No pull request support`,
+      short: line,
+    }
+  }
+  const line = <code>{`${user}@${host}${port ? `:${port}` : ''}`}</code>
+  if (!lastTest) {
+    return {
+      pill: 'unverified',
+      line,
+      meta: `Deploy key ${fingerprint ?? ''} · add it to the server, then test the connection`,
+      short: line,
+    }
+  }
+  const { ok, at, message } = lastTest
+  const meta = `${ok ? 'Authenticated' : 'Failed'} ${relativeTime(at)} · ${message}`
+  return ok
+    ? { pill: <Badge variant="connected" />, line, meta, short: line }
+    : {
+        pill: 'attention',
+        line,
+        meta,
+        metaTone: 'warning',
+        short: (
+          <>
+            {line} · {message}
+          </>
+        ),
+      }
+}
