@@ -280,6 +280,27 @@ describe('a new project', () => {
     await expect.poll(() => created.mock.calls).toMatchObject([[{ name: 'Menus' }]])
   })
 
+  test('is found when only its answer was lost', async () => {
+    let isThere = false
+    answer({
+      'repos:create-repository': () => ok({ fullName: 'halden/menus', htmlUrl: '' }) as never,
+      'pipeline:create-project': () => {
+        isThere = true
+        return fail('No answer came.', 'network_error')
+      },
+      'pipeline:list-projects': () =>
+        ok(isThere ? [card('Menus', [], { repository: 'halden/menus' })] : [card('Tidewatch')]),
+      'pipeline:get-project': () => ok(project('Menus')),
+      'pipeline:update-project': () => ok(project('Menus')),
+    })
+    await open()
+    await field('Project name').fill('Menus')
+    await field('Premise').fill('Guests read the menu.')
+    await button('Create project').click()
+    await expectPath('/pipeline/stage/1')
+    expect(callsOf('pipeline:create-project')).toHaveLength(1)
+  })
+
   test('can’t take a repository that is taken', async () => {
     await open()
     await userEvent.keyboard('Tidewatch')

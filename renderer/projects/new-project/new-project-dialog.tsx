@@ -4,12 +4,12 @@ import type { Project } from '../../../main/session/records'
 import { useApi, useDraft } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Input, Textarea } from '../../ui/kit'
-import { putOnBranch } from '../import/import-project'
 import { NoAgentNotice } from '../no-agent'
+import { useMadeOnce } from './made-once'
 import styles from './new-project.module.css'
 import { useNewRepository } from './new-repository'
 import { RepositoryField } from './repository-field'
-import { createHome, createProjectIn, withoutProject } from './start-product'
+import { startProduct } from './start-product'
 import { TemplateChoice, useTemplateChoice } from './template-choice'
 
 const PREMISE_REQUIRED =
@@ -29,51 +29,26 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
   const [submitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const choice = useTemplateChoice()
-  const name = projectName.trim()
-  const text = premise.trim()
-  /** The same once more gives the project that may be there; anything else would be another one. */
-  const asked = JSON.stringify([name, text, choice.selected?.id])
-  const [unanswered, setUnanswered] = useState<{ asked: string; fullName: string } | null>(null)
-  const ours = unanswered?.asked === asked ? unanswered.fullName : null
-  const repository = useNewRepository(projectName, existingRepos, ours)
+  const product = { name: projectName.trim(), premise: premise.trim(), template: choice.selected }
+  const made = useMadeOnce(product)
+  const repository = useNewRepository(projectName, existingRepos, made)
 
   const fromPremise = (choice.selected?.stages[0]?.kind ?? 'premise') === 'premise'
-  const canCreate = Boolean(name && text) && repository.available && choice.known
+  const canCreate = Boolean(product.name && product.premise) && repository.available && choice.known
 
   async function submit() {
     if (!canCreate || submitting) return
     setSubmitting(true)
     setError(null)
-    repository.setRefusal(null)
-    const created = await createHome(repository, text)
-    if (!created.ok) {
+    const started = await startProduct(repository, product, made)
+    if (started === null || typeof started === 'string') {
       setSubmitting(false)
-      repository.setRefusal(created.error.message)
-      return
+      return setError(started)
     }
-    const { fullName, defaultBranch } = created.data
-    const project = await createProjectIn(created.data, {
-      name,
-      premise: text,
-      template: choice.selected ?? null,
-    })
-    if (project.ok) {
-      setProjectName('')
-      setPremise('')
-      repository.forget()
-      // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
-      const placed = await putOnBranch(project.data, defaultBranch)
-      // After a success nothing can be pressed until the dialog's owner takes it away.
-      return onCreated(placed.ok ? placed.data : project.data)
-    }
-    setSubmitting(false)
-    if (project.error.code === 'network_error') {
-      setUnanswered({ asked, fullName })
-      return setError(
-        `${project.error.message} The project may be there already: create it once more to go on.`,
-      )
-    }
-    setError(withoutProject(fullName, project.error.message))
+    setProjectName('')
+    setPremise('')
+    // After a success nothing can be pressed until the dialog's owner takes it away.
+    onCreated(started)
   }
 
   return (
@@ -115,7 +90,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
               ? 'One or two sentences. Stage 01 expands this into SPEC.md.'
               : 'One or two sentences. The stages read it to know the product.'
           }
-          error={touched && !text && PREMISE_REQUIRED}
+          error={touched && !product.premise && PREMISE_REQUIRED}
         >
           <Textarea
             rows={3}

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
 import { useApi, useConnectivity, useDraft, useSettled } from '../../ui/data'
 import { sameRepository } from '../import/repository-names'
+import type { MadeOnce } from './made-once'
 import { slugify } from './names'
 
 /** A name is asked for when the user has stopped typing. */
@@ -10,12 +11,7 @@ export const CHECK_DELAY_MS = 450
 
 const TAKEN = 'A project already uses this repository. Choose another name or open that project.'
 
-/** `ours`: one whose project may be there already, since no answer came when it was asked for. */
-export function useNewRepository(
-  projectName: string,
-  existingRepos: readonly string[],
-  ours: string | null = null,
-) {
+export function useNewRepository(projectName: string, existingRepos: readonly string[], made: MadeOnce) {
   const { data: status, loading, refreshing } = useApi('repos.status', () => window.plovin!.repos.status())
   const [picked, setPicked] = useState<string | null>(null)
   const [typed, setTyped] = useDraft<string | null>('new-project:repository', null)
@@ -27,8 +23,9 @@ export function useNewRepository(
   const name = (typed ?? (projectName.trim() && slugify(projectName))).trim()
   const fullName = owner && name && `${owner}/${name}`
   const check = useNameCheck(owner, name)
+  const isMade = made.homeOf(fullName) !== null
   const taken =
-    fullName !== ours && existingRepos.some(other => sameRepository(other, fullName)) ? TAKEN : null
+    made.isTaken(fullName) && existingRepos.some(other => sameRepository(other, fullName)) ? TAKEN : null
 
   return {
     status,
@@ -40,8 +37,8 @@ export function useNewRepository(
     fullName,
     isPrivate,
     setPrivate,
-    available: !taken && Boolean(check?.available),
-    error: refusal ?? taken ?? (check?.available ? null : (check?.reason ?? null)),
+    available: isMade || (!taken && Boolean(check?.available)),
+    error: refusal ?? taken ?? (isMade || check?.available ? null : (check?.reason ?? null)),
     setOwner(next: string) {
       setPicked(next)
       setRefusal(null)

@@ -1,7 +1,9 @@
-/** The two steps in which a product begins: its repository on GitHub, and the project that is bound to it. */
+/** The steps in which a product begins: its repository on GitHub, and the project that is bound to it. */
 import type { CreatedRepository } from '../../../main/git/github/repositories'
-import type { PipelineTemplate } from '../../../main/session/records'
+import type { PipelineTemplate, Project } from '../../../main/session/records'
 import { ask } from '../../ui/data'
+import { putOnBranch } from '../import/import-project'
+import type { MadeOnce } from './made-once'
 import type { NewRepository } from './new-repository'
 
 export interface Product {
@@ -11,7 +13,35 @@ export interface Product {
   template: Pick<PipelineTemplate, 'id'> | null
 }
 
-export const createHome = (
+/** Gives the project, or why there is none; null when that is said of the repository. */
+export async function startProduct(
+  repository: NewRepository,
+  product: Product,
+  made: MadeOnce,
+): Promise<Project | string | null> {
+  repository.setRefusal(null)
+  const there = made.homeOf(repository.fullName)
+  const home = there ? ({ ok: true, data: there } as const) : await createHome(repository, product.premise)
+  if (!home.ok) {
+    repository.setRefusal(home.error.message)
+    return null
+  }
+  const { fullName, defaultBranch } = home.data
+  const project = await made.create(fullName, home.data, () => createProjectIn(home.data, product))
+  if (!project.ok) {
+    const { code, message } = project.error
+    return code === 'network_error'
+      ? `${message} The project may be there already: create it once more to go on.`
+      : `${fullName} was created on GitHub, but the project wasn’t: ${message} Import the repository instead.`
+  }
+  made.forget()
+  repository.forget()
+  // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
+  const placed = await putOnBranch(project.data, defaultBranch)
+  return placed.ok ? placed.data : project.data
+}
+
+const createHome = (
   { owner, name, isPrivate }: Pick<NewRepository, 'owner' | 'name' | 'isPrivate'>,
   premise: string,
 ) =>
@@ -26,10 +56,7 @@ export const createHome = (
     'Couldn’t create the repository.',
   )
 
-export const createProjectIn = (
-  { fullName, htmlUrl }: CreatedRepository,
-  { name, premise, template }: Product,
-) =>
+const createProjectIn = ({ fullName, htmlUrl }: CreatedRepository, { name, premise, template }: Product) =>
   ask(
     () =>
       window.plovin!.pipeline.createProject({
@@ -41,6 +68,3 @@ export const createProjectIn = (
       }),
     'Plovin got no answer.',
   )
-
-export const withoutProject = (fullName: string, why: string) =>
-  `${fullName} was created on GitHub, but the project wasn’t: ${why} Import the repository instead.`
