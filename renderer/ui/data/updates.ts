@@ -38,6 +38,8 @@ export interface UpdateCopy {
   /** None: there is no second button. */
   later: string | null
   body: string
+  /** Something has gone wrong with this version. */
+  failed?: boolean
 }
 
 export function updateCopy(state: UpdateSnapshot): UpdateCopy {
@@ -79,6 +81,7 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
   const failure = failureOf(state)
   if (failure && available) {
     return {
+      failed: true,
       title: `Couldn’t install ${version}`,
       subtitle: failure.message,
       primary: failure.retryable ? 'Try again' : 'Download again',

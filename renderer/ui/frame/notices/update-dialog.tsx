@@ -29,7 +29,7 @@ function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () =
   /** Who leaves while the download is being checked doesn't want the application to restart after it. */
   const left = useRef(false)
   const { available, download, apply, canInstall } = state
-  const { title, subtitle, primary, later, body } = updateCopy(state)
+  const { title, subtitle, primary, later, body, failed } = updateCopy(state)
   const installing = apply.status === 'installing'
   const downloading = download.status === 'downloading'
   const loading = downloading || download.status === 'verifying'
@@ -64,7 +64,7 @@ function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () =
     <Dialog
       size="sm"
       icon={Download}
-      iconTone={download.status === 'failed' || apply.status === 'failed' ? 'danger' : 'accent'}
+      iconTone={failed ? 'danger' : 'accent'}
       title={title}
       subtitle={subtitle}
       busy={installing || (available!.mandatory && loading)}
