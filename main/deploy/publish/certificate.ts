@@ -1,6 +1,7 @@
 // Whether an address gets a certificate of its own, and whether visitors reach it through Cloudflare's proxy: the one
 // depends on the other.
 
+import { formatWhen } from '../../../common/times'
 import {
   certificateCauses,
   type FoundCertificate,
@@ -82,9 +83,9 @@ export async function ensureTls(
     const refused = refusedAt(host?.advanced_config)
     const isInUse = Boolean(plan.previous || liveVersion)
     if (isInUse && refused && Date.now() - refused < NOT_AGAIN_MS[environment] && !httpsOnly(hostname)) {
-      const when = new Date(refused).toISOString().slice(0, 16).replace('T', ' ')
+      const when = formatWhen(new Date(refused).toISOString())
       add(
-        `Let’s Encrypt refused a certificate for ${hostname} (${when} UTC), and asking takes the address offline: add one in Nginx Proxy Manager (SSL Certificates), which the next deployment takes.`,
+        `Let’s Encrypt refused a certificate for ${hostname} (${when}), and asking takes the address offline: add one in Nginx Proxy Manager (SSL Certificates), which the next deployment takes.`,
         'warn',
       )
       return { proxied: isProduction && served.proxied, note: 'HTTP only (no certificate)' }

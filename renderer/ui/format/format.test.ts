@@ -20,7 +20,7 @@ describe('times', () => {
     [format.formatWhen, [march5], 'Mar 5, 14:07'],
     [format.formatWhen, [march5, true], 'Mar 5, 2026, 14:07'],
     [format.clockWithSeconds, ['2026-03-05T09:07:03'], '09:07:03'],
-    [format.clockTime, [local(2026, 2, 5, 9, 5)], '9:05'],
+    [format.clockTime, [local(2026, 2, 5, 9, 5)], '09:05'],
     [format.clockTime, ['soon'], ''],
   ])('%o %j: %s', (...each) => run(each))
 
@@ -35,7 +35,7 @@ describe('times', () => {
     [format.relativeTime, ago(29 * SECOND), 'just now'],
     [format.relativeTime, ago(59.5 * MINUTE), '1 h ago'],
     [format.relativeTime, ago(23.5 * HOUR), '1 d ago'],
-    [format.relativeTime, ago(40 * 24 * HOUR), new Date(now - 40 * 24 * HOUR).toLocaleDateString()],
+    [format.relativeTime, ago(40 * 24 * HOUR), 'Jan 31, 2026'],
     [format.relativeTime, [undefined], '—'],
     [format.compactRelativeTime, ago(5 * MINUTE), '5m'],
     [format.compactRelativeTime, ago(0), 'now'],

@@ -2,7 +2,7 @@
  * Dates, ages and durations in words. Several look alike and differ in a detail: each belongs to its screens.
  * Times are ISO texts; what is missing or can't be read is a dash.
  */
-import { formatDate, pattern, type Time } from '../../../common/times'
+import { clock, formatDate, pattern, type Time } from '../../../common/times'
 import { pad2 } from './numbers'
 
 export { clockWithSeconds, formatDate, formatDateTime, formatWhen } from '../../../common/times'
@@ -15,11 +15,8 @@ const parse = (time: Time) => Date.parse(time ?? '')
 const weekday = pattern({ weekday: 'short' })
 const wholeWeekday = pattern({ weekday: 'long' })
 
-/** 9:05; nothing when it can't be read. */
-export function clockTime(time: Time) {
-  const at = new Date(parse(time))
-  return Number.isNaN(at.getTime()) ? '' : `${at.getHours()}:${pad2(at.getMinutes())}`
-}
+/** 09:05; nothing when it can't be read. */
+export const clockTime = (time: Time) => (Number.isNaN(parse(time)) ? '' : clock(time))
 
 /** just now; 5 min ago; 2 h ago; 3 d ago; the date. Each unit is rounded from the one before. */
 export function relativeTime(time: Time, now = Date.now()) {
@@ -40,7 +37,7 @@ function age(time: Time, now: number, words: Record<'now' | 'minutes' | 'hours' 
   const hours = Math.round(minutes / 60)
   if (hours < 24) return hours + words.hours
   const days = Math.round(hours / 24)
-  return days < 30 ? days + words.days : new Date(at).toLocaleDateString()
+  return days < 30 ? days + words.days : formatDate(time, true)
 }
 
 /** just now; 59m ago; 23h ago; Mar 5. Rounded down. */
@@ -72,7 +69,7 @@ export function lastSeenLabel(time: Time, now = Date.now()) {
   return daysBack === 0 ? `${Math.floor(past / HOUR)} h ago` : dayName(time, daysBack)
 }
 
-/** When something was last said: 9:05; Yesterday; Tue; Mar 5. */
+/** When something was last said: 09:05; Yesterday; Tue; Mar 5. */
 export function conversationTime(time: Time, now = Date.now()) {
   const at = parse(time)
   if (Number.isNaN(at)) return ''

@@ -76,7 +76,7 @@ function showAccount(person) {
     ...person.passkeys.map(passkey => {
       const row = document.createElement('li')
       const text = document.createElement('span')
-      const day = at => new Date(at).toLocaleDateString(undefined, { dateStyle: 'medium' })
+      const day = at => new Date(at).toLocaleDateString('en-US', { dateStyle: 'medium' })
       text.textContent = `Added ${day(passkey.createdAt)}${passkey.lastUsedAt ? `, last used ${day(passkey.lastUsedAt)}` : ''}`
       const remove = document.createElement('button')
       remove.textContent = 'Remove'

@@ -1,6 +1,7 @@
 // A report as comma-separated values.
 
 import { csvCell } from '../../../common/metrics'
+import { pad2 } from '../../../common/texts'
 import type { Cell, ReportContent } from './report-content'
 
 export function csvOf({ title, facts, tables }: ReportContent): string {
@@ -13,5 +14,12 @@ export function csvOf({ title, facts, tables }: ReportContent): string {
       ...(body.length ? body : [[empty]]),
     )
   }
-  return rows.map(row => `${row.map(csvCell).join(',')}\r\n`).join('')
+  return rows.map(row => `${row.map(cell => csvCell(plain(cell))).join(',')}\r\n`).join('')
+}
+
+/** Times as spreadsheets sort and count them, on this computer's calendar: 2026-03-05 14:07. */
+function plain(cell: Cell) {
+  if (!(cell instanceof Date)) return cell
+  const day = [cell.getFullYear(), pad2(cell.getMonth() + 1), pad2(cell.getDate())].join('-')
+  return `${day} ${pad2(cell.getHours())}:${pad2(cell.getMinutes())}`
 }

@@ -5,6 +5,7 @@ import regular from '@expo-google-fonts/inter/400Regular/Inter_400Regular.ttf?in
 import bold from '@expo-google-fonts/inter/700Bold/Inter_700Bold.ttf?inline'
 import { create, type Font } from 'fontkit'
 import PDFDocument from 'pdfkit'
+import { formatDateTime } from '../../../common/times'
 import type { Cell, ReportContent, Table } from './report-content'
 
 const PAGE = { width: 595, height: 842, margin: 48 }
@@ -114,8 +115,10 @@ function drawRow(pen: Pen, columns: Table['columns'], y: number, cells: Cell[], 
   }
 }
 
-const shownAs = (cell: Cell) =>
-  cell === null ? '–' : typeof cell === 'number' ? cell.toLocaleString('en-US') : cell
+function shownAs(cell: Cell): string {
+  if (cell instanceof Date) return formatDateTime(cell.toISOString())
+  return cell === null ? '–' : typeof cell === 'number' ? cell.toLocaleString('en-US') : cell
+}
 
 /** On one line, in letters that the font has. */
 function fitted(text: string, width: number, style: Style): string {

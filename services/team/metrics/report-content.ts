@@ -1,12 +1,13 @@
 // What a report says: a few facts on top, then tables. How it looks on paper or in a spreadsheet is not decided here.
 
 import { pad2 } from '../../../common/texts'
+import { formatDate } from '../../../common/times'
 import { isTool, TOOL_NAMES } from '../../../common/tools'
 import type { AgentMetrics, Kpi, ReportKind } from '../../../main/pipeline/records'
 import type { Recorded } from './figures'
 import type { Figures } from './metrics'
 
-export type Cell = string | number | null
+export type Cell = string | number | Date | null
 export interface Table {
   heading: string
   /** Columns of numbers stand on the right. */
@@ -33,7 +34,7 @@ export function contentOf(kind: ReportKind, project: string, figures: Figures): 
     title: TITLES[kind],
     facts: [
       ['Project', project],
-      ['Period', `${day(figures.from)} to ${day(figures.to)}`],
+      ['Period', `${formatDate(figures.from, true)} to ${formatDate(figures.to, true)}`],
       ['Agent', figures.agent ? agentName(figures.agent, figures.availableAgents) : 'All agents'],
     ],
     tables: TABLES[kind](figures),
@@ -47,15 +48,6 @@ const TABLES: Record<ReportKind, (figures: Figures) => Table[]> = {
   interventions: figures => [interventionTable(figures)],
 }
 
-/** On this computer's calendar, like the days that the figures are counted by. */
-const day = (time: string) => {
-  const date = new Date(time)
-  return `${date.getFullYear()}-${pad2(date.getMonth() + 1)}-${pad2(date.getDate())}`
-}
-const moment = (time: string) => {
-  const date = new Date(time)
-  return `${day(time)} ${pad2(date.getHours())}:${pad2(date.getMinutes())}`
-}
 const rounded = (value: number | null, digits = 0) =>
   value === null ? null : Math.round(value * 10 ** digits) / 10 ** digits
 const percent = (share: number | null) => (share === null ? null : rounded(share * 100, 1))
@@ -160,7 +152,7 @@ const failureTable = ({ recorded, stages, availableAgents }: Figures): Table => 
     { title: 'Error', width: 7.5 },
   ],
   rows: failed(recorded).map(turn => [
-    moment(turn.finished_at),
+    new Date(turn.finished_at),
     stageName(turn.stage_number, stages),
     agentName(turn.agent, availableAgents),
     turn.error ?? 'It stopped without a message.',
@@ -185,7 +177,7 @@ const interventionTable = ({ recorded, stages }: Figures): Table => ({
     { title: 'Note', width: 6.5 },
   ],
   rows: newestFirst(recorded.interventions).map(each => [
-    moment(each.at),
+    new Date(each.at),
     stageName(each.stage_number, stages),
     KINDS[each.kind],
     each.note,

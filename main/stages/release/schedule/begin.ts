@@ -1,5 +1,6 @@
 // Begins a scheduled release, as long as it is still the one that the user has confirmed.
 
+import { formatWhen } from '../../../../common/times'
 import { about, fail, ok, type Result } from '../../../core/result'
 import { drive } from '../drive/drive'
 import { BY_TYPING } from '../drive/ends'
@@ -50,9 +51,11 @@ export async function beginNow(planned: ReleaseSchedule): Promise<string | null>
         return ok(null)
       }
       dropSchedule(r)
-      const at = planned.at.slice(0, 16).replace('T', ' ')
       const { error } = refused
-      r.error = about(error, `The deployment scheduled for ${at} UTC didn’t start: ${error.message}`)
+      r.error = about(
+        error,
+        `The deployment scheduled for ${formatWhen(planned.at)} didn’t start: ${error.message}`,
+      )
       store.emit(r)
       return ok(r.error.message)
     },
