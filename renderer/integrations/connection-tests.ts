@@ -69,5 +69,9 @@ export function summary(outcomes: Outcome[]): TestNotice {
         title: `${failed.length} of ${outcomes.length} failed`,
         text: failed.map(({ name, message }) => `${name}: ${message}`).join(' · '),
       }
-    : { ok: true, title: `All ${outcomes.length} passed`, text: outcomes.map(({ name }) => name).join(', ') }
+    : {
+        ok: true,
+        title: outcomes.length === 1 ? 'Passed' : `All ${outcomes.length} passed`,
+        text: outcomes.map(({ name }) => name).join(', '),
+      }
 }

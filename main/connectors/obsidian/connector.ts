@@ -4,6 +4,7 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { counted } from '../../../common/amounts'
 import { OBSIDIAN } from '../../core/apps'
 import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
@@ -225,8 +226,8 @@ function describe({ app, obsidian, tools }: ConnectorStatus): string {
     named('Obsidian', app?.version),
     named(PLUGIN, plugin?.version),
     vault && `vault ${vault}`,
-    `${tools.length} tools`,
-    entries !== null && `${entries} ${entries === 1 ? 'item' : 'items'} at the root`,
+    counted(tools.length, 'tool'),
+    entries !== null && `${counted(entries, 'item')} at the root`,
   ]
     .filter(Boolean)
     .join(' · ')

@@ -1,6 +1,7 @@
 /** How the vault stands: how it is sealed, how much is in it, and what is due for a new value. */
 import { Lock, RefreshCw } from 'lucide-react'
 import type { VaultState } from '../../../main/session/vault/vault'
+import { counted } from '../../ui/format'
 import { Button, Icon } from '../../ui/kit'
 import { isOverdue, keyAge } from './ages'
 import styles from './secrets.module.css'
@@ -24,7 +25,7 @@ export function VaultCard({ state, vault }: { state: VaultState; vault: Vault })
         <p className={styles.note}>
           {age === null
             ? 'Each value gets its own key, encrypted with one derived from your Plovin key.'
-            : `Master key rotated ${age === 0 ? 'today' : `${age} ${age === 1 ? 'day' : 'days'} ago`}. Next automatic rotation in ${Math.max(0, keyRotationDays - age)} days.`}
+            : `Master key rotated ${age === 0 ? 'today' : `${counted(age, 'day')} ago`}. Next automatic rotation in ${counted(Math.max(0, keyRotationDays - age), 'day')}.`}
         </p>
       </div>
       <Stat value={secrets.length} label={secrets.length === 1 ? 'secret' : 'secrets'} />

@@ -216,7 +216,8 @@ export function unplannedOf(r: Stage05Memory): string[] {
   return (planOf(r)?.unplanned ?? []).flatMap(id => features.find(feature => feature.id === id)?.name ?? id)
 }
 
-export const sizeOf = ({ phases, weeks }: CuratedPlan): string => `${phases.length} phases, ${weeks} weeks`
+export const sizeOf = ({ phases, weeks }: CuratedPlan): string =>
+  `${plural(phases.length, 'phase')}, ${plural(weeks, 'week')}`
 
 function generationMessage(r: Stage05Memory): { subject: string; body: string | null } {
   const plan = planOf(r)

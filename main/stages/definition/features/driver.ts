@@ -20,6 +20,7 @@ import { finish } from '../../common/runs'
 import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
+import { plural } from '../../common/text'
 import { converse } from '../../common/turn'
 import { parseFeatures } from './fields'
 import { deltaOf } from './list'
@@ -174,7 +175,7 @@ function generationMessage(r: Stage02Memory): { subject: string; body: string } 
     `Target release: ${targetRelease}`,
   ]
   return {
-    subject: `docs(stage-${pad2(r.stage.number)}): ${verb} the feature list (${r.base.length} features)`,
+    subject: `docs(stage-${pad2(r.stage.number)}): ${verb} the feature list (${plural(r.base.length, 'feature')})`,
     body: body.filter(Boolean).join('\n\n'),
   }
 }

@@ -87,7 +87,7 @@ const Ring = memo(function Ring({ stages, loop }: Shown) {
   return (
     <div
       role="img"
-      aria-label={`${stations.length} phases around the loop, re-entering at ${reentry}`}
+      aria-label={`${counted(stations.length, 'phase')} around the loop, re-entering at ${reentry}`}
       className={styles.ring}
       style={sizes}
     >

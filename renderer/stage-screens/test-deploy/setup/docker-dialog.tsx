@@ -1,6 +1,6 @@
 /** The test environment on a host of one’s own: one container or several, behind a proxy. */
 import { useState } from 'react'
-import { OS, pad2 } from '../../../ui/format'
+import { counted, OS, pad2 } from '../../../ui/format'
 import { RadioCard } from '../../../ui/kit'
 import { Advanced } from '../../common/deploy/advanced'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
@@ -87,7 +87,7 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
             <div className={styles.two}>
               <RadioCard
                 name="runs-as"
-                title={`Compose stack${compose?.services.length ? ` · ${compose.services.length} services` : ''}`}
+                title={`Compose stack${compose?.services.length ? ` · ${counted(compose.services.length, 'service')}` : ''}`}
                 checked={isCompose === true}
                 onChange={() => edit(pickService(form, facts, service))}
               />

@@ -2,6 +2,7 @@
 import { CircleAlert, CircleCheck, CircleX, Wrench } from 'lucide-react'
 import { useState } from 'react'
 import type { PreflightItem, PreflightResult } from '../../../../main/stages/test-deploy/records'
+import { counted } from '../../../ui/format'
 import { Icon, ListRow, Sign } from '../../../ui/kit'
 import { Ago } from '../../common'
 import type { LoadedStage08 } from '../use-stage08'
@@ -23,7 +24,7 @@ export function summaryOf(preflight: PreflightResult): string {
   const fixed = preflight.checks.filter(({ status }) => status === 'fixed').length
   const problems = problemsOf(preflight).length
   return [
-    `${preflight.checks.length} checks`,
+    counted(preflight.checks.length, 'check'),
     fixed && `${fixed} fixed by Plovin`,
     problems ? `${problems} to look at` : 'all clear',
   ]
