@@ -179,6 +179,14 @@ describe('a program', () => {
     expect(callsOf('integrations:test-connection')).toHaveLength(tests)
   })
 
+  test('that is connected, and signed out here, says so', async () => {
+    await open('/integrations?tool=claude_code', {
+      'integrations:local-status': () => ok(programOf({ auth: SIGNED_OUT })),
+    })
+    await expect.element(drawer('Claude Code').getByText('Not ready on this computer')).toBeVisible()
+    await expect.element(drawer('Claude Code').getByText('Signed in with')).not.toBeInTheDocument()
+  })
+
   test('whose sign-in nobody sees any more is given up, an installation goes on', async () => {
     const signedOut = programOf({ auth: SIGNED_OUT })
     await open('/integrations?tool=claude_code', {

@@ -5,6 +5,7 @@ import { useSearchParams } from 'react-router'
 import { needsAttention } from '../../common/tools'
 import { stageTools } from '../projects/pipeline/stages/rules'
 import { useApi } from '../ui/data'
+import { pad2 } from '../ui/format'
 import { Page } from '../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, reveal, SegmentedControl } from '../ui/kit'
 import { useSelectedProject, useWorkspace } from '../ui/session'
@@ -168,7 +169,9 @@ function useCallingStages(rows: IntegrationRow[]): IntegrationRow[] {
   const statuses = new Map(rows.map(({ toolId, status }) => [toolId, status]))
   return rows.map(row => {
     const calling = project.stages.filter(stage => stageTools(stage, statuses).includes(row.toolId))
-    return calling.length ? { ...row, stagesUsed: calling.map(({ number }) => number) } : row
+    if (!calling.length) return row
+    const stageNames = calling.map(({ number, name }) => `${pad2(number)} · ${name}`)
+    return { ...row, stagesUsed: calling.map(({ number }) => number), stageNames }
   })
 }
 

@@ -9,6 +9,8 @@ export interface IntegrationRow
     'toolId' | 'name' | 'connectionType' | 'status' | 'tokenExpiry' | 'lastUsedAt' | 'config' | 'recentCalls'
   > {
   purpose: string
+  /** Those of the open project, by their own names. */
+  stageNames?: readonly string[]
   stagesUsed: readonly number[]
   setup: ToolSetup | null
   fallback: boolean

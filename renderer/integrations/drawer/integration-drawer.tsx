@@ -28,7 +28,7 @@ import { expiryOf } from '../setup/sonarqube/expiry'
 import { Checks, Configuration, RecentCalls } from './activity'
 import { DisconnectDialog } from './disconnect-dialog'
 import styles from './drawer.module.css'
-import { alertContent } from './status-alert'
+import { alertContent, lackingHere } from './status-alert'
 
 const SETUP_TOOL_NAMES = new Intl.ListFormat('en-GB').format(
   TOOL_CATALOG.filter(tool => tool.setup).map(tool => tool.name),
@@ -75,7 +75,10 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     { asOf: `${status} ${row.lastUsedAt} ${row.recentCalls[0]?.at}` },
   )
   const lastCheck = checks.data?.[0]
-  const alert = alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null, mcp.status?.ollama)
+  const lacksHere = registered && local.status !== null && !ready
+  const alert =
+    alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null, mcp.status?.ollama) ??
+    (lacksHere ? lackingHere(name) : null)
   const [disconnecting, setDisconnecting] = useState(false)
   const mayNotConnect = useMayNotConnect()
   const [rotateSignal, setRotateSignal] = useState(0)
