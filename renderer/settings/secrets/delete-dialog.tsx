@@ -1,9 +1,11 @@
 /** Asks before a secret is gone for every stage that reads it. */
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { stagesCell } from '../../integrations/catalog'
+import { usualStageName } from '../../ui/format'
 import { ConfirmDialog } from '../../ui/kit'
 import type { SecretDialogProps } from './rotate-dialog'
+
+const NAMES = new Intl.ListFormat('en-GB')
 
 export function DeleteDialog({ vault, secret, onClose }: SecretDialogProps) {
   const { id, name, scope, projectName, stages } = secret
@@ -29,8 +31,8 @@ export function DeleteDialog({ vault, secret, onClose }: SecretDialogProps) {
       onConfirm={remove}
     >
       <p>
-        Stages {stagesCell(stages)} of {where} stop receiving {name}. This can’t be undone: to use it again,
-        add it with its value.
+        {name} no longer reaches {NAMES.format(stages.map(usualStageName))} of {where}. This can’t be undone:
+        to use it again, add it with its value.
       </p>
     </ConfirmDialog>
   )

@@ -98,7 +98,9 @@ test('a value is rotated with its stages only when they changed, and deleted aft
     { value: 'sk_live_12345', stages: [1, 6, 7, 8] },
   ])
   await button('Delete STRIPE_SECRET_KEY').click()
-  await expect.element(page.getByText(/^Stages 06–08 of every project stop receiving/)).toBeVisible()
+  await expect
+    .element(page.getByText(/no longer reaches Implementation, .+ of every project\./))
+    .toBeVisible()
   await button('Delete secret').click()
   await expect.element(row('STRIPE_SECRET_KEY')).not.toBeInTheDocument()
 })
