@@ -1,7 +1,9 @@
 /** What the stage screens say of approvals and of failed steps. */
+import { OctagonAlert } from 'lucide-react'
 import type { FailureKind } from '../../../main/pipeline'
 import type { Run, Stage } from '../../../main/session/records'
 import { formatDate, pad2 } from '../../ui/format'
+import type { GateCardProps } from '../../ui/kit'
 
 /** A commit, as people are shown it. */
 export const shortSha = (sha: string) => sha.slice(0, 7)
@@ -41,6 +43,14 @@ export function approvalPhrase(next: Next, canApprove: boolean): string {
   if (canApprove) return `${unlocksTitle(next)}.`
   return `A product builder or an admin approves it${next ? `, which unlocks stage ${pad2(next.number)}` : ''}.`
 }
+
+/** The gate of a stage that has failed. `way`: what goes on from there. */
+export const failedGate = (number: number, phrase: string, way = 'Try again'): GateCardProps => ({
+  tone: 'danger',
+  icon: OctagonAlert,
+  title: `Stage ${pad2(number)} failed`,
+  description: `${way}: a new run picks up from here. ${phrase}`,
+})
 
 /** Who has approved the stage, and when; null until it is done. */
 export function approvalNote(

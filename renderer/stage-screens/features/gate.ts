@@ -1,9 +1,16 @@
 /** What the gate of stage 02 waits for. */
-import { OctagonAlert, Pause, ShieldAlert, ShieldCheck } from 'lucide-react'
+import { Pause, ShieldAlert, ShieldCheck } from 'lucide-react'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
-import { approvalNote, approvalPhrase, type GateContext, reviewTitle, unlockedPhrase } from '../common'
+import {
+  approvalNote,
+  approvalPhrase,
+  failedGate,
+  type GateContext,
+  reviewTitle,
+  unlockedPhrase,
+} from '../common'
 
 export interface GateContext02 extends GateContext {
   /** The number of the premise stage. */
@@ -32,12 +39,7 @@ export function gateOf(state: Stage02View, context: GateContext02): GateCardProp
   }
   if (stage.status === 'failed' && !working) {
     const way = features.length ? 'Regenerate with feedback, or try again' : 'Try again'
-    return {
-      tone: 'danger',
-      icon: OctagonAlert,
-      title: `Stage ${number} failed`,
-      description: `${way}: a new run picks up from here. ${phrase}`,
-    }
+    return failedGate(stage.number, phrase, way)
   }
   if (phase === 'review' && stage.status === 'not_started' && !working) {
     return {

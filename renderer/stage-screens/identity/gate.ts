@@ -4,7 +4,14 @@ import type { Stage } from '../../../main/session/records'
 import type { ShownDirection, Stage03View } from '../../../main/stages/design/identity/records'
 import { pad2, uncapitalized } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
-import { approvalNote, approvalPhrase, type GateContext, reviewTitle, unlockedPhrase } from '../common'
+import {
+  approvalNote,
+  approvalPhrase,
+  failedGate,
+  type GateContext,
+  reviewTitle,
+  unlockedPhrase,
+} from '../common'
 import { regenerateLabel } from './engines'
 
 export interface GateContext03 extends Omit<GateContext, 'next'> {
@@ -26,6 +33,7 @@ export function gateOf(
     case 'locked':
       return null
     case 'not_started': {
+      if (stage.status === 'failed') return failedGate(stage.number, approvalPhrase(next, canApprove))
       const [title, text] =
         mode === 'brand_kit'
           ? ['Your brand, then review', 'What you upload is kept as it is; only the rest is generated.']

@@ -43,9 +43,10 @@ const answering = view01({
   run,
   runs: [run],
   phase: 'answering',
+  waits: 'Your answers',
   conversation: conversationOf({ kind: 'user', text: 'Warn small harbours.' }, QUESTIONS),
 })
-const thinking = { ...answering, working: { since: ago(0), activity: 'Claude is thinking…' } }
+const thinking = { ...answering, waits: null, working: { since: ago(0), activity: 'Claude is thinking…' } }
 const reviewing = view01({
   stage: stageOf(1, { status: 'needs_review' }),
   run,
@@ -102,6 +103,7 @@ describe('the agent’s questions', () => {
   test('are answered with the keyboard alone, and the answers outlive a reload', async () => {
     const first = await render(<App />)
     await expect.element(page.getByRole('radio', { name: 'Everyone' })).toHaveFocus()
+    await expect.element(page.getByText('Waiting for you')).toBeVisible()
     await userEvent.keyboard('{ArrowDown}')
     await expect.element(page.getByRole('radio', { name: 'The officer on duty' })).toBeChecked()
     await userEvent.keyboard('{Control>}{Enter}{/Control}')

@@ -3,7 +3,14 @@ import { ShieldAlert, ShieldCheck } from 'lucide-react'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { formatDate, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
-import { approvalNote, approvalPhrase, type GateContext, reviewTitle, unlockedPhrase } from '../common'
+import {
+  approvalNote,
+  approvalPhrase,
+  failedGate,
+  type GateContext,
+  reviewTitle,
+  unlockedPhrase,
+} from '../common'
 import { isInFigma, unitOf } from './words'
 
 export interface GateContext04 extends GateContext {
@@ -22,6 +29,8 @@ export function gateOf(state: Stage04View, context: GateContext04): GateCardProp
       description: `${again} to bring the screens up to date. Later stages stay stale until you approve again.`,
     }
   }
+  if (state.phase === 'not_started' && state.stage.status === 'failed')
+    return failedGate(state.stage.number, approvalPhrase(context.next, context.canApprove))
   const words = wordsOf(state, context)
   return words && { icon: ShieldCheck, title: words[0], description: words[1] }
 }

@@ -81,7 +81,7 @@ export function StageHead({
     <StageRunHeader
       number={stage.number}
       title={title ?? stage.name}
-      badge={badge ?? <Badge status={stage.status} />}
+      badge={badge || <Badge status={stage.status} />}
       meta={meta.filter(item => !!item)}
       gate={card && <GateCard {...card} />}
     >

@@ -32,13 +32,7 @@ export function Outputs({ s: { state, open }, onOpenDocument }: OutputsProps) {
           <OutputRow
             icon={PenTool}
             name="design.pen"
-            sub={
-              isDesigned
-                ? countsOf(state)
-                : mode === 'import'
-                  ? 'Imported into Pen.dev'
-                  : 'Designed in Pen.dev'
-            }
+            sub={isDesigned ? countsOf(state) : mode === 'import' ? 'Not imported yet' : 'Not drawn yet'}
             aside={<Version of={artifacts['design.pen']} />}
             onOpen={onOpen}
           />
