@@ -11,12 +11,12 @@ import type { LoadedStage07 } from './use-stage07'
 
 const WHAT: Record<Exclude<CheckKey, 'llm_review'>, string> = {
   lint: 'The repository’s linter and its config',
-  typecheck: 'tsc on every tsconfig project',
+  typecheck: 'The types of all TypeScript code',
   unit: 'The unit tests, each failure a finding',
   build: 'Builds the image and checks the container answers',
-  semgrep: 'Security and correctness rules (p/default or yours)',
+  semgrep: 'Security and correctness rules (Semgrep’s own, or yours)',
   sonarqube: 'Quality gate, issues and security hotspots',
-  playwright: 'The UI tests in playwright.config',
+  playwright: 'The repository’s UI tests, in a browser',
 }
 
 export interface TestingEmptyProps {
