@@ -82,7 +82,7 @@ test('the services’ own server lets the application in, renews its access and 
   const { token } = await ask('/sign-in', { email, password: PASSWORD })
   const { address } = await ask('/allow', wish, token)
   const page = await fetch(address)
-  expect(await page.text()).toContain('You’re connected')
+  expect(await page.text()).toContain('Authorization received')
   expect(await authorizing).toEqual({ ok: true, message: 'Authorized.' })
 
   const passed = await connector.test()

@@ -78,10 +78,10 @@ function judge(query: URLSearchParams, expectedState: string | null): Verdict {
 }
 
 function page({ refusal }: Verdict): string {
-  const heading = refusal ? 'Authorization not completed' : 'You’re connected'
+  const heading = refusal ? 'Authorization not completed' : 'Authorization received'
   const text = refusal
     ? `${escaped(refusal)}. You can close this tab and try again from Plovin.`
-    : 'Plovin received the authorization. You can close this tab and return to the app.'
+    : 'Return to Plovin, which finishes connecting now. You can close this tab.'
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">

@@ -34,7 +34,7 @@ export function AddProvider({ status, repos, onSsh }: AddProviderProps) {
             <MenuItem
               icon={SquareTerminal}
               label="Custom (SSH)"
-              aside={ssh && 'Connected'}
+              aside={ssh && 'Set up'}
               disabled={!status || ssh}
               onClick={choose(onSsh)}
             />
