@@ -113,7 +113,9 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
     if (signal.reason !== QUITTING) {
       const stopped = signal.aborted
       const known = failureOf(error)
-      const failure = stopped ? WAS_STOPPED : { ...known, message: known.message || 'Something went wrong.' }
+      const failure = stopped
+        ? WAS_STOPPED
+        : { ...known, message: known.message || 'It stopped without saying why. Try again.' }
       await task
         .failed({ ...failure, stopped, lost: signal.reason === LOST })
         .catch(error => console.error('[plovin] After a failure:', error))

@@ -3,7 +3,7 @@ import { useMemo, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { PipelineTemplate, StageKind, TemplateInput, TemplateStage } from '../../../main/session/records'
 import { withSaved } from '../../library/templates/data/templates'
-import { ask, readApiCache, useApi, useDraft, writeApiCache } from '../../ui/data'
+import { ask, NO_ANSWER, readApiCache, useApi, useDraft, writeApiCache } from '../../ui/data'
 import {
   CUSTOM,
   DESCRIPTION_IN_TEMPLATES,
@@ -18,7 +18,6 @@ import { pickTemplate, TEMPLATES_KEY, useWizardTemplates } from './wizard-templa
 
 export type TemplateChoice = { kind: 'template'; id: string } | { kind: Preset }
 
-const NO_ANSWER = 'Something went wrong talking to the app.'
 const NONE: TemplateStage[] = []
 
 export function useTemplateStep(

@@ -7,7 +7,7 @@ import type { StartedConnection } from '../../../main/git/github/connection'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
 import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { useGitHubApp } from '../../projects/import/github-app'
-import { ask, useApi } from '../../ui/data'
+import { ask, NO_ANSWER, useApi } from '../../ui/data'
 import { OS } from '../../ui/format'
 
 export const REPOS_KEY = 'repos.status'
@@ -27,7 +27,6 @@ const NO_DIALOG =
   OS.family === 'linux'
     ? 'No file dialog could be opened. Install zenity or kdialog.'
     : 'The file dialog couldn’t be opened.'
-const NO_ANSWER = 'Something went wrong talking to the app.'
 
 export function useRepos() {
   const loaded = useApi(REPOS_KEY, () => window.plovin!.repos.status(), [], {

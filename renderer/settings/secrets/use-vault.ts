@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { NewSecret, NewValue } from '../../../main/session/vault/input'
 import type { VaultState } from '../../../main/session/vault/vault'
-import { ask, useApi } from '../../ui/data'
+import { ask, NO_ANSWER, useApi } from '../../ui/data'
 import { counted, OS } from '../../ui/format'
 
 export type Vault = ReturnType<typeof useVault>
@@ -28,7 +28,7 @@ export function useVault() {
     setBusy(operation)
     setError(null)
     setNotice(null)
-    const result = await ask(request, 'Something went wrong talking to the app.')
+    const result = await ask(request, NO_ANSWER)
     setBusy(null)
     if (!result.ok) return result.error.message
     loaded.set(result.data)

@@ -3,7 +3,7 @@ import { UserPlus } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { WorkspaceMember } from '../../../main/session/account-records'
-import { ask, useApi } from '../../ui/data'
+import { ask, NO_ANSWER, useApi } from '../../ui/data'
 import { ROLE_LABEL } from '../../ui/format'
 import { Button, InlineAlert, SettingsSection } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
@@ -18,8 +18,6 @@ import { MembersTable } from './members-table'
 import { PrivilegesTable } from './privileges-table'
 import { RemoveDialog } from './remove-dialog'
 import styles from './workspace.module.css'
-
-const FAILURE = 'That didn’t work.'
 
 export function WorkspaceSettingsScreen() {
   const { me, refresh } = useWorkspace()
@@ -47,12 +45,12 @@ export function WorkspaceSettingsScreen() {
     setBusy(key)
     setError(null)
     setNotice(null)
-    const result = await ask(request, FAILURE)
+    const result = await ask(request, NO_ANSWER)
     if (result.ok) {
       setNotice(done(result.data))
       await members.load()
     } else {
-      setError(result.error.message || FAILURE)
+      setError(result.error.message || NO_ANSWER)
       // Of several invites, some may have gone out.
       if (key === 'invite') await members.load()
     }
