@@ -99,4 +99,4 @@ export const ProjectListCard = memo(function ProjectListCard({
 
 /** "… · 4 min ago" breaks before the time, and not within it. */
 const withWholeTime = (line: string) =>
-  line.replace(/· [\w ]+$/, time => `· ${time.slice(2).replaceAll(' ', '\u00a0')}`)
+  line.replace(/· [\w, ]+$/, time => `· ${time.slice(2).replaceAll(' ', '\u00a0')}`)
