@@ -16,7 +16,7 @@ import { OrchestrationBoard } from './board/orchestration-board'
 import { NewTeammateDialog } from './new-teammate/new-teammate-dialog'
 import { RemoveTeammateDialog } from './new-teammate/remove-teammate-dialog'
 import { useAgenticTeamOverview } from './overview'
-import { Roster, talkButtonId } from './roster/roster'
+import { Roster, talkButtonId, waitsForUser } from './roster/roster'
 import { TalkDrawer } from './talk'
 import { type Action, filterAssignments, filterTeammates, orchestratorOf } from './words'
 
@@ -72,7 +72,13 @@ export function AgenticTeamScreen() {
           >
             Assign work
           </Button>
-          <Button {...addTeammate}>New teammate</Button>
+          {/* Elsewhere on the screen is what leads on. */}
+          <Button
+            {...addTeammate}
+            variant={isEmpty || data?.teammates.some(waitsForUser) ? 'secondary' : 'primary'}
+          >
+            New teammate
+          </Button>
         </>
       }
       aside={talk.teammate && <TalkDrawer teammate={talk.teammate} onClose={talk.close} onTurn={follow} />}
@@ -107,11 +113,7 @@ export function AgenticTeamScreen() {
               icon={Bot}
               title="No AI teammates yet"
               description="Add Atlas, Forge and the rest of the roster. They pick up stages and stop at the gate so you can decide."
-              actions={
-                <Button {...addTeammate} variant="secondary">
-                  Add teammate
-                </Button>
-              }
+              actions={<Button {...addTeammate}>Add teammate</Button>}
               className={styles.nobody}
             />
           ) : (

@@ -179,8 +179,11 @@ function Help({
   )
 }
 
+export const waitsForUser = ({ status, paused, primaryAction }: Teammate) =>
+  status === 'waiting' && !paused && primaryAction !== 'nudge'
+
 /** Only what waits for the user stands out; who is at work needs nobody. */
-function weightOf({ status, paused }: Teammate, action: Action) {
-  if (status === 'waiting' && !paused && action !== 'nudge') return 'primary'
+function weightOf(teammate: Teammate, action: Action) {
+  if (waitsForUser(teammate)) return 'primary'
   return action === 'open_run' || action === 'pause' ? 'ghost' : 'secondary'
 }

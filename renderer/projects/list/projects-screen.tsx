@@ -34,8 +34,9 @@ export function ProjectsScreen() {
   useEffect(look, [look])
   useNewProjectIntent(() => add('new'))
 
+  const isEmpty = projects.length === 0 && !loading && !error
   return (
-    <Page crumbs={[{ label: 'Projects' }]} actions={<AddButtons badge onAdd={add} />}>
+    <Page crumbs={[{ label: 'Projects' }]} actions={<AddButtons badge leads={!isEmpty} onAdd={add} />}>
       {projects.length > 0 ? (
         <ProjectList projects={projects} onAction={open} onMenu={openMenu} />
       ) : (
@@ -56,7 +57,7 @@ export function ProjectsScreen() {
               icon={FolderPlus}
               title="No projects yet"
               description="Start from a one-line premise. The pipeline takes it through spec, features, identity, design, build, testing and deployment, pausing for your approval at every stage."
-              actions={<AddButtons onAdd={add} />}
+              actions={<AddButtons leads onAdd={add} />}
               className={styles.middle}
             />
           )}
@@ -67,7 +68,14 @@ export function ProjectsScreen() {
   )
 }
 
-function AddButtons({ badge, onAdd }: { badge?: boolean; onAdd: (kind: 'new' | 'import') => void }) {
+interface AddButtonsProps {
+  badge?: boolean
+  /** Nothing else on the screen is what leads on. */
+  leads: boolean
+  onAdd: (kind: 'new' | 'import') => void
+}
+
+function AddButtons({ badge, leads, onAdd }: AddButtonsProps) {
   const { online } = useConnectivity()
   const offline = online ? {} : { disabled: true, title: NEEDS_CONNECTION }
   return (
@@ -75,7 +83,7 @@ function AddButtons({ badge, onAdd }: { badge?: boolean; onAdd: (kind: 'new' | '
       <Button icon={GitBranch} {...offline} onClick={() => onAdd('import')}>
         Import repository
       </Button>
-      <Button variant={badge ? 'primary' : 'secondary'} icon={Plus} {...offline} onClick={() => onAdd('new')}>
+      <Button variant={leads ? 'primary' : 'secondary'} icon={Plus} {...offline} onClick={() => onAdd('new')}>
         New project
       </Button>
     </StageActionsGuard>

@@ -3,6 +3,7 @@ import { Eye, GitBranch, Pause, Play } from 'lucide-react'
 import { standsAt } from '../../../common/runs'
 import type { Project } from '../../../main/session/records'
 import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
+import { pad2 } from '../../ui/format'
 import { Button, EnvChip, StatusDot } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { currentIteration, isLoopProject, iterationPhrase } from './loop/loop'
@@ -52,7 +53,7 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview, qu
           {...offline}
           onClick={() => onReview(waiting)}
         >
-          {isReviewable ? 'Review' : 'Go to'} stage {waiting}
+          {isReviewable ? 'Review' : 'Go to'} stage {pad2(waiting)}
         </Button>
       )}
     </>

@@ -33,6 +33,7 @@ export function SecretsVaultScreen() {
   const canManage = state?.canManage ?? false
   const within = (scope: Filter) =>
     (state?.secrets ?? []).filter(secret => scope === 'all' || secret.scope === scope)
+  const isEmpty = state?.secrets.length === 0
   const newSecret = { icon: Plus, children: 'New secret', onClick: () => setAsking({ what: 'new' }) }
 
   return (
@@ -53,7 +54,7 @@ export function SecretsVaultScreen() {
     >
       <SettingsActions>
         <Button
-          variant="primary"
+          variant={isEmpty && canManage ? 'secondary' : 'primary'}
           disabled={!canManage || state?.keyError != null}
           title={state && !canManage ? 'Only admins add secrets.' : undefined}
           {...newSecret}
@@ -86,12 +87,12 @@ export function SecretsVaultScreen() {
       ) : (
         <>
           <VaultCard state={state} vault={vault} />
-          {state.secrets.length === 0 ? (
+          {isEmpty ? (
             <EmptyState
               icon={KeyRound}
               title="No secrets yet"
               description={`Add the tokens and keys your stages need. Each value is encrypted on ${OS.thisDevice} before it leaves it, and is never shown again.`}
-              actions={canManage && <Button {...newSecret} />}
+              actions={canManage && <Button variant="primary" {...newSecret} />}
             />
           ) : (
             <SecretsTable
