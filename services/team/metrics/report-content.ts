@@ -146,7 +146,7 @@ const failed = ({ turns }: Recorded) => newestFirst(turns.filter(turn => turn.st
 const failureTable = ({ recorded, stages, availableAgents }: Figures): Table => ({
   heading: 'Failed runs',
   columns: [
-    { title: 'When', width: 3.5 },
+    { title: 'When', width: 3.8 },
     { title: 'Stage', width: 4 },
     { title: 'Agent', width: 3 },
     { title: 'Error', width: 7.5 },
@@ -171,7 +171,7 @@ const KINDS: Record<Recorded['interventions'][number]['kind'], string> = {
 const interventionTable = ({ recorded, stages }: Figures): Table => ({
   heading: 'What people did',
   columns: [
-    { title: 'When', width: 3.5 },
+    { title: 'When', width: 3.8 },
     { title: 'Stage', width: 4 },
     { title: 'What', width: 4 },
     { title: 'Note', width: 6.5 },
