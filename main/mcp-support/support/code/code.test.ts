@@ -147,10 +147,48 @@ test.each([
     'command: redis-server --requirepass cat\nports: []',
     'command: redis-server --requirepass [redacted]\nports: []',
   ],
-  ['package-lock.json', '"js-tokens": "^4.0.0"', '"js-tokens": "^4.0.0"'],
-  ['src/a.ts', 'const password = "cat"', 'const password = "cat"'],
+  ['a.yaml', 'tokens: [cat,\n  dog]\nport: 80', 'tokens: [redacted]\n  [redacted]\nport: 80'],
+  ['a.yaml', 'pass: "cat\n  dog"\nport: 80', 'pass: [redacted]\n  [redacted]\nport: 80'],
+  ['compose.yml', '  APP_KEY: cat\n  DB_PW: cat', '  APP_KEY: [redacted]\n  DB_PW: [redacted]'],
+  [
+    'k8s/secret.yaml',
+    'data:\n  key: Y2F0\nkind: Secret\n---\nkind: ConfigMap\ndata:\n  key: x',
+    'data:\n  [redacted]\nkind: Secret\n---\nkind: ConfigMap\ndata:\n  key: x',
+  ],
+  [
+    'shop/settings.py',
+    "DB = {'PASSWORD': 'cat', 'PORT': '80'}\nSECRET_KEY = environ.get('SECRET_KEY', 'cat')",
+    "DB = {'PASSWORD': '[redacted]', 'PORT': '80'}\nSECRET_KEY = environ.get('SECRET_KEY', '[redacted]')",
+  ],
+  ['wp-config.php', "define('DB_PASSWORD', 'cat');", "define('DB_PASSWORD', '[redacted]');"],
 ])('of the settings in %s, no secret’s value is shown: %j', (path, text, shown) =>
   expect(hideSettings(path, text)).toBe(shown),
+)
+
+test.each([
+  ['package-lock.json', '"js-tokens": "^4.0.0"'],
+  ['package.json', '"jsonwebtoken": "^9.0.0",\n"passport": "0.7.0"'],
+  ['.github/workflows/ci.yml', 'permissions:\n  id-token: write\nsecrets: inherit'],
+  ['ci.yml', `token: \${{ secrets.NPM_TOKEN }}\npersist-credentials: false`],
+  ['compose.yml', `DB_PASSWORD: \${DB_PASSWORD}\nAPI_TOKEN: ""`],
+  ['llm.yaml', 'max_tokens: 4096\ntokenizer: bert\nbypass: all\ncompass: north'],
+  ['auth.toml', 'password_min_length = 8\ntoken_ttl = "15m"'],
+  ['tokens.json', '"tokens": {\n  "primary": "#ff8800"\n}'],
+  ['config.ts', `const token = process.env.TOKEN ?? \`\${a}b\``],
+  ['src/a.ts', 'const password = "cat"'],
+])('of the settings in %s, what is no secret stays: %j', (path, text) =>
+  expect(hideSettings(path, text)).toBe(text),
+)
+
+test.each(['a', ' ', 'token', 'token: ', 'token="', "token='a", 'max-', '${{ ', '_key', '(', '\n', '---\n'])(
+  'settings that are made of %j are read in time',
+  piece => {
+    const begun = performance.now()
+    for (const path of ['a.yaml', 'config.ts'])
+      for (const start of ['', 'token: ', 'token: "', 'token: ['])
+        hideSettings(path, `${start}${piece.repeat(2 ** 17 / piece.length)}x`)
+    expect(performance.now() - begun).toBeLessThan(20_000)
+  },
 )
 
 test('of a settings file, support sees the changes as git has them, and no value whose name stands far away', async () => {

@@ -1,16 +1,19 @@
 // In a settings file, a value behind a secret's name is one, however short or ordinary it is. In code it is mostly a variable, so
-// there only what looks like a secret is hidden.
+// there only what looks like a secret is hidden, and what settings written as code have in quotes.
 
 import { segmentsOf } from './never-shared'
 
 const SETTINGS =
   /^(?:\.env.*|.*\.env\..*|dockerfile.*|.*\.(?:ya?ml|json[c5]?|toml|ini|cfg|conf|config|cnf|properties|xml|plist|hcl|tf|service))$/
+/** "settings.py", "wp-config.php", "database.js" */
+const AS_CODE =
+  /^(?:.*[._-])?(?:settings|config|secrets|credentials|database)(?:[._-].*)?\.(?:py|[cm]?[jt]s|php|rb|exs)$/
 /** Long lists of packages, some of which are called "js-tokens". */
 const LOCKS: readonly string[] = ['package-lock.json', 'npm-shrinkwrap.json', 'pnpm-lock.yaml']
 
 /** The end of the name. */
 const SECRET =
-  /(?:pass(?:w(?:or)?d|phrase|code)|pass(?![a-z])|pwd|secret|token|(?:api|access|private|auth|encryption|master|signing)[_-]?key|credential|connection[_-]?string|dsn)[\w.-]{0,48}/i
+  /(?:pass(?:w(?:or)?d|phrase|code)|(?<!com|by)pass(?![a-z])|pwd|(?<![a-z])pw(?![a-z])|secret|token(?!iz)|(?:api|access|private|auth|encryption|master|signing)[_-]?key|(?<!public|publishable|primary|foreign|cache|sort|partition)[_-]key(?![\w-])|credential|connection[_-]?string|dsn)[\w.-]{0,48}/i
 /** With what follows it, up to the value. */
 const NAMED = [
   `${SECRET.source}["']?[ \\t]{0,8}(?:[:=]|>)[ \\t]*`,
@@ -19,6 +22,23 @@ const NAMED = [
   `^[ \\t]*[\\w.-]{0,48}?${SECRET.source}[ \\t]+(?=\\S+\\s*$)`,
   `--[\\w-]{0,48}?${SECRET.source}["']?,?[ \\t]+(?=\\S)`,
 ].map(shape => new RegExp(shape, 'i'))
+
+/** In settings that are code. What isn't in quotes there only says where the secret comes from. */
+const QUOTED = new RegExp(
+  `(${SECRET.source}["'\\])]{0,3}[ \\t]{0,8}(?:=>|[:=,]|\\|\\||\\?\\?)[ \\t]{0,8})(["'\`])((?:(?!\\2)[^\\n]){1,1024})\\2`,
+  'gi',
+)
+
+/** Tells no secret: a switch, a version, a color, nothing at all, or where the secret is taken from. */
+const OPEN =
+  /^["']?(?:true|false|null|[~^]?\d+\.\d+\.\d+|#[\da-f]{6}|\$\{\w+\}|\$\{\{[\w .-]*\}\})?["']?(?:[ \t]*,)?\s*$/i
+/** "max_tokens: 4096", "password_min_length: 8", and what GitHub's workflows may do with secrets. */
+const HARMLESS =
+  /^\s*(?:["']?(?:max[\w-]{0,24}tokens|[\w.-]{0,64}(?:length|expir(?:y|es|ation)|ttl|timeout|lifetime|days|hours|minutes|seconds))["']?[ \t]*[:=][ \t]*["']?\d{1,9}[a-z]{0,7}["']?,?|id-token: (?:write|read|none)|secrets: inherit)\s*$/i
+
+/** Of Kubernetes: it has its values under names of all kinds. */
+const MANIFEST = /^[ \t]*["']?kind["']?[ \t]*:[ \t]*["']?Secret\b/m
+const MANIFEST_DATA = /^\s*["']?(?:data|stringData)["']?[ \t]*:[ \t]*/
 
 /**
  * Name and value may also stand side by side: "- name: DB_PASSWORD" and "value: cat", 'key="DbPassword" value="cat"',
@@ -30,6 +50,8 @@ const VALUE = /(?:(?<!\/)\b(?:value|default)["']?[ \t]{0,8}[:=>]|<string>)[ \t]*
 const MARK = '[redacted]'
 /** The value stands in the lines below, further in. */
 const BELOW = /^(?:[|>][-+\d]{0,2}|[[{(])?\s*$/
+/** It goes on there. */
+const UNCLOSED = /^(?:[[{(](?!.*[\]})][ \t,]*$)|(["'])(?!.*\1))/
 /** "[passwords]", up to the next one. */
 const SECTION = /^\[[^\]=,]*\]+\s*$/
 const ENTRY = /^(\s*(?:-[ \t]+)?["']?([\w.-]+)["']?[ \t]*[:=][ \t]*)(.*)$/
@@ -41,7 +63,7 @@ const LINES_TO_NAME = 20
 
 export function isSettingsFile(path: string): boolean {
   const name = segmentsOf(path).at(-1) ?? ''
-  return SETTINGS.test(name) && !LOCKS.includes(name)
+  return (SETTINGS.test(name) || AS_CODE.test(name)) && !LOCKS.includes(name)
 }
 
 interface Block {
@@ -53,6 +75,18 @@ interface Block {
 /** `text`: all of the file, since what tells of a secret may stand lines away. */
 export function hideSettings(path: string, text: string): string {
   if (!isSettingsFile(path)) return text
+  if (AS_CODE.test(segmentsOf(path).at(-1) ?? ''))
+    return text.replace(QUOTED, (whole, start: string, quote: string, value: string) =>
+      value.includes('${') ? whole : start + quote + MARK + quote,
+    )
+  return text
+    .split(/^(?=---\s)/m)
+    .map(hideInDocument)
+    .join('')
+}
+
+function hideInDocument(text: string): string {
+  const shapes = MANIFEST.test(text) ? [...NAMED, MANIFEST_DATA] : NAMED
   const lines = text.split('\n')
   let within: Block | null = null
   let isSecret = false
@@ -68,13 +102,16 @@ export function hideSettings(path: string, text: string): string {
       const names = namesIn(line)
       if (names.length) isSecret = names.some(name => SECRET.test(name))
       const beside = VALUE.exec(line)
-      const named = firstOf(NAMED, line) ?? (beside && (isSecret || isSecretBelow(lines, at)) ? beside : null)
-      if (!named) return line
+      const named =
+        firstOf(shapes, line) ?? (beside && (isSecret || isSecretBelow(lines, at)) ? beside : null)
+      if (!named || HARMLESS.test(line)) return line
       const end = named.index + named[0].length
       const value = line.slice(end)
-      if (!BELOW.test(value)) return line.slice(0, end) + MARK
-      within ??= { indent, isText: /[|>]/.test(value) }
-      return line
+      if (OPEN.test(value) && value.trim()) return line
+      const isBelow = BELOW.test(value)
+      if (isBelow || UNCLOSED.test(value))
+        within ??= { indent, isText: /^["'|>]/.test(value) || MANIFEST_DATA.test(line) }
+      return isBelow ? line : line.slice(0, end) + MARK
     })
     .join('\n')
 }
@@ -91,7 +128,7 @@ function hideWithin(line: string, { isText }: Block): string {
   if (!/\w/.test(line)) return line
   const [, start = '', name = '', value = ''] = (!isText && ENTRY.exec(line)) || []
   if (!start) return line.slice(0, line.search(/\S/)) + MARK
-  return PLACE.test(name) || BELOW.test(value) ? line : start + MARK
+  return PLACE.test(name) || BELOW.test(value) || OPEN.test(value) ? line : start + MARK
 }
 
 /** What is in a list stands further in than its name, also where the dash doesn't. */
