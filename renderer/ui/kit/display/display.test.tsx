@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import '../tokens.css'
 import { Avatar, initials } from './avatar'
+import { LinkedText } from './linked-text'
 import { InlineAlert, Toast } from './notices'
 import { Badge } from './pills'
 import { ProgressBar, StageProgress } from './progress'
@@ -14,6 +15,17 @@ test.each([
   ['𝒜lex Берг', '𝒜Б'],
   ['  ', ''],
 ])('the initials of "%s" are "%s"', (name, letters) => expect(initials(name)).toBe(letters))
+
+test.each([
+  ['See https://a.example/x.', 'https://a.example/x'],
+  ['(https://a.example/wiki/Shop_(place))', 'https://a.example/wiki/Shop_(place)'],
+  ['“https://a.example/x”…', 'https://a.example/x'],
+  ['https://a.example/?a=(1)&b=2, and', 'https://a.example/?a=(1)&b=2'],
+])('in %j, %s can be clicked', async (text, address) => {
+  const { container } = await render(<LinkedText text={text} />)
+  expect(container.textContent).toBe(text)
+  expect(Array.from(container.querySelectorAll('a'), link => link.href)).toEqual([address])
+})
 
 test('an avatar is named, and colored by its name unless a color is given', async () => {
   const screen = await render(

@@ -2,8 +2,9 @@
 import { Fragment, type ReactNode } from 'react'
 import styles from './linked-text.module.css'
 
-/** Without the sign that ends a sentence or a bracket around it. */
-const ADDRESS = /(https?:\/\/[^\s<>"]*[^\s<>"'.,:;!?)\]])/i
+/** Without the sign that ends a sentence, or a bracket or quote around it; with the brackets that it has itself. */
+const ADDRESS =
+  /(https?:\/\/(?:[^\s<>"“”„»()]|\([^\s<>"()]*\))*(?:[^\s<>"“”„»'’.,:;!?…()\]]|\([^\s<>"()]*\)))/i
 
 export interface LinkedTextProps {
   text: string
