@@ -1,9 +1,10 @@
 // What people, other programs and colleagues' computers may give for a repository and its branch. Git takes more than that: paths,
 // and options of its own.
 
-const SCP_FORM = /^((?:[\w.-]+@)?)([\w.-]+):(?![/:])(.+)$/
-/** Nothing before the path begins like an option, and no line ends within. */
-const UNSAFE = /^(?:\w+:\/\/)?(?:[^/@]*@)?-|\p{Cc}/u
+/** One letter before the colon is a disk of Windows. */
+const SCP_FORM = /^(?!\w:)((?:[\w.-]+@)?)([\w.-]+):(?![/:])(.+)$/
+/** Nothing before the path begins like an option, no line ends within, and no path of Windows is one. */
+const UNSAFE = /^(?:\w+:\/\/)?(?:[^/@]*@)?-|[\p{Cc}\\]/u
 const SCHEMES: ReadonlySet<string> = new Set(['http:', 'https:', 'ssh:', 'git:'])
 const NO_ADDRESS = { protocol: '', hostname: '', pathname: '' }
 const GIT_END = /\.git$/i
@@ -30,7 +31,7 @@ function readAddress(text: string) {
   return { url, hostname: SCHEMES.has(protocol) && !UNSAFE.test(url) ? hostname : '', pathname }
 }
 
-const ON_GITHUB = /^\w[\w.-]*\/[\w.-]+$/
+const ON_GITHUB = /^\w[\w.-]*\/(?!\.{1,2}$)[\w.-]+$/
 
 /** "acme/shop", or an address on some host. */
 export function isRepository(text: string): boolean {

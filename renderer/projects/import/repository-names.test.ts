@@ -23,6 +23,9 @@ test.each([
   ...['acme/shop', 'https://code.example/shop', 'git@code.example:acme/shop.git'].map(text => [text, true]),
   ...[
     '/etc',
+    'C:\\Users\\ines',
+    'c:shop/app',
+    'acme/..',
     '../shop',
     '--upload-pack=touch/x',
     'ssh://-oProxyCommand=x/a/b',
