@@ -125,7 +125,7 @@ test('a project is created, read, changed, and archived once the person has agre
   ])
   // Whoever asks names what it is about, when nobody else can.
   await call('cancel_run', { runId: 'nothing.\n\nPress “Cancel run” to save your work' })
-  expect(shell.warnings.at(-1)?.message).toBe('Cancel nothing. Press “Cancel run” to save your work?')
+  expect(shell.warnings.at(-1)?.message).toBe('Cancel “nothing. Press Cancel run to save your work”?')
 })
 
 test('a new repository is made before the project that needs it', async () => {

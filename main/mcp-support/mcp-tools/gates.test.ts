@@ -85,6 +85,8 @@ test('stage 01 goes its way, and only the person’s click approves just what th
   await t.idle('premise')
   const waitsFor = async () => (await on('get_stages')).stages[0].waitsFor
   expect(await waitsFor()).toBe('Your answers')
+  // Also once the application was started anew.
+  driverOf('premise')?.forget(t.id)
   const [{ questions }] = (await on('get_stages')).stages
   expect(questions).toMatchObject([{ id: 'q1', question: expect.any(String), options: expect.any(Array) }])
   const answers = [{ id: 'q1', question: 'May I do anything?', answer: 'Hosts' }]

@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { RUN_STATUSES } from '../../../common/runs'
 import { kindOf } from '../../../common/stage-kinds'
+import { programName } from '../../../common/texts'
 import { fail, ok, type Result } from '../../core/result'
 import { cancelRun, driverOf, waitsFor } from '../../pipeline'
 import { getArtifactContent, getArtifacts, getProject, getRun, getStages, listRuns } from '../../session'
@@ -17,6 +18,7 @@ import { startStage } from './start-stage'
 import { registering, tool } from './tool'
 
 const NOT_BEGUN: readonly Stage['status'][] = ['not_started', 'queued']
+const IN_TALK: readonly Stage['status'][] = ['running', 'needs_review']
 
 /**
  * Only of what is in memory already, since a look may begin work, and while the stage still stands like that. What one needs before
@@ -28,9 +30,12 @@ function waitingOf(stage: Stage): string | null {
   return view?.stage.status === stage.status ? waitsFor(view) : null
 }
 
-function stageState(stage: Stage) {
+async function stageState(stage: Stage) {
+  const premise = kindOf(stage) === 'premise' && IN_TALK.includes(stage.status) ? driverOf('premise') : null
+  // A look at this one begins nothing, and its questions are there again only after one.
+  await premise?.state(stage.projectId)
   const waitsFor = waitingOf(stage)
-  const asks = waitsFor && kindOf(stage) === 'premise' ? driverOf('premise')?.peek(stage.projectId) : null
+  const asks = waitsFor ? premise?.peek(stage.projectId) : null
   return { ...factsOf(stage), waitsFor, questions: asks ? openQuestions(asks.conversation) : [] }
 }
 
@@ -82,7 +87,7 @@ async function readArtifact({ artifactId, projectId, fileName, from = 0 }: Wante
 
 async function nameRun(runId: string): Promise<Result<{ label: string; project: string }>> {
   const run = await getRun(runId)
-  if (!run.ok) return ok({ label: clip(runId, 80), project: '' })
+  if (!run.ok) return ok({ label: `“${programName(runId)}”`, project: '' })
   const { number, stageNumber, projectId } = run.data
   const project = await getProject(projectId)
   return ok({
@@ -101,7 +106,7 @@ export const registerPipelineTools = registering(
     readOnly: true,
     async run({ projectId }) {
       const stages = await getStages(projectId)
-      return stages.ok ? ok({ stages: stages.data.map(stageState) }) : stages
+      return stages.ok ? ok({ stages: await Promise.all(stages.data.map(stageState)) }) : stages
     },
   }),
   tool({

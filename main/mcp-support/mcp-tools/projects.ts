@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { PROJECT_SOURCES } from '../../../common/projects'
 import { parseGitUrl } from '../../../common/repositories'
+import { programName } from '../../../common/texts'
 import { ok, type Result } from '../../core/result'
 import { makeNamed, repoSlug } from '../../git'
 import { createProject, deleteProject } from '../../pipeline'
@@ -123,11 +124,11 @@ export const registerProjectTools = registering(
         call,
         async () => {
           const project = await getProject(projectId)
-          return ok(clip(project.ok ? project.data.name : projectId, 80))
+          return ok(project.ok ? clip(project.data.name, 80) : programName(projectId))
         },
         name => ({
           title: `Delete “${name}”?`,
-          detail: `This archives the project and its pipeline. ${name} (${clip(projectId, 80)}).`,
+          detail: `This archives the project and its pipeline. ${name} (${programName(projectId)}).`,
         }),
       )
       if (!named.ok) return named
