@@ -5,9 +5,16 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { newId } from '../../../services/house'
 import { startGitHub } from '../../../test/doubles/github'
 import { setToken } from '../../git/github'
-import { createArtifact, createArtifactVersion, resolveWorkspace, selectedWorkspaceId } from '../../session'
+import {
+  call,
+  createArtifact,
+  createArtifactVersion,
+  resolveWorkspace,
+  selectedWorkspaceId,
+} from '../../session'
 import { must, testServices } from '../../session/for-tests'
 import { holdWorkspace } from '../../session/workspace/active'
+import type { Teammate, TeammatePreset } from '../../team/records'
 import { listActivity } from '../mcp-server/activity'
 import { testClient } from './for-tests'
 
@@ -171,6 +178,19 @@ test('the documents of all projects can be opened by their addresses', async () 
   expect((await client.listResources()).resources).toEqual([])
   expect(await call('list_projects')).toBe('unauthorized: Sign in to Plovin Arbenza first.')
   expect(latest(1)).toEqual(['Claude Code list_projects error'])
+})
+
+test('of a long talk with a teammate, the newest is told', async () => {
+  const t = await testCatalog()
+  const presets = must(await call<TeammatePreset[]>('GET', '/agentic-team/presets'))
+  const { label: _, description: __, ...values } = presets[0]!
+  const { id: teammateId } = must(await call<Teammate>('POST', '/agentic-team/teammates', values))
+  const thread = `/agentic-team/teammates/${teammateId}/thread/messages`
+  for (let at = 1; at <= 20; at++)
+    must(await call('POST', thread, { author: 'user', text: `${at} ${'x'.repeat(5000)}` }))
+  const told = await t.call('get_teammate_thread', { teammateId })
+  expect(JSON.stringify(told).length).toBeLessThan(50_000)
+  expect(told.messages.at(-1).text).toMatch(/^20 /)
 })
 
 test('a call stays in its workspace, and windows hear of a switch', async () => {

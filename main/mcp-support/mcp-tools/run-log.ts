@@ -24,8 +24,8 @@ export async function tellRunLog(runId: string): Promise<Result<{ lines: ToldLin
 }
 
 /** As many as fit, and the end of the last one where that alone is too long. */
-export function newestOf(all: readonly ToldLine[]): ToldLine[] {
-  const lines: ToldLine[] = []
+export function newestOf<Line extends { text: string }>(all: readonly Line[]): Line[] {
+  const lines: Line[] = []
   let left = MOST_CHARACTERS
   for (const line of all.toReversed()) {
     left -= JSON.stringify(line).length
