@@ -5,7 +5,6 @@ import { join } from 'node:path'
 import { tildify } from '../../core/process'
 import { settingsFile } from '../../core/settings-file'
 import type { Checkout } from '../checkout-types'
-import { sameRemote } from './addresses'
 
 /** Paths by project id. */
 const checkoutsFile = settingsFile<Record<string, string>>('checkouts.json')
@@ -30,13 +29,10 @@ export const isShared = (projectId: string, path: string): boolean =>
 /** What each project's clone was made for, or has followed to, by project id. */
 const addressesFile = settingsFile<Record<string, string>>('checkout-addresses.json')
 
-/** The project's repository has another address now than the one that its clone here was made for. */
-export function hasMoved(projectId: string, address: string): boolean {
+/** Null: an earlier version has made the clone, and written none down. */
+export function knownAddress(projectId: string): string | null {
   const known = addressesFile.read()
-  const last = Object.hasOwn(known, projectId) ? known[projectId] : undefined
-  // An earlier version has written none down.
-  if (last === undefined) addressesFile.change({ [projectId]: address })
-  return last !== undefined && !sameRemote(last, address)
+  return Object.hasOwn(known, projectId) ? (known[projectId] ?? null) : null
 }
 
 /** The clone is compared with it before it is used again: a new password alone changes the address, too. */

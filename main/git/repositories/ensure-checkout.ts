@@ -13,9 +13,10 @@ import {
   GITHUB_HOST,
 } from '../checkout-types'
 import { messageOf } from '../commands/git-error'
+import { originOf } from '../commands/origin-of'
 import { sha } from '../commands/sha'
 import { githubRepo, repoFolderName, sameRemote } from './addresses'
-import { findCheckout, hasMoved, rememberCheckout } from './checkouts'
+import { findCheckout, knownAddress, rememberCheckout } from './checkouts'
 import { CANCELED, type CloneRequest, clone, failed } from './clone'
 import { followAddress } from './follow-address'
 import { keepLogin } from './logins'
@@ -23,6 +24,8 @@ import { gitToken } from './remote-env'
 import { getCloneRoot, getDefaults, makeWritable } from './settings'
 
 const MOST_FOLDERS = 49
+/** Nobody looks at an empty screen for longer because a new address doesn't answer. */
+const LOOK_MS = 8000
 
 export async function ensureCheckout(
   projectId: string,
@@ -31,7 +34,8 @@ export async function ensureCheckout(
   options: EnsureCheckoutOptions = {},
 ): Promise<EnsuredCheckout> {
   const known = findCheckout(projectId)
-  if (known && !hasMoved(projectId, given)) return { ok: true, checkout: known, how: 'existing' }
+  if (known && !(await hasMoved(projectId, known, given, env)))
+    return { ok: true, checkout: known, how: 'existing' }
   const bin = await which('git', env)
   if (!bin) return failed(`git isn’t installed on ${OS.thisDevice}.`)
   const kept = await keepLogin(given)
@@ -47,7 +51,8 @@ export async function ensureCheckout(
   if (known) {
     const moved = { projectId, checkout: known, address: repository, url, env }
     const follows = await followAddress(moved).catch(messageOf)
-    if (typeof follows === 'string') return { ...failed(follows), way: { open: 'address' } }
+    if (typeof follows === 'string' && isSureToHaveMoved(projectId))
+      return { ...failed(follows), way: { open: 'address' } }
     if (follows) return { ok: true, checkout: known, how: 'existing' }
   }
   const root = getCloneRoot()
@@ -95,11 +100,26 @@ async function findOrClone(
 /** The clone that is here already. Null also for one of what the project's address said before, and while nobody can tell. */
 export async function fittingCheckout(projectId: string, given: string): Promise<Checkout | null> {
   const known = findCheckout(projectId)
-  if (!known || !hasMoved(projectId, given)) return known
+  if (!known) return null
+  const env = await getShellEnv()
+  if (!(await hasMoved(projectId, known, given, env))) return known
   const url = addressOf(given, githubRepo(given))
-  const moved = { projectId, checkout: known, address: given, url, env: await getShellEnv() }
-  return (await followAddress(moved).catch(() => false)) ? known : null
+  const moved = { projectId, checkout: known, address: given, url, env, timeoutMs: LOOK_MS }
+  return (await followAddress(moved).catch(() => !isSureToHaveMoved(projectId))) ? known : null
 }
+
+/** The project's repository has another address now than the one that its clone here is of. */
+async function hasMoved(projectId: string, { path }: Checkout, address: string, env: Env): Promise<boolean> {
+  const written = knownAddress(projectId)
+  const known = written ?? (await originOf(path, env).catch(() => null))
+  if (known === null) return false
+  const isSame = sameRemote(known, address)
+  if (isSame && written === null) rememberCheckout(projectId, path, address)
+  return !isSame
+}
+
+/** What an earlier version has cloned may as well have got another way to the same place from the user. */
+const isSureToHaveMoved = (projectId: string): boolean => knownAddress(projectId) !== null
 
 /** A clone of the same repository, with something in it. */
 async function holds(folder: string, { url, env }: CloneRequest): Promise<boolean> {

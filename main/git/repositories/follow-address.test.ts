@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process'
+import { rmSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { fakeShell } from '../../core/for-tests/fake-shell'
 import { setShell } from '../../core/shell'
 import { ensureCheckout, findCheckout } from '../checkout-types'
@@ -49,6 +51,8 @@ test('a clone follows its repository to another address, with what nobody has pu
   execFileSync('git', ['init', '--quiet', '--bare', empty])
   expect(await clone(empty)).toMatchObject({ how: 'existing', path: first.path })
   expect(origin()).toBe(empty)
+  // Nothing of what the old place has counts as pushed.
+  expect(first.git('branch', '--remotes')).toBe('')
 })
 
 test('a clone of another repository stays as it is, and so does one that another project uses', async () => {
@@ -66,4 +70,27 @@ test('a clone of another repository stays as it is, and so does one that another
   expect(await clone(remote.path, 'p3')).toMatchObject({ how: 'existing', path: first.path })
   expect(await clone(moved, 'p3')).toMatchObject({ how: 'cloned' })
   expect(origin()).toBe(remote.path)
+})
+
+test('what an earlier version has cloned follows too, unless only its own way leads there', async () => {
+  const { first, moved, origin, folder } = await cloned()
+  const forget = () => rmSync(join(folder, 'user-data', 'checkout-addresses.json'))
+  forget()
+  expect(await findCheckout('p1', moved)).toMatchObject({ path: first.path })
+  expect(origin()).toBe(moved)
+
+  forget()
+  expect(await findCheckout('p1', join(folder, 'nowhere.git'))).toMatchObject({ path: first.path })
+  expect(origin()).toBe(moved)
+})
+
+test('a screen doesn’t wait for an address that never answers', async () => {
+  await cloned()
+  const silent = createServer(() => {}).listen(0, '127.0.0.1')
+  onTestFinished(() => void silent.close())
+  await new Promise(resolve => silent.once('listening', resolve))
+  const { port } = silent.address() as { port: number }
+  const began = performance.now()
+  expect(await findCheckout('p1', `http://127.0.0.1:${port}/acme/shop.git`)).toBe(null)
+  expect(performance.now() - began).toBeLessThan(60_000)
 })

@@ -4,7 +4,7 @@
 import { type Env, OS } from '../../core/platform'
 import { lockedGit } from '../checkout/queue'
 import type { Checkout } from '../checkout-types'
-import { FETCH_TIMEOUT_MS } from '../commands/fetch'
+import { FETCH_TIMEOUT_MS, fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { why } from '../commands/why'
@@ -20,18 +20,29 @@ export interface Moved {
   /** As git is given it. */
   url: string
   env: Env
+  /** How long the new address may take. */
+  timeoutMs?: number
 }
 
 /** Whether the clone is one of what is there. Throws when nothing can be reached. */
-export async function followAddress({ projectId, checkout, address, url, env }: Moved): Promise<boolean> {
+export async function followAddress(moved: Moved): Promise<boolean> {
+  const { projectId, checkout, address, url, env, timeoutMs = FETCH_TIMEOUT_MS } = moved
   const follows = await lockedGit(
     checkout,
     async handle => {
-      if (!(await hasSameHistory(handle, url))) return false
+      const there: CheckoutHandle = {
+        ...handle,
+        env: await remoteEnv(url, handle.env),
+        remote: await remoteSettings(url),
+      }
+      if (!(await hasSameHistory(there, url, timeoutMs))) return false
       const { origin } = await handle.settings()
       const isElsewhere = !origin || !sameRemote(origin, url)
       if (isElsewhere && isShared(projectId, checkout.path)) return false
       await must(handle, ['remote', origin ? 'set-url' : 'add', 'origin', url])
+      // What only the old place has would count as pushed.
+      const reason = await fetch(there, timeoutMs)
+      if (reason) throw unreachable(reason)
       return true
     },
     { env },
@@ -40,18 +51,16 @@ export async function followAddress({ projectId, checkout, address, url, env }: 
   return follows
 }
 
+const unreachable = (reason: string) =>
+  new GitError(`${OS.thisDevice} can’t reach the repository at its new address: ${reason}`)
+
 /** So has one with nothing in it yet. */
-async function hasSameHistory(handle: CheckoutHandle, url: string): Promise<boolean> {
-  const there: CheckoutHandle = {
-    ...handle,
-    env: await remoteEnv(url, handle.env),
-    remote: await remoteSettings(url),
-  }
+async function hasSameHistory(there: CheckoutHandle, url: string, timeoutMs: number): Promise<boolean> {
   const args = ['fetch', '--quiet', '--no-tags', '--no-recurse-submodules', '--', url, 'HEAD']
-  const fetched = await git(there, args, { timeoutMs: FETCH_TIMEOUT_MS })
+  const fetched = await git(there, args, { timeoutMs })
   if (fetched.code !== 0) {
     if (/couldn't find remote ref HEAD/i.test(fetched.stderr)) return true
-    throw new GitError(`${OS.thisDevice} can’t reach the repository at its new address: ${why(fetched)}`)
+    throw unreachable(why(fetched))
   }
-  return (await git(handle, ['merge-base', 'HEAD', 'FETCH_HEAD'])).code === 0
+  return (await git(there, ['merge-base', 'HEAD', 'FETCH_HEAD'])).code === 0
 }

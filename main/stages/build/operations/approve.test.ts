@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
+import { github } from '../../../git'
+import { moveProject } from '../../../pipeline/operations'
 import { getProject, listPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { resolve } from '../../../session/workspace/access'
@@ -8,7 +10,7 @@ import { testPhases } from '../for-tests'
 import type { PhaseRow } from '../phases/records'
 import { phaseStatus } from '../phases/standing'
 import { store } from '../phases/store'
-import { ensurePullRequest } from '../pull-request/open'
+import { ensurePullRequest, updatePrBody } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
 import { approvePhase } from './approve'
 import { deployTarget, fixPullRequest, refreshChecks, rerunChecks } from './pull-request'
@@ -125,6 +127,30 @@ test('only what the user has seen is merged, with green checks, by who may do it
   repository.pullRequests[0]!.state = 'open'
   must(await approve(t))
   expect(await repository.git('show', 'main:theirs.txt')).toBe('x')
+})
+
+test('in another repository, the number of a pull request belongs to somebody else’s', async () => {
+  const t = await testPhases({ phases: ['Cart'] })
+  const { repository, double } = t.github!
+  const row = await inReview(t)
+  double.moveRepository('acme/shop', 'acme/store')
+  must(await moveProject(t.id, 'acme/store'))
+  must(await store.recordOf(t.id))
+  expect(await refreshReport(t.r, row)).toMatchObject({ number: 1, head: row.branch })
+
+  const stall = await double.addRepository('acme/stall', null)
+  await repository.git('push', '--quiet', stall.path, 'main')
+  await stall.commit({ 'theirs.txt': 'x\n' }, { branch: 'theirs' })
+  const theirs = { title: 'Theirs', head: 'theirs', base: 'main', body: 'Mine', draft: false }
+  must(await github.openPullRequest('acme/stall', theirs))
+  must(await moveProject(t.id, 'acme/stall'))
+  must(await store.recordOf(t.id))
+  updatePrBody(t.r, row)
+  must(await approve(t))
+  expect(stall.pullRequests).toMatchObject([
+    { body: 'Mine', mergedAt: null },
+    { head: row.branch, mergedAt: expect.any(String) },
+  ])
 })
 
 test('what was cut off behind the merge is recorded without the user', async () => {

@@ -11,6 +11,7 @@ import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06View } from '../phases/records'
 import { currentRow, phaseStatus, phaseTitle } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
+import { pullRequestOf } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { checksOf, monitor, tryReport } from '../pull-request/refresh'
 import { hasFailed, problemsOf } from '../pull-request/report'
@@ -117,10 +118,9 @@ export const deployTarget = (projectId: string, phase: number): Promise<Result<P
   })
 
 /** Of a pull request that was merged on GitHub itself. */
-async function mergeCommitOf(
-  { github: repository }: Stage06Memory,
-  { pr }: PhaseRow,
-): Promise<string | null> {
+async function mergeCommitOf(r: Stage06Memory, row: PhaseRow): Promise<string | null> {
+  const { github: repository } = r
+  const pr = await pullRequestOf(r, row).catch(() => null)
   const pull = repository && pr ? await github.getPullRequest(repository, pr.number) : null
   return pull?.ok ? pull.data.mergeCommitSha : null
 }

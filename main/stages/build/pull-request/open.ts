@@ -1,7 +1,7 @@
 // Each phase has a pull request: opened as soon as there is something to show, and once more for what was committed after
 // somebody had merged it.
 
-import { github, type PhaseTarget, phaseUnpushed, pushPhase } from '../../../git'
+import { GITHUB_HOST, github, type PhaseTarget, phaseUnpushed, pushPhase } from '../../../git'
 import { used } from '../../../integrations'
 import type { Run } from '../../../session/records'
 import { targetOf } from '../../common/record'
@@ -26,12 +26,32 @@ export function forgetGitError(r: Stage06Memory, about: GitTrouble): void {
   if (r.gitTrouble === about) Object.assign(r, { gitError: null, gitTrouble: null })
 }
 
+/**
+ * The phase's pull request in the repository that the project has now. Another repository counts its own: there, the number
+ * belongs to somebody else's. One that GitHub has renamed still has them all. Throws when it can't be read.
+ */
+export async function pullRequestOf(
+  { github: repository }: Stage06Memory,
+  row: PhaseRow,
+): Promise<PhaseRow['pr']> {
+  const { pr, branch } = row
+  if (!pr || !repository || isIn(repository, pr)) return pr
+  const pull = await github.getPullRequest(repository, pr.number)
+  if (!pull.ok && pull.error.code !== 'not_found') throw new Error(pull.error.message)
+  if (pull.ok && pull.data.headRef === branch) return pr
+  if (row.pr === pr) Object.assign(row, { pr: null, report: null, checks: null })
+  return null
+}
+
+const isIn = (repository: string, { url }: NonNullable<PhaseRow['pr']>): boolean =>
+  url.toLowerCase().startsWith(`https://${GITHUB_HOST}/${repository}/`.toLowerCase())
+
 /** Never fails, and never holds up the build: what went wrong stands in `gitError`, and the next call tries again. */
 export async function ensurePullRequest(r: Stage06Memory, run: Run, row: PhaseRow): Promise<void> {
   const { github: repository } = r
   if (!repository || !row.branch) return
   try {
-    if (row.pr && !(await isLeftBehind(r, repository, row))) return
+    if ((await pullRequestOf(r, row)) && !(await isLeftBehind(r, repository, row))) return
     if (await pushAll(r, run, row)) return
     const opened = await github.openPullRequest(repository, {
       title: prTitle(r, row),
@@ -90,7 +110,10 @@ export function updatePrBody(r: Stage06Memory, row: PhaseRow): void {
   if (!repository || row.pr?.state !== 'open') return
   const { number } = row.pr
   const before = writing.get(row) ?? Promise.resolve()
-  const write = () => github.updatePullRequest(repository, number, { body: prBody(r, row) })
+  const write = async () => {
+    if (await pullRequestOf(r, row))
+      await github.updatePullRequest(repository, number, { body: prBody(r, row) })
+  }
   writing.set(
     row,
     before.then(write).catch(() => {}),

@@ -9,7 +9,7 @@ import type { Stage06Memory } from '../phases/memory'
 import type { ChecksSummary, PhaseRow } from '../phases/records'
 import { currentRow, phaseStatus, waitingOf } from '../phases/standing'
 import { store, whenLoaded } from '../phases/store'
-import { forgetGitError, noteGitError, phaseTarget } from './open'
+import { forgetGitError, noteGitError, phaseTarget, pullRequestOf } from './open'
 import type { CiSummary, PullRequestReport } from './records'
 import { buildReport } from './report'
 
@@ -17,7 +17,7 @@ const NOT_READ = 'Couldn’t read PR'
 
 /** Null: there is no pull request. Throws when it can't be read. */
 export async function refreshReport(r: Stage06Memory, row: PhaseRow): Promise<PullRequestReport | null> {
-  if (!row.pr || !r.github) return null
+  if (!r.github || !(await pullRequestOf(r, row)) || !row.pr) return null
   const report = await buildReport({
     repository: r.github,
     number: row.pr.number,
