@@ -72,6 +72,9 @@ test.each([
   ['429 Too Many Requests, Retry-After: 120', 120 * SECOND],
   ['Try again in about an hour', HOUR],
   ['Please try again in 20ms', MINUTE],
+  ['Please wait 15 minutes before trying again', 15 * MINUTE],
+  ['Try again in a few minutes', 5 * MINUTE],
+  ['Try again in half an hour', HOUR / 2],
 ])('%j names what is left of a limit', (error, left) => {
   const now = utc('2030-07-01T10:00')
   expect(parseResetAt(error, now)).toBe(now + left)

@@ -9,16 +9,19 @@ const UNITS = {
   w: 7 * 24 * 60 * 60_000,
 }
 
-const AMOUNT = String.raw`(\d+(?:\.\d+)?|an?|one)\s*(ms|[smhdw]|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|weeks?)(?![a-z])`
+const AMOUNT = String.raw`(\d+(?:\.\d+)?|half an?|a few|a couple of|an?|one)\s*(?:more\s+)?(ms|[smhdw]|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|wks?|weeks?)(?![a-z])`
 const NEXT = new RegExp(String.raw`^[\s,]*(?:and\s+)?${AMOUNT}`, 'i')
 
 const BEFORE = [
   /\b(?:resets?|try again|retry|wait|available(?: again)?)\s+(?:in|after|for)\s+/i,
+  /\bwait\s+/i,
   /\bretry-?(?:delay|after)["']?\s*[:=]\s*["']?/i,
 ]
-const ABOUT = /^(?:about|around|approximately|another|less than|~)\s*/i
+const ABOUT = /^(?:about|around|approximately|another|at least|less than|~)\s*/i
 /** As HTTP has it. */
 const BARE_SECONDS = /^(\d+)\b(?!\s*[a-z:])/i
+
+const WORDS: Record<string, number> = { 'half a': 0.5, 'half an': 0.5, 'a few': 5, 'a couple of': 2 }
 
 /** In milliseconds; null when the text tells nothing of the kind. */
 export function timeLeft(error: string): number | null {
@@ -38,7 +41,8 @@ function sumOf(text: string): number | null {
   for (let part = NEXT.exec(rest); part; part = NEXT.exec(rest)) {
     const [all, amount = '', unit = ''] = part
     const length = /^ms$/i.test(unit) ? UNITS.ms : UNITS[unit[0]!.toLowerCase() as keyof typeof UNITS]
-    total = (total ?? 0) + (/^\d/.test(amount) ? Number(amount) : 1) * length
+    const count = /^\d/.test(amount) ? Number(amount) : (WORDS[amount.toLowerCase()] ?? 1)
+    total = (total ?? 0) + count * length
     rest = rest.slice(all.length)
   }
   return total
