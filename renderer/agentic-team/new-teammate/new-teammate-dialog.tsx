@@ -54,6 +54,8 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
   const { data } = useApi('agenticTeam.presets', () => window.plovin!.agenticTeam.presets())
   const presets = data ?? []
   const isReady = Boolean(form.name.trim() && form.roleTitle.trim())
+  const before = teammate ?? presets.find(({ preset }) => preset === form.preset) ?? BLANK
+  const isEdited = (['name', 'roleTitle', 'prompt'] as const).some(field => form[field] !== before[field])
 
   const begin = useEffectEvent(() => {
     // What the user has typed meanwhile is theirs.
@@ -86,6 +88,7 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
       title={teammate ? `Change ${teammate.name}` : 'New AI teammate'}
       subtitle="They own stages, pick up work and wait on you at the gate. They never approve unless you tell them to."
       busy={busy !== null}
+      unsaved={isEdited}
       onClose={onClose}
       onSubmit={submit}
       footerNote="Prompt and skill are saved with the teammate."

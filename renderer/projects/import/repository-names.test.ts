@@ -70,6 +70,7 @@ test.each([
 test.each([
   ['Field Ops App', 'field-ops-app'],
   ['Gestão de Clínicas!', 'gestao-de-clinicas'],
+  ['Łódź Straßenfest', 'lodz-strassenfest'],
   ['!?', 'untitled'],
 ])('the project “%s” gets the repository %s', (name, slug) => expect(slugify(name)).toBe(slug))
 

@@ -40,7 +40,7 @@ describe('a feature in the dialog', () => {
   test('depends on names with commas in them', () => {
     const both = featureOf('Import, export', { dependsOn: ['Postal, Inc.'] })
     const all = [...rows, both]
-    const form = { ...formOf(null, all), dependsOn: 'login, import, export, Postal, Inc., Import, Fax' }
+    const form = { ...formOf(null, all), dependsOn: 'login, import,export, Postal, Inc., Import, Fax' }
     const dependsOn = ['login', both.id, 'Postal, Inc.', 'Import', 'Fax']
     expect(fieldsOf(form, all, null).dependsOn).toEqual(dependsOn)
     const saved = featureOf('Sync', { dependsOn })

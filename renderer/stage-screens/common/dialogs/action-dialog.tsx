@@ -7,7 +7,10 @@ import { Button, type ButtonProps, Dialog, type DialogProps, InlineAlert, reveal
 import styles from './dialogs.module.css'
 
 export interface ActionDialogProps
-  extends Pick<DialogProps, 'title' | 'subtitle' | 'width' | 'footerNote' | 'onClose' | 'children'> {
+  extends Pick<
+    DialogProps,
+    'title' | 'subtitle' | 'width' | 'footerNote' | 'unsaved' | 'onClose' | 'children'
+  > {
   /** The refusal, or null. */
   run: () => Promise<Failure | null>
   /** What the button says that does it, before and meanwhile. */

@@ -54,13 +54,16 @@ const parts = (text: string, between: string, clean = (part: string) => part) =>
 
 /** A name may have commas of its own, as "Import, export" does: those that are known count before the commas. */
 function namesIn(text: string, known: readonly string[]): string[] {
-  const names = new Set(known.map(name => name.toLowerCase()))
+  // However the commas are spaced.
+  const spaced = (pieces: readonly string[]) => pieces.join(', ').toLowerCase()
+  const names = new Map(known.map(name => [spaced(parts(name, ',')), name]))
   const pieces = parts(text, ',')
   const found: string[] = []
   while (pieces.length) {
     let length = pieces.length
-    while (length > 1 && !names.has(pieces.slice(0, length).join(', ').toLowerCase())) length--
-    found.push(pieces.splice(0, length).join(', '))
+    while (length > 1 && !names.has(spaced(pieces.slice(0, length)))) length--
+    const taken = pieces.splice(0, length)
+    found.push(names.get(spaced(taken)) ?? taken.join(', '))
   }
   return found
 }

@@ -36,6 +36,7 @@ export function TokensDialog({ direction, onSave, onClose }: TokensDialogProps) 
       width={600}
       labels={['Save tokens', 'Saving…']}
       held={!areValid(tokens) || sameTokens(tokens, direction.tokens)}
+      unsaved={!sameTokens(tokens, before)}
       run={() => onSave(cleaned(tokens))}
       onClose={onClose}
     >

@@ -16,6 +16,7 @@ export function NotesDialog({ s, onClose }: ReleaseDialogProps) {
       width={520}
       labels={['Save', 'Saving…']}
       held={!body.trim()}
+      unsaved={body !== (releaseNotes?.body ?? '')}
       footerNote={
         <Button
           variant="ghost"

@@ -29,7 +29,8 @@ const portsHint = (pair: string) =>
 
 export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
   const { config, route, testHostname, variables } = s.state
-  const [form, setForm] = useState(() => productionForm(config))
+  const [before] = useState(() => productionForm(config))
+  const [form, setForm] = useState(before)
   const edit = (change: Partial<ProductionForm>) => setForm(last => ({ ...last, ...change }))
   const text = (key: 'hostname' | 'dnsTarget' | 'smokePaths' | 'migrationCommand') => ({
     value: form[key],
@@ -44,6 +45,7 @@ export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
       width={520}
       labels={['Save', 'Saving…']}
       held={!form.hostname.trim() || !keeps}
+      unsaved={JSON.stringify(form) !== JSON.stringify(before)}
       run={() => s.saveSetup(productionInput(form, route))}
       onClose={onClose}
     >

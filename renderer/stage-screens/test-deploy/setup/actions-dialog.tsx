@@ -42,6 +42,7 @@ export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
     <SetupFrame
       s={s}
       onClose={onClose}
+      unsaved={Object.keys(edited).length > 0}
       subtitle={`This stage deploys with GitHub Actions (its template lists GitHub Actions). Kept on ${OS.thisDevice}.`}
       services={[
         {

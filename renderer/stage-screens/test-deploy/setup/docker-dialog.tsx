@@ -41,6 +41,7 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
     <SetupFrame
       s={s}
       onClose={onClose}
+      unsaved={Object.keys(edited).length > 0}
       subtitle={`Where stage ${pad2(stage.number)} deploys this project. Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
       services={servicesFor(facts)}
       input={dockerInput(form, facts)}

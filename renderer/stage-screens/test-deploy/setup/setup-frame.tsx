@@ -28,10 +28,12 @@ export interface SetupFrameProps extends SetupDialogProps {
   services: readonly Service[]
   /** What is saved. Null while something is missing. */
   input: SetupInput | null
+  /** Something was changed by hand. */
+  unsaved: boolean
   children: ReactNode
 }
 
-export function SetupFrame({ s, onClose, subtitle, services, input, children }: SetupFrameProps) {
+export function SetupFrame({ s, onClose, subtitle, services, input, unsaved, children }: SetupFrameProps) {
   const navigate = useNavigate()
   const keeps = useKeychain()
   return (
@@ -41,6 +43,7 @@ export function SetupFrame({ s, onClose, subtitle, services, input, children }: 
       width={600}
       labels={['Save', 'Saving…']}
       held={!input || !keeps}
+      unsaved={unsaved}
       run={async () => (input ? s.saveSetup(input) : null)}
       onClose={onClose}
     >

@@ -47,6 +47,7 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
     <SetupFrame
       s={s}
       onClose={onClose}
+      unsaved={Object.keys(edited).length > 0}
       subtitle={`This stage deploys on Vercel (its template lists Vercel). Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
       services={[
         {

@@ -29,6 +29,7 @@ export function AccountDialog({ s, onClose }: AccountDialogProps) {
       width={520}
       labels={['Save and re-run', 'Saving…']}
       held={!username.trim() || !password || !keeps}
+      unsaved={password !== ''}
       run={save}
       onClose={onClose}
     >

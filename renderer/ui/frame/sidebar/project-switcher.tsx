@@ -75,7 +75,8 @@ function ProjectList({ onClose }: { onClose: () => void }) {
           value={query}
           onChange={event => setQuery(event.target.value)}
           onKeyDown={event => {
-            if (event.key !== 'Enter' || !matches[0]) return
+            // An input method ends a word with it.
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing || !query.trim() || !matches[0]) return
             // Or it would press the button that has the focus again, too.
             event.preventDefault()
             open(matches[0])

@@ -1,5 +1,5 @@
 /** A panel over the whole window, for input, approval and confirmation. It holds the focus until it closes. */
-import { X } from 'lucide-react'
+import { TriangleAlert, X } from 'lucide-react'
 import {
   type ComponentProps,
   type FormEvent,
@@ -8,6 +8,7 @@ import {
   useId,
   useLayoutEffect,
   useRef,
+  useState,
 } from 'react'
 import { createPortal } from 'react-dom'
 import { Button } from '../controls'
@@ -30,6 +31,8 @@ export interface DialogProps extends Omit<ComponentProps<'dialog'>, 'title' | 'o
   width?: number
   /** While what it asked for runs, nothing closes it. */
   busy?: boolean
+  /** What was typed goes with it: Escape, or a press beside it, asks first. */
+  unsaved?: boolean
   onClose: () => void
   /** Makes the panel a form. */
   onSubmit?: () => void
@@ -48,6 +51,7 @@ export function Dialog({
   size = 'md',
   width,
   busy = false,
+  unsaved = false,
   onClose,
   onSubmit,
   footer,
@@ -71,8 +75,11 @@ export function Dialog({
     ;(first ?? own).focus()
   }, [])
 
+  const [asks, setAsks] = useState(false)
   const close = () => {
-    if (!busy) onClose()
+    if (busy) return
+    if (unsaved) setAsks(true)
+    else onClose()
   }
   useLayer(event => {
     if (event.key === 'Tab') wrapFocus(event, panel.current!)
@@ -156,10 +163,34 @@ export function Dialog({
           )}
         </Frame>
       </dialog>
+      {asks && <DiscardQuestion onKeep={() => setAsks(false)} onDiscard={onClose} />}
     </div>,
     document.body,
   )
 }
+
+const DiscardQuestion = ({ onKeep, onDiscard }: { onKeep: () => void; onDiscard: () => void }) => (
+  <Dialog
+    role="alertdialog"
+    size="sm"
+    icon={TriangleAlert}
+    iconTone="danger"
+    title="Discard your changes?"
+    onClose={onKeep}
+    footer={
+      <>
+        <Button variant="ghost" autoFocus onClick={onKeep}>
+          Keep editing
+        </Button>
+        <Button variant="danger" onClick={onDiscard}>
+          Discard changes
+        </Button>
+      </>
+    }
+  >
+    What you have entered isn’t saved.
+  </Dialog>
+)
 
 /** A floating panel that the dialog was opened from leaves the browser's top layer until the dialog is gone. */
 function lowerPanels(dialog: HTMLElement) {

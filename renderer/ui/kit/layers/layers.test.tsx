@@ -290,6 +290,25 @@ describe('a dialog', () => {
     expect(submit).toHaveBeenCalledOnce()
   })
 
+  test('with something unsaved asks before a slip closes it', async () => {
+    const onClose = vi.fn()
+    const screen = await render(
+      <Dialog title="Setup" unsaved onClose={onClose}>
+        <Input aria-label="Address" />
+      </Dialog>,
+    )
+    const question = screen.getByRole('alertdialog', { name: 'Discard your changes?' })
+    await press('{Escape}')
+    await expect.element(question).toBeVisible()
+    await press('{Escape}')
+    await expect.element(question).not.toBeInTheDocument()
+    await expect.element(screen.getByLabelText('Address')).toHaveFocus()
+    await userEvent.click(document.querySelector('[data-layer="dialog"]')!, { position: { x: 5, y: 5 } })
+    expect(onClose).not.toHaveBeenCalled()
+    await question.getByRole('button', { name: 'Discard changes' }).click()
+    expect(onClose).toHaveBeenCalledOnce()
+  })
+
   test('keeps its submission and presses from the form that it was opened in', async () => {
     const outer = vi.fn()
     const inner = vi.fn()
