@@ -10,7 +10,7 @@ import { router } from '../ui/app/router'
 import { review as review07 } from './checks/for-tests'
 import { view01 } from './for-tests'
 import { failed as stopped06 } from './implementation/for-tests'
-import { failed as failed10 } from './release/for-tests'
+import { interrupted as cutOff10, failed as failed10, ready as ready10 } from './release/for-tests'
 import { live as live08, talked as talked08 } from './test-deploy/for-tests'
 import { review as review09 } from './validation/for-tests'
 
@@ -75,6 +75,23 @@ test.each([
   connect(false)
   await expect.element(button(leads)).toBeDisabled()
   await expect.element(button(leads)).toHaveAttribute('title', 'Needs an internet connection')
+})
+
+test('production can be put back while the services are away, also by whoever only comes then', async () => {
+  onTestFinished(() => connect(true))
+  answer({
+    'stage10:state': (_, anew) => (anew ? refused('The services are away.', 'network_error') : ok(cutOff10)),
+    'stage10:step-log': () => ok([]),
+    'stage10:cancel': () => ok(cutOff10),
+  })
+  await router.navigate('/pipeline/stage/10')
+  await render(<App />)
+  connect(false)
+  await button('Put 4f2a91c back').click()
+  expect(callsOf('stage10:cancel')).toEqual([['prj_tidewatch']])
+  answer({ 'stage10:state': (_, anew) => ok(anew ? ready10 : cutOff10) })
+  connect(true)
+  await expect.element(button('Deploy to production')).toBeEnabled()
 })
 
 test('an approval that was asked for before the services went waits for them', async () => {

@@ -18,6 +18,7 @@ import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { lastEvent } from '../record/fold'
 import { remember } from '../record/index-file'
+import { nameOf } from '../record/versions'
 import { store } from '../store'
 import { type Journey, noteUnfinished, type Released } from './context'
 import { placeOf } from './place'
@@ -76,7 +77,10 @@ async function approve({ r, run, context }: Journey, confirmed: string | null): 
   if (isSaid) put(r, { ...run.run, status: 'done' })
   else {
     const { error } = approved
-    r.error = about(error, `${plan.version} is live, but the stage couldn’t be approved: ${error.message}`)
+    r.error = about(
+      error,
+      `${nameOf(r, plan.version)} is live, but the stage couldn’t be approved: ${error.message}`,
+    )
   }
   return isSaid
 }

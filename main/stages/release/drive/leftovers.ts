@@ -10,7 +10,7 @@ import { refusedNow, start } from '../../common/work'
 import type { Stage10Memory } from '../memory'
 import { leftHalfWay } from '../record/deployments'
 import { driverElsewhere, isLocked, isUnsaid } from '../record/standing'
-import { type LiveRelease, versionOf } from '../record/versions'
+import { calledOf, type LiveRelease } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
 import { type Journey, journeyOf, lookAtUnfinished, noteUnfinished } from './context'
@@ -73,7 +73,7 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
   const isBack = newest.rollbackTargetDeploymentId !== null
   const steps = newest.steps.every(({ status }) => status === 'succeeded' || status === 'skipped')
   const isLive = steps && newest.result !== 'failed' && r.entries[newest.id] !== undefined
-  const activity = isLive ? `Completing the release of ${versionOf(r, newest)}…` : 'Putting production back…'
+  const activity = isLive ? `Completing the release of ${calledOf(r, newest)}…` : 'Putting production back…'
   return start(
     store,
     r,
@@ -86,7 +86,7 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
         const journey = goneOnWith(r, run, newest)
         if (!journey) {
           if (newest.runIds.some(id => r.read[id] === undefined))
-            throw new Error(`What ${versionOf(r, newest)} has changed can’t be read now: try again.`)
+            throw new Error(`What ${calledOf(r, newest)} has changed can’t be read now: try again.`)
           const left = await putEarlierBack(r, run, newest)
           finishDeployment(r, newest.id, 'failed')
           noteUnfinished(r, left.length > 0)
@@ -117,8 +117,7 @@ export function giveBack(r: Stage10Memory, { deployment }: LiveRelease): Result<
       async run(job) {
         const run = await takeRun(r, job, 'rollback')
         const journey = goneOnWith(r, run, deployment)
-        if (!journey)
-          throw new Error(`What stood there before ${versionOf(r, deployment)} can’t be read now.`)
+        if (!journey) throw new Error(`What stood there before ${calledOf(r, deployment)} can’t be read now.`)
         const { plan, savePlan } = journey.context
         const { tookOver = [], forwardHost, hostPort } = plan
         // A redeploy, or a way back to it, may have moved it to another port.

@@ -5,7 +5,7 @@ import { within } from '../../../core/time-limit'
 import { holdsData } from '../../../deploy/host/holds-data'
 import type { Live, Stage10Memory } from '../memory'
 import { addressNow, contextFor } from '../record/live'
-import { liveRelease } from '../record/versions'
+import { liveRelease, nameOf } from '../record/versions'
 import type { LocalCheck } from '../records'
 
 const ON_HOST_MS = 45_000
@@ -16,7 +16,7 @@ export async function aloneCheck(r: Stage10Memory, live: Live | null): Promise<L
   const holder = await holdsData(await contextFor(r, within(ON_HOST_MS)), live.container)
   if (!holder) return null
   const migrations = r.config?.migrationCommand ? ' The migrations run in that time too.' : ''
-  const detail = `${live.version} has the stored data for itself (${holder}), so it stops first: ${addressNow(r)} doesn’t answer until the new version does${lastStart(r)}.${migrations}`
+  const detail = `${live.version === null ? 'The live version' : nameOf(r, live.version)} has the stored data for itself (${holder}), so it stops first: ${addressNow(r)} doesn’t answer until the new version does${lastStart(r)}.${migrations}`
   return { passed: false, detail, toolId: null, asks: `alone ${live.container}` }
 }
 

@@ -66,8 +66,9 @@ test('what a release onto a host needs is looked at, and told with the tool that
 
   // The host was cleaned, or is another one: that can't keep production down for ever.
   t.r.live = { version: null, container: null }
+  for (const entry of Object.values(t.r.entries)) entry.called = 'v1.4.0'
   expect((await t.check()).rollback_target_kept).toBe(
-    'ok v1 is gone from 10.0.0.5, so there’s no rollback to it · nothing is live there',
+    'ok v1.4.0 is gone from 10.0.0.5, so there’s no rollback to it · nothing is live there',
   )
 
   t.answersWith('echo "Permission denied (publickey)." >&2; exit 255')

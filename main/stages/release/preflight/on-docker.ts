@@ -24,6 +24,7 @@ import { tail } from '../../../deploy/steps/text'
 import { passed } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
 import { hostnameOf, liveNow } from '../record/live'
+import { nameOf } from '../record/versions'
 import type { LocalCheck, ProductionConfig } from '../records'
 import { freeCheck } from './address'
 import { aloneCheck } from './alone'
@@ -115,10 +116,10 @@ async function rollbackCheck(r: Stage10Memory, live: Live | null, env: Env): Pro
   const kept = keptForRollback(r)
   const { host } = r
   if (!kept || !host) return null
-  const { version, entry, upcoming } = kept
+  const { called, entry, upcoming } = kept
   if (!entry) return null
   if (entry.plan.vercel) {
-    const detail = `${version} was released on Vercel: Vercel keeps its deployment (roll back to it with Vercel on the stage)`
+    const detail = `${called} was released on Vercel: Vercel keeps its deployment (roll back to it with Vercel on the stage)`
     return { passed: true, detail, toolId: null }
   }
   const { there, gone } = await isOnHost(host, entry.plan, env, entry.plan.container)
@@ -127,18 +128,19 @@ async function rollbackCheck(r: Stage10Memory, live: Live | null, env: Env): Pro
     // What is gone doesn't come back by waiting, and nobody may be kept from getting production up again.
     if (live) {
       // The container may have been seen before it went.
-      const isThere = live.version !== null && live.container !== entry.plan.container
-      const now = isThere ? `${live.version} is live` : 'nothing is live there'
+      const isThere = live.container !== entry.plan.container
+      const now =
+        live.version !== null && isThere ? `${nameOf(r, live.version)} is live` : 'nothing is live there'
       const elsewhere = `${live.at} still answers at ${hostnameOf(r)}: a release that fails leads back there`
-      const detail = `${version} is gone from ${host.host}, so there’s no rollback to it · ${live.at ? elsewhere : now}`
+      const detail = `${called} is gone from ${host.host}, so there’s no rollback to it · ${live.at ? elsewhere : now}`
       return { passed: true, detail, toolId: null }
     }
-    const detail = `${version}’s image is gone from ${host.host}: a rollback couldn’t start it.`
+    const detail = `${called}’s image is gone from ${host.host}: a rollback couldn’t start it.`
     return { passed: false, detail, toolId: null }
   }
   const detail = upcoming
-    ? `${version} is live: it stays on ${host.host} for ${rolledBackDays} days after the switch`
-    : `${version} kept on ${host.host} until ${keptText(r, kept)}`
+    ? `${called} is live: it stays on ${host.host} for ${rolledBackDays} days after the switch`
+    : `${called} kept on ${host.host} until ${keptText(r, kept)}`
   return { passed: true, detail, toolId: null }
 }
 

@@ -57,15 +57,15 @@ export async function vercelChecks(r: Stage10Memory): Promise<Checks> {
 function rollbackOnVercel(r: Stage10Memory): Checks {
   const kept = keptForRollback(r)
   if (!kept?.entry) return {}
-  const { version, upcoming, entry } = kept
+  const { called, upcoming, entry } = kept
   const { deploymentId, url } = entry.plan.vercel ?? {}
   if (!deploymentId) {
-    const detail = `${version} was released with Docker: its image stays on the Docker host (roll back to it with Docker on the stage)`
+    const detail = `${called} was released with Docker: its image stays on the Docker host (roll back to it with Docker on the stage)`
     return { rollback_target_kept: passedWith(detail) }
   }
   const detail = upcoming
-    ? `${version} is live: Vercel keeps its deployment for a rollback after the switch`
-    : `${version} kept on Vercel (${url || deploymentId}) until ${keptText(r, kept)}`
+    ? `${called} is live: Vercel keeps its deployment for a rollback after the switch`
+    : `${called} kept on Vercel (${url || deploymentId}) until ${keptText(r, kept)}`
   return { rollback_target_kept: passedWith(detail) }
 }
 
@@ -82,7 +82,7 @@ export async function actionsChecks(r: Stage10Memory): Promise<Checks> {
     dns_tunnel_ready: repositoryCheck(r, integrations.ok ? integrations.data : []),
     ...(kept?.entry && {
       rollback_target_kept: passedWith(
-        `${kept.version} stays as a GitHub Actions (or earlier) release for a rollback`,
+        `${kept.called} stays as a GitHub Actions (or earlier) release for a rollback`,
       ),
     }),
   }

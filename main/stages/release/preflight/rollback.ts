@@ -3,14 +3,14 @@
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
 import type { Stage10Memory } from '../memory'
-import { keptUntil, liveRelease, rollbackTarget, versionOf } from '../record/versions'
+import { calledOf, keptUntil, liveRelease, rollbackTarget, versionOf } from '../record/versions'
 import type { ReleaseEntry } from '../records'
 
 export const rolledBackDays = ROLLBACK_DAYS
 
 export interface KeptRelease {
   deployment: Deployment
-  version: string
+  called: string
   /** Null: nobody here knows what was done for it. */
   entry: ReleaseEntry | null
   /** It is live, and is to be replaced. */
@@ -24,7 +24,7 @@ export function keptForRollback(r: Stage10Memory): KeptRelease | null {
   const deployment = previous ?? live
   if (!deployment) return null
   const entry = r.entries[deployment.id] ?? null
-  return { deployment, version: versionOf(r, deployment), entry, upcoming: deployment === live }
+  return { deployment, called: calledOf(r, deployment), entry, upcoming: deployment === live }
 }
 
 /** "2026-01-08" */

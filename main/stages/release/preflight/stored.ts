@@ -6,7 +6,7 @@ import { placesOf, shownFiles, writtenOutside } from '../../../deploy/host/writt
 import { passed } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
 import { contextFor } from '../record/live'
-import { versionOf } from '../record/versions'
+import { calledOf, nameOf } from '../record/versions'
 import type { LocalCheck } from '../records'
 
 const ON_HOST_MS = 45_000
@@ -30,7 +30,7 @@ export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<
   const places = shownFiles(files)
   const detail = tested
     ? `${tested.version} stores ${places} in its container, and each release would start without that: keep the folder with VOLUME in the Dockerfile.`
-    : `${live?.version ?? (last && versionOf(r, last))} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
+    : `${live?.version ? nameOf(r, live.version) : last && calledOf(r, last)} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
   return {
     passed: false,
     detail,
@@ -43,7 +43,7 @@ export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<
 export function untold(r: Stage10Memory): LocalCheck | undefined {
   const [last] = passed(r)
   if (!r.host || last?.route !== 'docker') return undefined
-  const version = versionOf(r, last)
+  const version = calledOf(r, last)
   const detail = `${r.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again in a moment.`
   return { passed: false, detail, toolId: null, asks: `untold ${last.id}` }
 }

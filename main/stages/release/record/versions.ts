@@ -63,6 +63,9 @@ const namesIn = (r: Pick<Known, 'deployments' | 'entries'>): NamedRelease[] =>
 export const nameOf = (r: Pick<Known, 'deployments' | 'entries'>, version: string): string =>
   releaseName(namesIn(r), version)
 
+export const calledOf = (r: Pick<Known, 'deployments' | 'entries'>, deployment: Deployment): string =>
+  nameOf(r, versionOf(r, deployment))
+
 export interface LiveRelease {
   deployment: Deployment
   /** Null: neither a log nor this computer tells what was done for it. */

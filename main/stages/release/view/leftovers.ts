@@ -6,7 +6,7 @@ import type { Change } from '../../../deploy/way-back/records'
 import type { Stage10Memory } from '../memory'
 import { leftHalfWay } from '../record/deployments'
 import { phaseOf } from '../record/standing'
-import { versionOf } from '../record/versions'
+import { calledOf } from '../record/versions'
 import type { Leftover } from '../records'
 
 interface Place {
@@ -69,7 +69,7 @@ export function leftoversOf(r: Stage10Memory): Leftover[] {
   // Whoever is at work on it, here or elsewhere, still needs what it has changed.
   if (newest.result === 'in_progress' && phaseOf(r) === 'running') return []
   const { host, alone = false } = entry.plan
-  const place = { version: versionOf(r, newest), host: r.host ? hostLabel(r.host) : host, alone }
+  const place = { version: calledOf(r, newest), host: r.host ? hostLabel(r.host) : host, alone }
   // Of several changes of one thing, the first knows what was there.
   const first = new Map(
     entry.plan.changes.toReversed().map(change => [`${change.kind} ${change.name}`, change]),

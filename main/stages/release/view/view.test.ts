@@ -313,6 +313,9 @@ test('a release keeps its number after it went out', () => {
   )
   expect(told({ deployments: [rollback, v2, v1], live: running('v1') })).toMatch(/^Rolled back to v1\.4\.0/)
   expect(told({ deployments: [failed, v2] })).toContain('v1.5.0 is still live')
+  const entry = { ...entryFor(v2, { changes: [{ kind: 'started', name: 'shop-v2' }] }), called: 'v1.5.0' }
+  const halfWay = memory({ deployments: [{ ...v2, result: 'failed' }, v1], entries: { [v2.id]: entry } })
+  expect(view(halfWay).leftovers[0]?.text).toBe('v1.5.0 works on, on the same data (shop-v2).')
 })
 
 test('what goes live is told, and when it isn’t live any more', () => {

@@ -137,7 +137,8 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
     { say: 'COMMIT: fix(buy): sell the ticket' },
   ])
   t.next('passes')
-  must(await stage09.fix(t.id, 'Yes'))
+  // The first attempt is under way from the first moment.
+  expect(must(await stage09.fix(t.id, 'Yes')).autoFix).toMatchObject({ attempts: 1, active: {} })
   expect((await t.notes()).slice(1)).toEqual([
     'answered user: You answered',
     `applied agent: Claude Code committed ${t.remote.git('rev-parse', 'main').slice(0, 7)}`,

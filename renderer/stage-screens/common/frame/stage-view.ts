@@ -68,15 +68,19 @@ export function useStageView<K extends StageKind>(
   type View = StageViews[K]
   const number = pad2(STAGE_KINDS.indexOf(kind) + 1)
   const anew = useRef(false)
-  const loaded: Loaded<View> = useApi(
-    `stage${number}:${projectId}`,
-    () => bridge().state(projectId, anew.current || (fresh && !isKnown)),
-    [],
-    {
-      failure: `Couldn’t load stage ${number}.`,
-      follow: take => bridge().onState(view => view.projectId === projectId && take(view)),
-    },
-  )
+  /** The services were away when it was to be read anew. */
+  const missed = useRef(false)
+  /** What this computer knows has to do then: production can be put back without them. */
+  async function read(): Promise<Result<View>> {
+    const opens = !anew.current && fresh && (!isKnown || missed.current)
+    const answer = await bridge().state(projectId, anew.current || opens)
+    missed.current = opens && !answer.ok && answer.error.code === 'network_error'
+    return missed.current ? bridge().state(projectId, false) : answer
+  }
+  const loaded: Loaded<View> = useApi(`stage${number}:${projectId}`, read, [], {
+    failure: `Couldn’t load stage ${number}.`,
+    follow: take => bridge().onState(view => view.projectId === projectId && take(view)),
+  })
   const { data: state, remembered, set, load } = loaded
   const isKnown = state !== null && !remembered
   const [refusal, setRefusal] = useState<Failure | null>(null)

@@ -7,7 +7,7 @@ import { onHost } from '../../../../deploy/host/on-host'
 import { imageToRun, isBuilt } from '../../../../deploy/host/passed'
 import type { Stage10Memory } from '../../memory'
 import { contextFor } from '../live'
-import { rollbackTarget, versionOf } from '../versions'
+import { calledOf, rollbackTarget } from '../versions'
 
 const ASK_MS = 8000
 
@@ -31,7 +31,7 @@ docker container inspect ${shellQuoted(plan.container)} >/dev/null 2>&1 || { doc
     return null
   }
   const now = hostLabel(r.host)
-  const version = versionOf(r, target)
+  const version = calledOf(r, target)
   const why =
     plan.host && plan.host !== now
       ? `${version} was released on ${plan.host}, and isn’t on ${now}: choose that host again (Integrations → Docker) to go back to it.`
