@@ -1,5 +1,14 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openWorld, skipWelcome, startApplication } from './application'
+import { openWorld, PASSWORD, skipWelcome, startApplication } from './application'
+
+/** Also what the browser writes for itself. */
+const filesWith = (text: string, folder: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name))
+    .filter(file => readFileSync(file).includes(text))
 
 test('a new user signs in, names a workspace and arrives on the projects, also after a restart', async () => {
   const world = await openWorld()
@@ -7,14 +16,14 @@ test('a new user signs in, names a workspace and arrives on the projects, also a
   const { page } = first
   await page.getByRole('heading', { name: 'Create your account' }).waitFor()
   await page.getByLabel('Email').fill('inse@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
+  await page.getByLabel('Password', { exact: true }).fill(PASSWORD)
   await page.keyboard.press('Enter')
 
   // Until there is a workspace, a mistyped address can be left behind.
   await page.getByRole('button', { name: 'Switch account' }).click()
   await page.getByRole('heading', { name: 'Create your account' }).waitFor()
   await page.getByLabel('Email').fill('ines@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
+  await page.getByLabel('Password', { exact: true }).fill(PASSWORD)
   await page.keyboard.press('Enter')
 
   await page.getByLabel('Workspace name').fill('Halden Works')
@@ -24,6 +33,7 @@ test('a new user signs in, names a workspace and arrives on the projects, also a
   await page.getByRole('button', { name: 'Account: ines' }).waitFor()
   expect(page.url()).toMatch(/#\/projects$/)
   expect(await first.quit()).toBe(0)
+  expect(filesWith(PASSWORD, join(world.folder, 'data'))).toEqual([])
 
   const second = await startApplication({ world })
   await second.page.getByRole('heading', { name: 'Projects', exact: true }).waitFor()

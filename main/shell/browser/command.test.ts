@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { profileFolder } from './command'
+import { freeProfile, profileFolder } from './command'
 
 test.runIf(process.platform === 'linux')('a browser from a snap gets a profile where it may write', () => {
   const folder = mkdtempSync(join(tmpdir(), 'snap-'))
@@ -17,4 +17,26 @@ test.runIf(process.platform === 'linux')('a browser from a snap gets a profile w
   const own = expect.stringMatching(/^\/home\/ana\/snap\/chromium\/common\/plovin-arbenza-\w{16}$/)
   expect([profileOf('/snap/bin/chromium'), profileOf(script)]).toEqual([own, own])
   expect(profileOf(process.execPath)).toBe('/home/ana/.config/Plovin/browser')
+})
+
+test('what the browser has kept of the fields of an earlier version goes, and the rest of its settings stays', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'profile-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const own = join(folder, 'browser', 'Default')
+  const [settings, typed] = [join(own, 'Preferences'), join(own, 'Web Data')]
+  const nothing = { credentials_enable_service: false, autofill: { profile_enabled: false } }
+  mkdirSync(own, { recursive: true })
+  for (const before of ['{"zoom":2,"profile":{"name":"Ana"}}', '{"zoom":2,"prof']) {
+    writeFileSync(settings, before)
+    writeFileSync(typed, 'correct horse')
+    await freeProfile(folder, process.execPath)
+    expect(existsSync(typed)).toBe(false)
+    expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject(
+      before.endsWith('}') ? { ...nothing, zoom: 2, profile: { name: 'Ana' } } : nothing,
+    )
+  }
+  // It holds more than that, and is made only once.
+  writeFileSync(typed, '')
+  await freeProfile(folder, process.execPath)
+  expect(existsSync(typed)).toBe(true)
 })

@@ -140,15 +140,39 @@ function isLockedFile(path: string): boolean {
   }
 }
 
-/** A new profile begins with the browser's offers to save passwords switched off. */
+interface BrowserSettings {
+  profile?: object
+  autofill?: { profile_enabled?: boolean }
+}
+
+/** It would keep passwords, and the text of every other field in the clear: also a password that is being shown. */
+const keepingNothing = (settings: BrowserSettings) => ({
+  ...settings,
+  credentials_enable_service: false,
+  profile: { ...settings.profile, password_manager_enabled: false },
+  autofill: { ...settings.autofill, profile_enabled: false, credit_card_enabled: false },
+})
+
 function prepare(profile: string): string {
-  const preferences = join(profile, 'Default', 'Preferences')
-  if (!existsSync(preferences)) {
-    mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
-    const off = { credentials_enable_service: false, profile: { password_manager_enabled: false } }
-    writeFileSync(preferences, JSON.stringify(off))
+  const folder = join(profile, 'Default')
+  const file = join(folder, 'Preferences')
+  const settings = readSettings(file)
+  if (settings.autofill?.profile_enabled !== false) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    // Here it has kept what was typed in earlier versions.
+    for (const name of ['Web Data', 'Web Data-journal']) rmSync(join(folder, name), { force: true })
+    writeFileSync(file, JSON.stringify(keepingNothing(settings)))
   }
   // Left over from the last time, it would send a test to a port that is closed.
   rmSync(join(profile, 'DevToolsActivePort'), { force: true })
   return profile
+}
+
+/** Empty where there are none, and where the browser would begin anew since they are damaged. */
+function readSettings(file: string): BrowserSettings {
+  try {
+    return Object(JSON.parse(readFileSync(file, 'utf8')))
+  } catch {
+    return {}
+  }
 }
