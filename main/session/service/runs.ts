@@ -48,20 +48,29 @@ const MAY_ONLY_LOOK = newFailure(
   'An admin has changed your role: you can look at stages, but no longer run them. The work on this computer has stopped.',
 )
 
+function toldWhy<T>(answer: Result<T>): Result<T> {
+  if (!answer.ok && answer.error.code === 'forbidden') driveLost(MAY_ONLY_LOOK)
+  return answer
+}
+
 /**
  * Refused once the run was canceled or taken over (`taken_over`), its member may only look by now, or somebody has deleted its
  * project.
  */
 export async function keepDrive(runId: string): Promise<Result<null>> {
-  const kept = await call<null>('PUT', path`/runs/${runId}/drive`)
-  if (!kept.ok && kept.error.code === 'forbidden') driveLost(MAY_ONLY_LOOK)
+  const kept = toldWhy(await call<null>('PUT', path`/runs/${runId}/drive`))
   if (!kept.ok && kept.error.code === 'not_found' && !isMissingRoute(kept)) driveLost()
   return kept
 }
 
-/** `waitsFor`: what a person has to do before the run goes on. */
-export const endDrive = (runId: string, waitsFor: string | null = null) =>
-  call<Run>('DELETE', path`/runs/${runId}/drive` + (waitsFor ? path`?waitsFor=${waitsFor}` : ''))
+/**
+ * `waitsFor`: what a person has to do before the run goes on. Refused, whatever the work has written last was refused as well: nothing
+ * else may have told it.
+ */
+export const endDrive = async (runId: string, waitsFor: string | null = null): Promise<Result<Run>> =>
+  toldWhy(
+    await call<Run>('DELETE', path`/runs/${runId}/drive` + (waitsFor ? path`?waitsFor=${waitsFor}` : '')),
+  )
 
 export const getChecks = (runId: string) => call<RunCheck[]>('GET', path`/runs/${runId}/checks`)
 
