@@ -1,4 +1,5 @@
 /** What each stage has handed over, in one line a stage. */
+import { standsAt } from '../../../../common/runs'
 import type { Artifact, Stage } from '../../../../main/session/records'
 import { statusOf } from '../artifacts/rows'
 
@@ -22,9 +23,7 @@ export function railArtifacts(stages: readonly Stage[], artifacts: readonly Arti
     }
   })
   const generating = stages
-    .filter(
-      ({ number, status, artifactName }) => status === 'running' && artifactName && !numbers.has(number),
-    )
+    .filter(stage => standsAt(stage) === 'running' && stage.artifactName && !numbers.has(stage.number))
     .map(
       ({ number, artifactName }): RailArtifactRow => ({
         stage: number,
