@@ -22,7 +22,7 @@ test('whoever may only look by now is told so, also when the work ends before an
       followed = true
     },
   }
-  must(start(store, r, { ...workNow('Releasing…'), step: null }, task))
+  must(start(store, r, { ...workNow('Releasing…'), kind: 'deploy', step: null }, task))
   await expect.poll(() => store.driver.peek(t.id)?.working).toBeNull()
   await expect.poll(() => r.error?.message).toMatch(/^An admin has changed your role/)
   expect(followed).toBe(false)
