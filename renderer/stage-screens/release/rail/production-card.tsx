@@ -32,12 +32,13 @@ export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) 
       versions={[
         {
           text: live && (live.called ?? live.version),
-          label: `Live version${live?.called ? ` · ${live.version}` : ''}`,
+          // Short enough for a small window.
+          label: live?.called ? `Live · ${live.version}` : 'Live version',
           none: 'Nothing in production yet',
         },
         {
           text: nextCalled,
-          label: `Next version${next && nextCalled !== next.version ? ` · ${next.version}` : ''}`,
+          label: next && nextCalled !== next.version ? `Next · ${next.version}` : 'Next version',
           tone: 'accent',
           none: '—',
         },
