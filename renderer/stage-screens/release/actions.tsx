@@ -53,7 +53,6 @@ function Control({ s, onDialog }: Actions10Props) {
   // Whoever finds the live version bad must not have to bring the stage in order first.
   const rollBack = production.previous && (
     <OnlineButton
-      variant={phase === 'live' || phase === 'locked' ? 'secondary' : 'ghost'}
       icon={Undo2}
       title={`Back to ${nameOf(s.state, production.previous.version)}`}
       disabled={s.held}
