@@ -10,14 +10,19 @@ import { approvalNote, approvalPhrase, Elapsed, StageHead, shortSha, unlockedPhr
 import { GateSummary } from './panel/gate-summary'
 import styles from './stage07-screen.module.css'
 
-export function Badge07({ state: { phase, stage, elsewhere } }: { state: Stage07View }) {
+export function Badge07({ state: { phase, stage, elsewhere, run, checks } }: { state: Stage07View }) {
   switch (phase) {
     case 'approved':
       return <Badge variant="done" />
     case 'locked':
       return <Badge status={stage.status} />
     case 'not_started':
-      return <Badge variant="not_started" />
+      return (
+        <Badge
+          variant="not_started"
+          label={run?.status === 'canceled' && checks.length > 0 ? 'Canceled' : undefined}
+        />
+      )
     case 'running':
       return <Badge variant="running" />
     case 'interrupted':

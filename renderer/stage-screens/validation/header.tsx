@@ -21,7 +21,7 @@ import { duration, pad2 } from '../../ui/format'
 import { Badge, type GateCardProps, type HeaderItem, StalePill, StatusPill } from '../../ui/kit'
 import { Ago, Elapsed, fixingGate, StageHead, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
-import { badgeOf, ignoredCount, isNew } from './standing'
+import { badgeOf, ignoredCount, isNew, wasCanceled } from './standing'
 
 export function Header09({ state, next }: { state: Stage09View; next: Stage | null }) {
   const { agent, target, planFrom, run, stage } = state
@@ -36,6 +36,8 @@ export function Header09({ state, next }: { state: Stage09View; next: Stage | nu
             <Badge variant="running" label="Being fixed" />
           ) : state.phase === 'interrupted' ? (
             <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+          ) : wasCanceled(state) ? (
+            <Badge variant="not_started" label="Canceled" />
           ) : (
             <Badge variant={badgeOf(state)} />
           )}
@@ -135,6 +137,12 @@ export function gateOf(state: Stage09View, next: Stage | null, canApprove: boole
         description: 'Deploy to test first: the scenarios run against its URL.',
       }
     default:
+      if (wasCanceled(state)) {
+        return {
+          ...{ icon: Pause, tone: 'neutral', title: 'The validation was canceled' },
+          description: 'Nothing of it counts: run it again.',
+        }
+      }
       return {
         ...{ icon: ShieldCheck, tone: 'accent', title: 'Ready to validate' },
         description: `The scenarios run against ${target.host ?? 'the test environment'}. ${unlocks}`,

@@ -37,8 +37,9 @@ test.each<[string, Stage09View, boolean]>([
   ['was canceled', canceled, true],
 ])('whether a validation that %s may run again', (_, state, may) => expect(canStart09(state)).toBe(may))
 
-test('a run that was cut off waits to go on', () => {
+test('a run that was cut off or canceled says so, and waits to go on', () => {
   expect(gateOf(interrupted, null, true).title).toBe('The validation was interrupted')
+  expect(gateOf(canceled, null, true).title).toBe('The validation was canceled')
 })
 
 test('what is ignored is counted once, and no longer alarms', () => {

@@ -47,6 +47,10 @@ export function wayOn(state: Stage09View): 'run' | 'account' | 'answer' | 'fix' 
   return autoFix.question ? 'answer' : 'fix'
 }
 
+/** Somebody has stopped it, and what it had found by then still stands there. */
+export const wasCanceled = ({ phase, run, scenarios }: Pick<Stage09View, 'phase' | 'run' | 'scenarios'>) =>
+  phase === 'not_started' && run?.status === 'canceled' && scenarios.length > 0
+
 export function badgeOf({ phase, run }: Pick<Stage09View, 'phase' | 'run'>): BadgeVariant {
   switch (phase) {
     case 'running':
