@@ -62,8 +62,8 @@ function namesIn(text: string, known: readonly string[]): string[] {
   while (pieces.length) {
     let length = pieces.length
     while (length > 1 && !names.has(spaced(pieces.slice(0, length)))) length--
-    const taken = pieces.splice(0, length)
-    found.push(names.get(spaced(taken)) ?? taken.join(', '))
+    const [first = '', ...more] = pieces.splice(0, length)
+    found.push(more.length ? (names.get(spaced([first, ...more])) ?? first) : first)
   }
   return found
 }
