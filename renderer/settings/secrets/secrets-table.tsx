@@ -32,7 +32,13 @@ export const SecretsTable = ({ secrets, state, ...actions }: SecretsTableProps) 
     </THead>
     <TBody>
       {secrets.map(secret => (
-        <SecretRow key={secret.id} secret={secret} overdue={isOverdue(secret, state)} {...actions} />
+        <SecretRow
+          key={secret.id}
+          secret={secret}
+          overdue={isOverdue(secret, state)}
+          keyError={state.keyError}
+          {...actions}
+        />
       ))}
       {secrets.length === 0 && (
         <TR>
@@ -48,11 +54,14 @@ export const SecretsTable = ({ secrets, state, ...actions }: SecretsTableProps) 
 interface SecretRowProps extends Actions {
   secret: SecretView
   overdue: boolean
+  /** Why no new value can be sealed. */
+  keyError: string | null
 }
 
-function SecretRow({ secret, overdue, canManage, onRotate, onDelete }: SecretRowProps) {
+function SecretRow({ secret, overdue, keyError, canManage, onRotate, onDelete }: SecretRowProps) {
   const { name, scope, projectName, stages, rotatedAt, updatedBy, usable } = secret
   const tone = overdue ? 'warning' : undefined
+  const notAllowed = canManage ? null : 'Only admins rotate or delete secrets.'
   return (
     <TR aria-label={name}>
       <TD className={styles.secretCell}>
@@ -102,13 +111,13 @@ function SecretRow({ secret, overdue, canManage, onRotate, onDelete }: SecretRow
             label={`Rotate ${name}`}
             icon={RefreshCw}
             tone={tone}
-            disabled={!canManage}
+            obstacle={notAllowed ?? keyError}
             onClick={() => onRotate(secret)}
           />
           <IconAction
             label={`Delete ${name}`}
             icon={Trash2}
-            disabled={!canManage}
+            obstacle={notAllowed}
             onClick={() => onDelete(secret)}
           />
         </div>
@@ -121,18 +130,19 @@ interface IconActionProps {
   label: string
   icon: KitIcon
   tone?: 'warning'
-  disabled: boolean
+  /** Why it can’t be done. */
+  obstacle: string | null
   onClick: () => void
 }
 
-const IconAction = ({ label, tone, disabled, ...button }: IconActionProps) => (
+const IconAction = ({ label, tone, obstacle, ...button }: IconActionProps) => (
   <Button
     variant="ghost"
     size="sm"
     aria-label={label}
-    title={disabled ? 'Only admins rotate or delete secrets.' : label}
+    title={obstacle ?? label}
     data-tone={tone}
-    disabled={disabled}
+    disabled={obstacle !== null}
     className={tone && styles.toned}
     {...button}
   />

@@ -34,7 +34,12 @@ export function SecretsVaultScreen() {
   const within = (scope: Filter) =>
     (state?.secrets ?? []).filter(secret => scope === 'all' || secret.scope === scope)
   const isEmpty = state?.secrets.length === 0
-  const newSecret = { icon: Plus, children: 'New secret', onClick: () => setAsking({ what: 'new' }) }
+  const newSecret = {
+    icon: Plus,
+    children: 'New secret',
+    disabled: !canManage || state?.keyError != null,
+    onClick: () => setAsking({ what: 'new' }),
+  }
 
   return (
     <SettingsPage
@@ -55,7 +60,6 @@ export function SecretsVaultScreen() {
       <SettingsActions>
         <Button
           variant={isEmpty && canManage ? 'secondary' : 'primary'}
-          disabled={!canManage || state?.keyError != null}
           title={state && !canManage ? 'Only admins add secrets.' : undefined}
           {...newSecret}
         />

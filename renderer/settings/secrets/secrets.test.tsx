@@ -112,6 +112,14 @@ test('who may not manage secrets sees them, and why nothing can be done', async 
   await expect.element(button('Rotate master key')).toBeDisabled()
 })
 
+test.each([
+  ['New secret', []],
+  ['Rotate SENTRY_DSN', SECRETS],
+])('where no value can be kept, “%s” asks for none', async (name, secrets) => {
+  await open(vaultOf(secrets, { keyError: 'New secrets can’t be kept: this computer has no keyring.' }))
+  await expect.element(button(name).last()).toBeDisabled()
+})
+
 test('a lost key can be replaced, by who looks after the secrets', async () => {
   const keyError = 'This computer can’t read your Plovin Platform key: the store was reset.'
   await open(vaultOf(SECRETS, { keyError, keyLost: true }), {
