@@ -14,6 +14,7 @@ import { showWindow, type WindowSetup } from './core/window'
 import { initDeepLinks } from './session/links'
 import { createShell } from './shell'
 import { tellWithoutWindow } from './shell/dialogs/last-words'
+import { findTeamServer, settingsForLinks } from './team-server'
 
 const TEST_CONFIGURATION_PROBLEM = 78
 
@@ -25,6 +26,12 @@ const installed = existsSync(join(build, '..', 'current'))
 
 takeNpmAway()
 takeOwnSecrets()
+try {
+  findTeamServer()
+} catch (error) {
+  console.error((error as Error).message)
+  process.exit(1)
+}
 const settings = loadConfig()
 const problems = testModeProblems(settings)
 if (problems.length) {
@@ -58,7 +65,10 @@ setShell(
       : {
           start: {
             command: [process.execPath, resolve(process.argv[1] ?? '')],
-            env: settings.userDataDir ? { PLOVIN_USER_DATA_DIR: resolve(settings.userDataDir) } : {},
+            env: {
+              ...settingsForLinks(),
+              ...(settings.userDataDir && { PLOVIN_USER_DATA_DIR: resolve(settings.userDataDir) }),
+            },
           },
         }),
   }),

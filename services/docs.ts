@@ -3,7 +3,7 @@
 import { Hono } from 'hono'
 import { html } from 'hono/html'
 import { page } from './accounts/portal/pages'
-import { addressesAt, DOCS_PATH, TEAM_IDENTITY_PATH } from './addresses'
+import { DOCS_PATH } from './addresses'
 import { type House, portalAddress } from './house'
 
 const STAGES = [
@@ -23,20 +23,20 @@ const ownServer = html`<h2>A team</h2>
   <p>
     A workspace that the application keeps itself lives on one computer. Several people share a server: on a machine
     that all of them can reach, run “npm run services” in a copy of the application’s sources. Set PLOVIN_SERVICES_ADDRESS
-    to the address at which the others find it; services/README.md has the rest. It prints the settings with which
-    everybody starts the application.
+    to the address at which the others find it; services/README.md has the rest. It prints how everybody
+    starts the application.
   </p>
   <p>Were you invited to a team? Your invite leads to the page with its settings.</p>`
 
 /** All of this is public: it is what every package holds. */
 const connecting = ({ address }: House) => html`<h2 id="connect">Connect the application to this server</h2>
   <p>
-    A package from your team is connected already: ask whoever invited you for it. In a copy of the sources, set these
-    variables and run “npm start”:
+    A package from your team is connected already: ask whoever invited you for it. In a copy of the sources, start the
+    application with this server’s address:
   </p>
-  <pre>${Object.entries(addressesAt(address, TEAM_IDENTITY_PATH, false))
-    .map(([name, value]) => `${name}=${value}`)
-    .join('\n')}</pre>`
+  <pre>PLOVIN_SERVICES_ADDRESS=${address} npm start</pre>
+  <p>In PowerShell:</p>
+  <pre>$env:PLOVIN_SERVICES_ADDRESS="${address}"; npm start</pre>`
 
 export function docsApp(house: House): Hono {
   const app = new Hono()

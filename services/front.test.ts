@@ -1,13 +1,15 @@
 import { once } from 'node:events'
 import { expect, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { findTeamServer } from '../main/team-server'
 import { send, testServices } from './for-tests/server'
 
 test('an invited colleague finds what connects their application to the team’s server', async () => {
   const { services } = await testServices({ team: { host: '127.0.0.1', port: 0 } })
   const docs = await (await fetch(services.addresses.PLOVIN_DOCS_URL)).text()
-  for (const [name, address] of Object.entries(services.addresses))
-    expect(docs).toContain(`${name}=${address}`)
+  const env = { PLOVIN_SERVICES_ADDRESS: /PLOVIN_SERVICES_ADDRESS=(\S+) npm start/.exec(docs)?.[1] }
+  findTeamServer(env)
+  expect(env).toMatchObject(services.addresses)
 })
 
 test('the small services answer what their clients expect', async () => {

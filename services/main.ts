@@ -20,7 +20,8 @@ async function serve(): Promise<void> {
   const services = await startServices(server)
   // For the packages that are made from here: they lead to this server.
   replaceFile(join(server.folder, 'addresses.json'), JSON.stringify(services.addresses, null, 2), 0o600)
-  console.log('The Plovin Arbenza services are running. Start the application with these settings:\n')
+  const start = `PLOVIN_SERVICES_ADDRESS=${services.addresses.PLOVIN_B2C_URL} npm start`
+  console.log(`The Plovin Arbenza services are running. Start the application with “${start}”, which sets:\n`)
   for (const [name, address] of Object.entries(services.addresses)) console.log(`  ${name}=${address}`)
   if (isHere(services.addresses.PLOVIN_B2C_URL)) {
     console.log(

@@ -1,0 +1,31 @@
+// Where a team's server is. A package brings every address of its services along; a checkout is told the one that they
+// all begin with.
+
+import { addressesAt, TEAM_IDENTITY_PATH } from '../services/addresses'
+import type { Env } from './core/platform'
+
+const NAME = 'PLOVIN_SERVICES_ADDRESS'
+
+/** Addresses that are set already stay. Throws a sentence. */
+export function findTeamServer(env: Env = process.env): void {
+  const given = env[NAME]?.trim()
+  if (!given) return
+  const url = URL.canParse(given) ? new URL(given) : null
+  if (!url || !/^https?:$/.test(url.protocol) || url.href !== `${url.origin}/`)
+    throw new Error(
+      `${NAME} is ${given}. Use the address of your team’s server, such as https://plovin.example.com.`,
+    )
+  for (const [name, address] of Object.entries(addressesAt(url.origin, TEAM_IDENTITY_PATH, false)))
+    if (!env[name]?.trim()) env[name] = address
+}
+
+/** What a start by a link would otherwise lack, and so show a workspace of this computer's own, or no window at all. */
+const ALSO_FOR_LINKS = [
+  'PLOVIN_BROWSER',
+  'PLOVIN_GITHUB_CLIENT_ID',
+  'NODE_EXTRA_CA_CERTS',
+  ...Object.keys(addressesAt('', '', false)),
+]
+
+export const settingsForLinks = (env: Env = process.env): Record<string, string> =>
+  Object.fromEntries(ALSO_FOR_LINKS.flatMap(name => (env[name]?.trim() ? [[name, env[name].trim()]] : [])))
