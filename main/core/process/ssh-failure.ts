@@ -21,7 +21,7 @@ export type SshFailure =
 const RULES: [RegExp, SshFailure][] = [
   [/unprotected private key file|bad permissions|are too open/i, 'open_key'],
   [/incorrect passphrase|bad passphrase/i, 'wrong_passphrase'],
-  [/permission denied/i, 'not_let_in'],
+  [/permission denied|too many authentication failures/i, 'not_let_in'],
   [/host key verification failed|remote host identification has changed/i, 'other_host_key'],
   [/connection refused/i, 'refused'],
   [/no route to host/i, 'no_route'],

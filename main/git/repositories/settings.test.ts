@@ -167,6 +167,14 @@ test('reaches the user’s own git server with a key that is offered to nobody e
       /^kex_exchange.* closed by remote host$/,
     ],
     ['', 'git.example.com closed the connection.'],
+    [
+      'For authenticated users only.\nConnection closed by 203.0.113.7 port 22',
+      'git.example.com closed the connection.',
+    ],
+    [
+      'For authenticated users only.\nReceived disconnect from 203.0.113.7 port 22:2: Too many authentication failures',
+      /rejected the deploy key/,
+    ],
   ] as const) {
     sshProgram(folder, `echo "${said}" >&2; exit 255`)
     const lastTest = { ok: false, message: expect.stringMatching(message) }

@@ -131,6 +131,8 @@ export async function testSsh(): Promise<Result<null>> {
 const OWN_FAILURE = 255
 /** Said to who was let in, by servers that let ssh fail then. */
 const LET_IN = /authenticated|\bshells? (?:access|request|is|are)\b|PTY allocation/i
+/** Then such words stood in the server's notice to all who come. */
+const CUT_OFF = /^connection (?:closed|reset) by /im
 
 /** Git servers greet and then hang up with a failure of their own, so the output tells, too. */
 function problemOf(greeting: ChildRunResult, { host, port }: GitSshServer): string | null {
@@ -151,8 +153,11 @@ function problemOf(greeting: ChildRunResult, { host, port }: GitSshServer): stri
   }
   const failure = sshFailure(greeting)
   if (failure) return words[failure]
-  if (greeting.code !== OWN_FAILURE || LET_IN.test(greeting.stderr + greeting.stdout)) return null
-  return firstWords(greeting) ?? `${host} closed the connection.`
+  if (greeting.code !== OWN_FAILURE) return null
+  const said = `${greeting.stderr}\n${greeting.stdout}`
+  const closed = `${host} closed the connection.`
+  if (CUT_OFF.test(said)) return closed
+  return LET_IN.test(said) ? null : (firstWords(greeting) ?? closed)
 }
 
 function firstWords({ stderr, stdout }: ChildRunResult): string | null {
