@@ -19,7 +19,7 @@ export function DeployKey({ publicKey, fingerprint }: DeployKeyProps) {
   return (
     <div className={styles.panel}>
       <div className={styles.keyHead}>
-        <h3 className={styles.keyTitle}>Workspace deploy key</h3>
+        <h3 className={styles.keyTitle}>Deploy key</h3>
         <Button size="sm" icon={copied ? Check : Copy} onClick={copyKey}>
           {copied ? 'Copied' : 'Copy'}
         </Button>

@@ -97,8 +97,8 @@ export const RemoveServer = ({ repos, onClose, onRemoved }: RemoveServerProps) =
     }}
   >
     <p>
-      Plovin deletes the server settings and the workspace deploy key from {OS.thisDevice}. Remove the key
-      from the server too.
+      Plovin deletes the server settings and the deploy key from {OS.thisDevice}. Remove the key from the
+      server too.
     </p>
   </ConfirmDialog>
 )
