@@ -17,6 +17,6 @@ test('a link reaches the window that is open, through the program that others st
   const application = await startApplication()
   await application.page.getByLabel('Email').waitFor()
   expect(await application.open('plovin-sdlc://invite?workspace=wks_1&email=ana@example.com')).toBe(0)
-  await application.page.getByText('Sign in with ana@example.com to join').waitFor()
+  await application.page.getByText('The workspace that you were invited to is on a team’s server').waitFor()
   expect(await application.quit()).toBe(0)
 })
