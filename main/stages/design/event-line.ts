@@ -5,7 +5,7 @@ import { line, partsAsTheyAre } from '../common/log'
 
 /** A brand or a screen may be called like a secret, and must not lose its name for it. */
 const READ_ON = [
-  'brandName name fileName tokens colors headingFont bodyFont mark svg svgDark',
+  'brandName name fileName tokens colors headingFont bodyFont mark svg svgDark oneColor svgOneColor',
   'id nodeId screenIds featureId screenId features steps components label link',
 ].flatMap(names => names.split(' '))
 

@@ -24,22 +24,36 @@ function namer(known: KnownLogos) {
 
 export function kitForLog(kit: BrandKit | null, known: KnownLogos) {
   const { lines, nameOf } = namer(known)
-  const logoOf = (logo: BrandKit['logo']) => logo && { ...logo, svg: nameOf(logo.svg) }
+  const logoOf = (logo: BrandKit['logo']) =>
+    logo && { ...logo, svg: nameOf(logo.svg), ...(logo.oneColor && { oneColor: nameOf(logo.oneColor) }) }
   return { lines, kit: kit && { ...kit, logo: logoOf(kit.logo), logoDark: logoOf(kit.logoDark) } }
 }
 
 export function directionForLog(direction: LogoDirection, known: KnownLogos) {
   const { lines, nameOf } = namer(known)
-  const { svg, svgDark } = direction
+  const { svg, svgDark, svgOneColor } = direction
   if (svg === undefined) return { lines, direction }
-  return { lines, direction: { ...direction, svg: nameOf(svg), svgDark: nameOf(svgDark) } }
+  return {
+    lines,
+    direction: {
+      ...direction,
+      svg: nameOf(svg),
+      svgDark: nameOf(svgDark),
+      ...(svgOneColor && { svgOneColor: nameOf(svgOneColor) }),
+    },
+  }
 }
 
 const logoNamed = <T extends string | null | undefined>(name: T, known: KnownLogos): T =>
   (name ? (known[name] ?? name) : name) as T
 
 export function kitFromLog(kit: BrandKit | null, known: KnownLogos): BrandKit | null {
-  const logoOf = (logo: BrandKit['logo']) => logo && { ...logo, svg: logoNamed(logo.svg, known) }
+  const logoOf = (logo: BrandKit['logo']) =>
+    logo && {
+      ...logo,
+      svg: logoNamed(logo.svg, known),
+      ...(logo.oneColor && { oneColor: logoNamed(logo.oneColor, known) }),
+    }
   return kit && { ...kit, logo: logoOf(kit.logo), logoDark: logoOf(kit.logoDark) }
 }
 
@@ -50,4 +64,5 @@ export const directionFromLog = (direction: LogoDirection, known: KnownLogos): L
         ...direction,
         svg: logoNamed(direction.svg, known),
         svgDark: logoNamed(direction.svgDark, known),
+        ...(direction.svgOneColor && { svgOneColor: logoNamed(direction.svgOneColor, known) }),
       }

@@ -51,5 +51,6 @@ export function ownDirection(
     ownFonts: fontsOf(kit),
     svg: kit.logo.svg,
     svgDark: kit.logoDark?.svg ?? null,
+    ...(kit.logo.oneColor && { svgOneColor: kit.logo.oneColor }),
   }
 }

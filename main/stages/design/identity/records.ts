@@ -41,6 +41,8 @@ export interface PickedLogo {
   svg: string
   colors: string[]
   from: 'svg' | 'raster'
+  /** What its versions in one color are made of, where its own drawing would be lost. */
+  oneColor?: string
 }
 
 /** The brand that the user has already. */
@@ -95,6 +97,7 @@ export interface LogoDirection {
   /** Of the user's own logo. */
   svg?: string
   svgDark?: string | null
+  svgOneColor?: string
 }
 
 export interface LogoSet {

@@ -1,7 +1,7 @@
 // The logos of a direction: its mark in the colors of the palette, in one, and for dark backgrounds.
 
 import { DARK, luminance } from '../../../core/bridge/brand'
-import { cutOut, escapeXml, logoVariants, type TracedMark } from '../logos'
+import { escapeXml, logoVariants, separateLayers, type TracedMark } from '../logos'
 import type { ProposedDirection } from './document'
 import type { DesignTokens, LogoDirection, LogoSet, MarkLayer } from './records'
 
@@ -28,18 +28,19 @@ export function inkOf({ colors }: Pick<DesignTokens, 'colors'>): string {
 
 /** `tokens` are those in force: the user may have edited the direction's own. */
 export function renderLogos(
-  { mark, svg, svgDark }: Pick<LogoDirection, 'mark' | 'svg' | 'svgDark'>,
+  { mark, svg, svgDark, svgOneColor }: Pick<LogoDirection, 'mark' | 'svg' | 'svgDark' | 'svgOneColor'>,
   tokens: DesignTokens,
   brandName: string,
 ): LogoSet & { ink: string } {
   const ink = inkOf(tokens)
   if (svg !== undefined) {
-    const { mono, inverse } = logoVariants(svg, ink)
+    const { mono, inverse } = logoVariants(svgOneColor ?? svg, ink)
     return { color: svg, mono, inverse: svgDark ?? inverse, ink }
   }
   const inColors = (color: MarkLayer['color']) =>
     typeof color === 'string' ? color : (tokens.colors[color]?.hex ?? ink)
-  const inOne = { ...mark, layers: [...cutOut(mark.layers)] }
+  const d = separateLayers(mark.layers, mark.size)
+  const inOne = d ? { ...mark, layers: [{ color: 0, d }] } : mark
   return {
     color: svgOf(mark, brandName, inColors),
     mono: svgOf(inOne, brandName, () => ink),

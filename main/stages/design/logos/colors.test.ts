@@ -12,22 +12,26 @@ test.each([
   ['navy', null],
 ])('%s is %s', (value, hex) => expect(hexOfColor(value)).toBe(hex))
 
-const LOGO = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><style>.a{fill:#FFF;stroke:url(#g)}.b{background-color:#123456;color:#0a0}</style>
-<path fill="#14213d"/><path fill="#fff"/><path class="a"/><path style="stroke : rgba(10, 20, 30, 0.5);fill:white"/><text aria-label="fill:#654321">#987654</text></svg>`
+/** Without what every drawing has. */
+const shown = (svg: string) => svg.replace(' xmlns="http://www.w3.org/2000/svg"', '').trim()
+
+const LOGO = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><style>.a{fill:#FFF;stroke:url(#g)}
+.b{background-color:#123456;color:#0a0}</style>
+<path fill="#14213d"/><path fill="#fff"/><path class="a"/><path style="stroke:rgba(10, 20, 30, 0.5);fill:white"/><text aria-label="fill:#654321">#987654</text></svg>`
 
 test('the colors of a logo, the most used first, but white last', () => {
   expect(svgColors(LOGO)).toEqual(['#14213D', '#00AA00', '#0A141E', '#FFFFFF'])
 })
 
 test('every paint changes, and nothing else does', () => {
-  expect(recolorSvg(LOGO, hex => `<${hex}>`)).toBe(
-    LOGO.replace('viewBox="0 0 9 9"', 'viewBox="0 0 9 9" fill="<#000000>"')
-      .replace('"#14213d"', '"<#14213D>"')
-      .replace('"#fff"', '"<#FFFFFF>"')
-      .replace('fill:#FFF', 'fill:<#FFFFFF>')
-      .replace('#0a0', '<#00AA00>')
-      .replace('rgba(10, 20, 30, 0.5)', '<#0A141E>')
-      .replace('fill:white', 'fill:<#FFFFFF>'),
+  expect(recolorSvg(LOGO, hex => `[${hex}]`).trim()).toBe(
+    LOGO.replace('viewBox="0 0 9 9"', 'viewBox="0 0 9 9" fill="[#000000]"')
+      .replace('"#14213d"', '"[#14213D]"')
+      .replace('"#fff"', '"[#FFFFFF]"')
+      .replace('fill:#FFF', 'fill:[#FFFFFF]')
+      .replace('#0a0', '[#00AA00]')
+      .replace('rgba(10, 20, 30, 0.5)', '[#0A141E]')
+      .replace('fill:white', 'fill:[#FFFFFF]'),
   )
 })
 
@@ -45,10 +49,10 @@ test.each([
     '<svg fill="red"><path style="fill:#fefefe !important"/></svg>',
     '<svg fill="#101010"><path style="fill:#FFFFFF !important"/></svg>',
   ],
-])('%s in one color', (svg, mono) => expect(logoVariants(svg, '#101010').mono).toBe(mono))
+])('%s in one color', (svg, mono) => expect(shown(logoVariants(svg, '#101010').mono)).toBe(mono))
 
 test('for dark backgrounds, what is light becomes dark', () => {
-  expect(logoVariants('<svg fill="#f8f8f8"><path fill="#00f"/></svg>', '#101010').inverse).toBe(
+  expect(shown(logoVariants('<svg fill="#f8f8f8"><path fill="#00f"/></svg>', '#101010').inverse)).toBe(
     '<svg fill="#101010"><path fill="#FFFFFF"/></svg>',
   )
 })
@@ -67,7 +71,7 @@ test.each([
 
 test('white on a black shape that has no paint stays white', () => {
   const svg = '<svg><path d="M0 0h9v9z"/><path fill="#fff"/></svg>'
-  expect(logoVariants(svg, '#101010').mono).toBe(
+  expect(shown(logoVariants(svg, '#101010').mono)).toBe(
     '<svg fill="#101010"><path d="M0 0h9v9z"/><path fill="#FFFFFF"/></svg>',
   )
 })

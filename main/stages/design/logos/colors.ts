@@ -1,11 +1,12 @@
 // Which colors an SVG is painted in, and the same drawing in others.
 
 import { hexOf, luminance, type Rgb } from '../../../core/bridge/brand'
+import { readSvg } from './svg/read'
+import { declarationsIn } from './svg/styles'
+import { everyElement, type SvgTree } from './svg/tree'
+import { writeSvg } from './svg/write'
 
-const PROPERTY = '(?:fill|stroke|stop-color|color)'
-const PAINT_ATTRIBUTE = new RegExp(`(\\s${PROPERTY}\\s*=\\s*)("[^"\\n]*"|'[^'\\n]*')`, 'gi')
-const PAINT_DECLARATION = new RegExp(`((?:^|[;{\\s"'])${PROPERTY}\\s*:\\s*)([^;}"']*)`, 'gi')
-const STYLES = /(\sstyle\s*=\s*)("[^"]*"|'[^']*')|(<style\b[^>]*>)([^<]*)/gi
+const PAINTS = new Set(['fill', 'stroke', 'stop-color', 'color'])
 const COLOR =
   /#(?:[\da-f]{6}|[\da-f]{3})(?!\w)|\brgba?\(\s*\d+[\s,]+\d+[\s,]+\d+(?![\d.%])[^()]*\)|\b(?:black|white)\b/gi
 /** They say where a paint comes from, or that there is none. */
@@ -35,14 +36,16 @@ export function hexOfColor(value: string): string | null {
 
 /** Up to eight, the most used first, but those that are nearly white last. */
 export function svgColors(svg: string): string[] {
+  const tree = readSvg(svg)
   const uses = new Map<string, number>()
-  changePaints(svg, value => {
-    for (const [color] of value.matchAll(COLOR)) {
-      const hex = hexOfColor(color)
-      if (hex) uses.set(hex, (uses.get(hex) ?? 0) + 1)
-    }
-    return value
-  })
+  if (tree)
+    changePaints(tree, value => {
+      for (const [color] of value.matchAll(COLOR)) {
+        const hex = hexOfColor(color)
+        if (hex) uses.set(hex, (uses.get(hex) ?? 0) + 1)
+      }
+      return value
+    })
   const isPale = (hex: string) => Number(luminance(hex) > NEARLY_WHITE)
   return [...uses]
     .sort(([one, often], [other, oftener]) => isPale(one) - isPale(other) || oftener - often)
@@ -52,30 +55,53 @@ export function svgColors(svg: string): string[] {
 
 /** A paint that can't be read, such as "navy", counts as black, and so does what has no paint at all. */
 export function recolorSvg(svg: string, to: (hex: string) => string): string {
-  const changed = changePaints(svg, value => {
-    const paint = value.split('!', 1).join().trim()
-    const important = value.slice(value.indexOf(paint) + paint.length)
-    if (NO_COLOR.test(paint)) return value
-    const read = paint.replace(COLOR, color => to(hexOfColor(color) ?? '#000000'))
-    return (read === paint && !paint.match(COLOR) ? to('#000000') : read) + important
+  const tree = readSvg(svg)
+  if (!tree) return svg
+  const { attributes } = tree.root
+  let usesColor = false
+  changePaints(tree, value => {
+    usesColor ||= /currentcolor/i.test(value)
+    return recolored(value, to)
   })
-  return changed.replace(/<svg\b[^>]*?(?=\/?>)/i, root => {
-    const black = (name: string) =>
-      new RegExp(`\\s${name}\\s*=`, 'i').test(root) ? '' : ` ${name}="${to('#000000')}"`
-    return root + black('fill') + (/currentcolor/i.test(svg) ? black('color') : '')
+  attributes.fill ??= to('#000000')
+  if (usesColor) attributes.color ??= to('#000000')
+  return writeSvg(tree.root)
+}
+
+/** As `recolorSvg` hands them over. */
+export function paintsOf(tree: SvgTree): string[] {
+  const paints: string[] = []
+  changePaints(tree, value => {
+    recolored(value, hex => {
+      paints.push(hex)
+      return hex
+    })
+    return value
   })
+  return paints
+}
+
+function recolored(value: string, to: (hex: string) => string): string {
+  const paint = value.split('!', 1).join().trim()
+  const important = value.slice(value.indexOf(paint) + paint.length)
+  if (NO_COLOR.test(paint)) return value
+  const read = paint.replace(COLOR, color => to(hexOfColor(color) ?? '#000000'))
+  return (read === paint && !paint.match(COLOR) ? to('#000000') : read) + important
 }
 
 /** Hands over each paint but references: first those in attributes, then those in styles. */
-function changePaints(svg: string, change: (value: string) => string): string {
-  const paint = (value: string) => (/url\(/i.test(value) ? value : change(value))
-  const quoted = (text: string, inner: (text: string) => string) =>
-    `${text.charAt(0)}${inner(text.slice(1, -1))}${text.charAt(0)}`
+function changePaints({ root }: SvgTree, change: (value: string) => string): void {
+  const paint = (name: string, value: string) =>
+    PAINTS.has(name) && !/url\(/i.test(value) ? change(value) : value
   const declarations = (css: string) =>
-    css.replace(PAINT_DECLARATION, (_, name: string, value: string) => name + paint(value))
-  return svg
-    .replace(PAINT_ATTRIBUTE, (_, name: string, value: string) => name + quoted(value, paint))
-    .replace(STYLES, (_, name?: string, value?: string, tag?: string, css?: string) =>
-      name ? name + quoted(value ?? '', declarations) : `${tag}${declarations(css ?? '')}`,
-    )
+    declarationsIn(css)
+      .map(([name, value]) => `${name}:${paint(name, value)}`)
+      .join(';')
+  const all = everyElement(root)
+  for (const { attributes } of all)
+    for (const [name, value] of Object.entries(attributes)) attributes[name] = paint(name, value)
+  for (const { attributes, rules = [] } of all) {
+    if (attributes.style) attributes.style = declarations(attributes.style)
+    for (const rule of rules) rule.declarations = declarations(rule.declarations)
+  }
 }

@@ -9,6 +9,7 @@ import type { ShellWindow } from '../../../shell/types'
 import type { PickedLogo } from '../identity/records'
 import { sanitizeSvg } from './clean'
 import { svgColors } from './colors'
+import { inOneColor } from './in-one-color'
 import { vectorize } from './trace'
 
 const MAX_UPLOAD = 5 * 1024 * 1024
@@ -74,7 +75,7 @@ async function logoOf(
       return invalid(
         `${fileName} has text that would change its typeface. Convert the text to outlines, then upload it again.`,
       )
-    return ok({ fileName, svg, colors: svgColors(svg), from: 'svg' })
+    return withOneColor({ fileName, svg, colors: svgColors(svg), from: 'svg' }, onDark)
   }
   if (!RASTER.includes(ext)) return invalid('Upload an SVG, PNG, JPEG or WebP file.')
   const traced = await vectorize(bytes, onDark)
@@ -82,8 +83,18 @@ async function logoOf(
     return invalid(
       `As an SVG, ${fileName} wouldn’t look the same: it has shades or details that would be lost. Upload the logo as SVG.`,
     )
-  if (traced) return ok({ fileName, ...traced, from: 'raster' })
+  if (traced) return withOneColor({ fileName, ...traced, from: 'raster' }, onDark)
   return invalid(
     `Couldn’t read a clear logo from ${fileName}. Upload it as SVG, or as a PNG on a plain or transparent background.`,
   )
+}
+
+/** The version for dark backgrounds is shown as it is, and nowhere in one color. */
+async function withOneColor(logo: PickedLogo, onDark: boolean): Promise<Result<PickedLogo>> {
+  const oneColor = onDark ? null : await inOneColor(logo.svg)
+  if (oneColor === 'lost')
+    return invalid(
+      `${logo.fileName} would lose its drawing in one color. Upload an SVG of plain shapes, without pictures or patterns in it.`,
+    )
+  return ok(oneColor ? { ...logo, oneColor } : logo)
 }

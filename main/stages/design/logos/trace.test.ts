@@ -6,8 +6,12 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { ensureBuild } from '../../../../scripts/prepare.mjs'
-import { cutOut } from './cut-out'
-import { setTraceWorker, type TracedMark, traceMark, vectorize } from './trace'
+import { TOKENS } from '../identity/fixtures'
+import { renderLogos } from '../identity/render-logos'
+import { sanitizeSvg } from './clean'
+import { inOneColor } from './in-one-color'
+import { type TracedMark, traceMark, vectorize } from './trace'
+import { setTraceWorker } from './tracing/thread'
 import { logoVariants } from './variants'
 
 const NAVY = '#1B2A4A'
@@ -76,24 +80,80 @@ test.each([
   expect(await difference(Buffer.from(svgOf(mark!)), await drawn(MARK).toBuffer())).toBeLessThan(0.01)
 })
 
-test('in one color, what lies on another color stays open, and what stands beside it stays', async () => {
-  const beside = '<circle cx="470" cy="60" r="30" fill="#9DB7E8"/>'
-  const mark = await traceMark(await drawn(MARK + beside).toBuffer(), [NAVY, TINT])
-  const cut = cutOut(mark!.layers)
-  expect(cut.map(({ d }) => d.split('M').length - 1)).toEqual([2, 1])
-  expect(cut[0]).toEqual(mark!.layers[0])
-  expect(mark!.layers[1]!.d.split('M').length - 1).toBe(2)
-  const ink = svgOf({ ...mark!, layers: cut.map(layer => ({ ...layer, hex: NAVY })) })
-  const meant = MARK.replace(TINT, '#fff') + beside.replace(TINT, NAVY)
-  expect(await difference(Buffer.from(ink), await drawn(meant).toBuffer())).toBeLessThan(0.01)
+const quarters = (fills: readonly string[]) =>
+  fills
+    .map(
+      (fill, at) =>
+        `<path transform="rotate(${at * 90} 256 256)" d="M256 60A196 196 0 0 1 452 256H352A96 96 0 0 0 256 160Z" fill="${fill}"/>`,
+    )
+    .join('')
+const BESIDE = '<circle cx="470" cy="60" r="30" fill="#9DB7E8"/>'
+const DOT = '<circle cx="256" cy="290" r="30" fill="#E4572E"/>'
+const GAPS = '<path d="M256 0V512M0 256H512" stroke="#fff" stroke-width="8"/>'
+const INK = '#14172B'
+const inInk = (inner: string) => inner.replace(/fill="#\w+"/g, `fill="${INK}"`)
+
+const touching: [name: string, logo: string, colors: string[], meant: string][] = [
+  [
+    'a triangle on a disc, and a dot beside it',
+    MARK + BESIDE,
+    [NAVY, TINT],
+    inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff') + inInk(BESIDE),
+  ],
+  [
+    'a dot on a triangle on a disc',
+    MARK + DOT,
+    [NAVY, TINT, '#E4572E'],
+    inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff') + inInk(DOT),
+  ],
+  [
+    'the quarters of a ring',
+    quarters(['#F25022', '#7FBA00', '#00A4EF', '#FFB900']),
+    ['#F25022', '#7FBA00', '#00A4EF', '#FFB900'],
+    quarters([INK, INK, INK, INK]) + GAPS,
+  ],
+]
+
+test.each(touching)('in one color, the drawing of a mark stays: %s', async (_, logo, colors, meant) => {
+  const { size, layers } = (await traceMark(await drawn(logo).toBuffer(), colors))!
+  const mark = { size, layers: layers.map(({ hex, d }) => ({ color: hex, d })) }
+  const { mono, inverse } = renderLogos({ mark }, TOKENS, 'Shop')
+  expect(await difference(Buffer.from(mono), await drawn(meant).toBuffer())).toBeLessThan(0.015)
+  expect(inverse).toBe(mono.replaceAll(INK, '#FFFFFF'))
 })
 
-test('an uploaded logo keeps its drawing in one color', async () => {
-  const { svg } = await logoFrom(await drawn(MARK).toBuffer())
-  const { mono, inverse } = logoVariants(svg, NAVY)
-  const meant = MARK.replace(TINT, '#fff')
-  expect(await difference(Buffer.from(mono), await drawn(meant).toBuffer())).toBeLessThan(0.01)
-  expect(inverse.match(/<path/g)).toHaveLength(1)
+test.each([
+  ...touching,
+  [
+    'gradients, classes and a clip path',
+    `<style>.a{fill:url(#g)}</style><linearGradient id="g"><stop stop-color="#1D4ED8"/><stop offset="1" stop-color="#7C3AED"/></linearGradient><clipPath id="c"><path d="M0 0H512V300H0Z"/></clipPath><g clip-path="url(#c)"><circle class="a" cx="256" cy="256" r="190"/><circle cx="256" cy="200" r="60" fill="#E4572E"/></g>`,
+    [],
+    `<path d="M0 0H512V300H0Z" fill="#fff"/><clipPath id="c"><path d="M0 0H512V300H0Z"/></clipPath><g clip-path="url(#c)"><circle cx="256" cy="256" r="190" fill="${INK}"/><circle cx="256" cy="200" r="60" fill="#fff"/></g>`,
+  ],
+] satisfies typeof touching)(
+  'an uploaded SVG keeps its drawing in one color: %s',
+  async (_, logo, _colors, meant) => {
+    const svg = sanitizeSvg(`<svg viewBox="0 0 512 512">${logo}</svg>`)!
+    const { mono } = logoVariants((await inOneColor(svg))!, INK)
+    expect(await difference(Buffer.from(mono), await drawn(meant).toBuffer())).toBeLessThan(0.01)
+  },
+)
+
+test.each([
+  ['one color', '<path d="M0 0H99V99Z" fill="#0F7287"/>', null],
+  [
+    'colors that are apart',
+    '<path d="M0 0H99V99Z" fill="#0F7287"/><path d="M200 0H299V99Z" fill="#E4572E"/>',
+    null,
+  ],
+  ['white on a color', '<path d="M0 0H99V99Z" fill="#0F7287"/><path d="M20 10H50V20Z" fill="#fff"/>', null],
+  ['a picture', `<image width="512" height="512" href="data:image/png;base64,PHOTO"/>`, 'lost'],
+])('%s', async (_, logo, expected) => {
+  const photo = await noisy(drawn('', [600, 600], '#888'), 127)
+  const svg = sanitizeSvg(
+    `<svg viewBox="0 0 512 512">${logo.replace('PHOTO', photo.toString('base64'))}</svg>`,
+  )!
+  expect(await inOneColor(svg)).toBe(expected)
 })
 
 test('a ring is round and keeps its hole, in one path', async () => {

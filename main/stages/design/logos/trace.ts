@@ -1,26 +1,11 @@
-// Turns pictures of marks and logos into outlines, in a thread of its own: the application never stands still for it.
+// Turns pictures of marks and logos into outlines.
 
-import { join } from 'node:path'
-import { Worker } from 'node:worker_threads'
-import { record } from '../../../core/diagnostics'
-import { within } from '../../../core/time-limit'
 import { looksLike } from './tracing/compare'
 import { decode, decodeLogo, drawn } from './tracing/decode'
-import type { TracedMark, TraceJob, traceJob } from './tracing/outlines'
+import type { TracedMark } from './tracing/outlines'
+import { inThread } from './tracing/thread'
 
 export type { TracedMark } from './tracing/outlines'
-
-type Traced = ReturnType<typeof traceJob>
-
-const TRACE_MS = 30_000
-const MAX_MEMORY_MB = 1024
-
-let program: string | null = null
-
-/** The folder of the built main process. Without one, as in tests, there is no thread. */
-export function setTraceWorker(build: string | null): void {
-  program = build && join(build, 'trace-worker.js')
-}
 
 /** Null when no clear mark can be seen. Rejects with the signal's reason. */
 export async function traceMark(
@@ -29,7 +14,8 @@ export async function traceMark(
   signal?: AbortSignal,
 ): Promise<TracedMark | null> {
   const picture = await decode(png)
-  const traced = picture && (await trace({ ...picture, colors: markColors, ground: null }, signal))
+  const traced =
+    picture && (await inThread('trace', { ...picture, colors: markColors, ground: null }, signal))
   signal?.throwIfAborted()
   return traced?.mark ?? null
 }
@@ -42,7 +28,7 @@ export interface TracedLogo {
 /** A logo that people have as a picture only. "differs": as shapes in plain colors it would be another one. */
 export async function vectorize(bytes: Uint8Array, onDark = false): Promise<TracedLogo | 'differs' | null> {
   const picture = await decodeLogo(bytes, onDark)
-  const traced = picture && (await trace({ ...picture, colors: null }))
+  const traced = picture && (await inThread('trace', { ...picture, colors: null }))
   if (!traced) return null
   const { width, height, layers, frame } = traced.mark
   // Without the thin line, light shines through where two colors meet.
@@ -55,28 +41,4 @@ export async function vectorize(bytes: Uint8Array, onDark = false): Promise<Trac
   const inPlace = svg(frame.join(' '), ` width="${picture.width}" height="${picture.height}"`)
   if (!looksLike(await drawn(inPlace, picture), picture)) return 'differs'
   return { svg: svg(`0 0 ${width} ${height}`), colors: [...traced.colors] }
-}
-
-async function trace(job: TraceJob, signal?: AbortSignal): Promise<Traced> {
-  if (signal?.aborted) return null
-  if (!program) return (await import('./tracing/outlines')).traceJob(job)
-  const worker = new Worker(program, {
-    workerData: job,
-    resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
-  })
-  const end = within(TRACE_MS, signal)
-  const stop = () => void worker.terminate()
-  end.addEventListener('abort', stop)
-  try {
-    return await new Promise(resolve => {
-      worker.once('message', resolve)
-      worker.once('exit', () => resolve(null))
-      worker.once('error', ({ message }) => {
-        record({ level: 'warn', kind: 'uncaught', message: `Tracing a picture failed: ${message}` })
-        resolve(null)
-      })
-    })
-  } finally {
-    end.removeEventListener('abort', stop)
-  }
 }

@@ -4,9 +4,8 @@ import { SaxesParser } from 'saxes'
 import { cleanDeclarations, cleanStylesheet, cleanValue, type StyleRule } from './styles'
 import { MAX_DEPTH, type SvgElement, type SvgTree } from './tree'
 import { ATTRIBUTES, ELEMENTS, PROPERTIES, TEXTS } from './vocabulary'
+import { SVG, XLINK } from './write'
 
-export const SVG = 'http://www.w3.org/2000/svg'
-export const XLINK = 'http://www.w3.org/1999/xlink'
 const XML = 'http://www.w3.org/XML/1998/namespace'
 
 const MAX_FROM_ENTITIES = 1_000_000
@@ -60,11 +59,11 @@ export function readSvg(text: string): SvgTree | null {
     const parent = open.at(-1)
     if (!element || !parent) return
     if (element.name === 'style') {
-      const sheet = cleanStylesheet(element.children.join(''))
-      for (const rule of sheet.rules) rules.push(rule)
-      element.children = [sheet.css]
+      element.rules = cleanStylesheet(element.children.join(''))
+      element.children = []
     }
     if (isEmpty(element)) parent.children.pop()
+    else for (const rule of element.rules ?? []) rules.push(rule)
   })
   const addText = (content: string) => {
     const element = open.at(-1)
@@ -87,8 +86,8 @@ export function readSvg(text: string): SvgTree | null {
 const isText = ({ name }: SvgElement) => name === 'title' || name === 'desc' || name === 'style'
 
 /** What is left of a reference that led elsewhere, and styles that don't apply. */
-function isEmpty({ name, attributes, children }: SvgElement): boolean {
-  if (name === 'style') return !children.join('') || !/^(?:text\/css)?$/i.test(attributes.type ?? '')
+function isEmpty({ name, attributes, rules }: SvgElement): boolean {
+  if (name === 'style') return !rules?.length || !/^(?:text\/css)?$/i.test(attributes.type ?? '')
   return (name === 'use' || name === 'image') && !attributes.href && !attributes['xlink:href']
 }
 

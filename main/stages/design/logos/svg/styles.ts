@@ -3,6 +3,7 @@
 import { FUNCTIONS, PROPERTIES } from './vocabulary'
 
 export interface StyleRule {
+  selector: string
   /** What its elements have at least: ".cls-1", "#logo", "path" or "*", one for each of its selectors. */
   marks: string[]
   declarations: string
@@ -39,11 +40,17 @@ export function cleanDeclarations(css: string): string {
     .join(';')
 }
 
+/** Of clean ones: no value has a semicolon. */
+export const declarationsIn = (css: string): [property: string, value: string][] =>
+  css.split(';').flatMap(declaration => {
+    const colon = declaration.indexOf(':')
+    return colon > 0 ? [[declaration.slice(0, colon), declaration.slice(colon + 1)]] : []
+  })
+
 /** Rules of plain selectors. What begins with "@" is left out, with its whole block. */
-export function cleanStylesheet(css: string): { css: string; rules: StyleRule[] } {
+export function cleanStylesheet(css: string): StyleRule[] {
   const text = withoutComments(css).replace(/<!--|-->/g, ' ')
   const rules: StyleRule[] = []
-  const lines: string[] = []
   let at = 0
   for (let open = text.indexOf('{'); open >= 0; open = text.indexOf('{', at)) {
     const before = text.slice(at, open)
@@ -54,10 +61,13 @@ export function cleanStylesheet(css: string): { css: string; rules: StyleRule[] 
     if (!/^[\p{L}\p{N}\s.#,*>+~_-]+$/u.test(selector) || block.includes('{')) continue
     const declarations = cleanDeclarations(block)
     if (!declarations) continue
-    rules.push({ marks: selector.split(',').map(markOf), declarations })
-    lines.push(`${selector.replace(/\s+/g, ' ')}{${declarations}}`)
+    rules.push({
+      selector: selector.replace(/\s+/g, ' '),
+      marks: selector.split(',').map(markOf),
+      declarations,
+    })
   }
-  return { css: lines.join('\n'), rules }
+  return rules
 }
 
 function blockEnd(text: string, open: number): number {

@@ -6,6 +6,8 @@ export interface SvgElement {
   name: string
   attributes: Record<string, string>
   children: (SvgElement | string)[]
+  /** Of a stylesheet, in place of children. */
+  rules?: StyleRule[]
 }
 
 export interface SvgTree {

@@ -55,6 +55,11 @@ export async function drawn(svg: string, { width, height, ground }: LogoPicture)
   return { width, height, pixels: await flat.removeAlpha().raw().toBuffer() }
 }
 
+export async function pictureOf(svg: string): Promise<Uint8Array> {
+  const { default: sharp } = await import('sharp')
+  return sharp(Buffer.from(svg)).resize(LONGEST, LONGEST, { fit: 'inside' }).png().toBuffer()
+}
+
 async function read(bytes: Uint8Array): Promise<Picture | null> {
   const { default: sharp } = await import('sharp')
   try {

@@ -1,6 +1,7 @@
-// The thread that traces one picture. The build makes a program of its own of this file.
+// The thread that does one job. The build makes a program of its own of this file.
 
 import { parentPort, workerData } from 'node:worker_threads'
-import { traceJob } from './outlines'
+import { JOBS, type JobName } from './jobs'
 
-parentPort?.postMessage(traceJob(workerData))
+const { name, input } = workerData as { name: JobName; input: never }
+parentPort?.postMessage(JOBS[name](input))

@@ -1,0 +1,15 @@
+// Keeps the drawing of a logo of the user's own when all of it gets one color.
+
+import { vectorize } from './trace'
+import { pictureOf } from './tracing/decode'
+import { inThread } from './tracing/thread'
+
+/** A drawing to be recolored in its place. Null: the logo itself can be. "lost": nothing would show its drawing. */
+export async function inOneColor(svg: string): Promise<string | null | 'lost'> {
+  const told = await inThread('separate', svg)
+  if (told) return told.svg
+  const traced = await vectorize(await pictureOf(svg))
+  if (!traced || traced === 'differs') return 'lost'
+  const again = await inThread('separate', traced.svg)
+  return again ? (again.svg ?? traced.svg) : 'lost'
+}

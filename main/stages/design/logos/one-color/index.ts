@@ -1,0 +1,146 @@
+// The outlines of a logo for one color.
+
+import type { Paths64 } from 'clipper2-ts'
+import { hexOfColor, paintsOf } from '../colors'
+import { numbersOf } from '../svg/lengths'
+import { type Drawing, type DrawnShape, drawingOf } from '../svg/look'
+import { readSvg } from '../svg/read'
+import { elementsOf, everyElement, type SvgTree, targetOf } from '../svg/tree'
+import { writeSvg } from '../svg/write'
+import { isAllLight, isLight } from '../variants'
+import { filled, joined, linesOf, shared, stroked, UNITS } from './regions'
+import { type PaintedRegion, separate } from './separate'
+
+/** In characters of path data, and in shapes. */
+const LONGEST = 400_000
+const LONGEST_MARK = 100_000
+const MOST_SHAPES = 1000
+
+/** Path data of a mark's layers, one for each color. Null: they can stay as they are. */
+export function separateLayers(layers: readonly { d: string }[], size: number): string | null {
+  const scale = UNITS / size
+  if (layers.reduce((length, { d }) => length + d.length, 0) > LONGEST_MARK) return null
+  try {
+    const painted = layers.map(({ d }, at) => ({ paint: `${at}`, region: filled(linesOf(d, [], scale)) }))
+    const separated = separate(painted)
+    return separated && pathData(separated, scale)
+  } catch {
+    return null
+  }
+}
+
+/** A drawing for one color, in black. `svg` is null where no two colors touch. Null: it can't be told. */
+export function separateShapes(text: string): { svg: string | null } | null {
+  const tree = readSvg(text)
+  if (!tree) return null
+  try {
+    const d = outlinesOf(tree)
+    return { svg: d && inBlack(tree, d) }
+  } catch {
+    return hasOneInk(tree) ? { svg: null } : null
+  }
+}
+
+function outlinesOf(tree: SvgTree): string | null {
+  const { viewBox = '', width = '', height = '' } = tree.root.attributes
+  const box = numbersOf(viewBox)
+  const size = Math.max(...(box.length === 4 ? box.slice(2) : [width, height].map(Number.parseFloat)))
+  if (!(size > 0)) throw new Error('It has no size.')
+  const scale = UNITS / size
+  const drawing = drawingOf(tree)
+  const shapes = drawing.shapesIn(tree.root)
+  const length = shapes.reduce((sum, { d }) => sum + d.length, 0)
+  if (shapes.length > MOST_SHAPES || length > LONGEST) throw new Error('It has too much in it.')
+  const allLight = isAllLight(tree)
+  const separated = separate(shapes.flatMap(shape => regionsOf(shape, drawing, scale, allLight)))
+  return separated && pathData(separated, scale)
+}
+
+const hasOneInk = (tree: SvgTree): boolean =>
+  new Set(paintsOf(tree).filter(hex => !isLight(hex))).size < 2 &&
+  !everyElement(tree.root).some(({ name }) => name === 'image')
+
+/** What of a root says no paint. */
+const FRAME = new Set('viewBox width height preserveAspectRatio role aria-label aria-labelledby'.split(' '))
+
+function inBlack({ root }: SvgTree, d: string): string {
+  const attributes = Object.fromEntries(Object.entries(root.attributes).filter(([name]) => FRAME.has(name)))
+  const names = elementsOf(root).filter(({ name }) => name === 'title' || name === 'desc')
+  const path = { name: 'path', attributes: { fill: '#000000', d }, children: [] }
+  return writeSvg({ ...root, attributes, children: [...names, path] })
+}
+
+function regionsOf(shape: DrawnShape, drawing: Drawing, scale: number, isAllLight: boolean): PaintedRegion[] {
+  const { d, transforms, look, cuts } = shape
+  if (look['stroke-dasharray'] && look['stroke-dasharray'] !== 'none') throw new Error('A line has dashes.')
+  const lines = linesOf(d, transforms, scale)
+  const size = UNITS / scale
+  const [across] = linesOf(`M0 0L${size} 0L0 ${size}`, transforms, scale)
+  const [zero, one, other] = across!.points
+  const stretch = Math.sqrt(
+    Math.abs((one!.x - zero!.x) * (other!.y - zero!.y) - (one!.y - zero!.y) * (other!.x - zero!.x)),
+  )
+  const width = (Number.parseFloat(look['stroke-width'] ?? '1') * stretch) / size
+  const within = cuts.map(cut => cutRegion(cut, drawing, scale))
+  const painted = [
+    {
+      paint: look.fill ?? 'black',
+      alpha: look['fill-opacity'],
+      region: () => filled(lines, look['fill-rule']),
+    },
+    {
+      paint: look.stroke ?? 'none',
+      alpha: look['stroke-opacity'],
+      region: () => stroked(lines, width, look),
+    },
+  ]
+  return painted.flatMap(({ paint, alpha = '1', region }) => {
+    const opacity = Number(alpha) * shape.opacity
+    const color = /^currentcolor$/i.test(paint) ? (look.color ?? 'black') : paint
+    if (/^(?:none|transparent)$/i.test(color) || !(opacity > 0)) return []
+    const isLight = !isAllLight && isLightPaint(color, drawing)
+    return {
+      paint: isLight ? null : `${hexOfColor(color) ?? color} ${opacity}`,
+      region: within.reduce(shared, region()),
+    }
+  })
+}
+
+/** A mask counts as what is drawn on it, but for black. */
+function cutRegion({ id, transforms }: DrawnShape['cuts'][number], drawing: Drawing, scale: number): Paths64 {
+  const cut = drawing.ids.get(id)
+  if (!cut) throw new Error('It is cut by nothing.')
+  const { clipPathUnits, maskContentUnits, transform } = cut.attributes
+  if ([clipPathUnits, maskContentUnits].includes('objectBoundingBox'))
+    throw new Error('It is cut to its box.')
+  const isMask = cut.name === 'mask'
+  const regions = drawing.shapesIn(cut).flatMap(shape => {
+    if (shape.cuts.length) throw new Error('It is cut by what is cut.')
+    if (isMask && hexOfColor(shape.look.fill ?? 'black') === '#000000') return []
+    const lines = linesOf(
+      shape.d,
+      [...shape.transforms, ...(transform ? [transform] : []), ...transforms],
+      scale,
+    )
+    return filled(lines, shape.look[isMask ? 'fill-rule' : 'clip-rule'])
+  })
+  return joined(regions)
+}
+
+function isLightPaint(paint: string, drawing: Drawing): boolean {
+  const id = /^url\(#([^)]*)\)/.exec(paint)?.[1]
+  if (id === undefined) return isLight(hexOfColor(paint) ?? '#000000')
+  let gradient = drawing.ids.get(id)
+  for (let steps = 0; gradient && !elementsOf(gradient).length && steps < 9; steps++)
+    gradient = drawing.ids.get(targetOf(gradient))
+  if (!gradient?.name.endsWith('Gradient')) throw new Error('A paint is no color.')
+  return elementsOf(gradient).every(stop =>
+    isLightPaint(drawing.ownLook(stop)['stop-color'] ?? 'black', drawing),
+  )
+}
+
+function pathData(region: Paths64, scale: number): string {
+  const digits = Math.max(0, 4 - Math.floor(Math.log10(UNITS / scale)))
+  const rounded = (length: number) => String(Number((length / scale).toFixed(digits)))
+  return region.map(ring => `M${ring.map(({ x, y }) => `${rounded(x)} ${rounded(y)}`).join('L')}Z`).join('')
+}

@@ -1,0 +1,8 @@
+// What takes so long that it has a thread of its own.
+
+import { separateShapes } from '../one-color'
+import { traceJob } from './outlines'
+
+export const JOBS = { trace: traceJob, separate: separateShapes }
+
+export type JobName = keyof typeof JOBS
