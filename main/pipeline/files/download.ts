@@ -3,6 +3,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { pad2, slug } from '../../../common/texts'
+import { newFolder } from '../../core/new-folder'
 import { tildify } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
@@ -76,15 +77,15 @@ export async function downloadAll(over: ShellWindow, projectId: string): Promise
   const artifacts = listed.data.filter(({ approval }) => approval !== 'superseded')
   if (!artifacts.length) return fail('invalid_state', 'There are no artifacts to download yet.')
 
-  let chosen: string | null
+  let target: string
   try {
     const question = { title: 'Save every artifact', button: 'Save here' }
-    chosen = await shell().dialogs.chooseFolder(question, over)
+    const chosen = await shell().dialogs.chooseFolder(question, over)
+    if (!chosen) return ok(null)
+    target = await newFolder(chosen, `${slug(project.data.name, 'project')}-artifacts`)
   } catch (error) {
     return fail('save_failed', `Couldn’t save the artifacts: ${(error as Error).message}`)
   }
-  if (!chosen) return ok(null)
-  const target = join(chosen, `${slug(project.data.name, 'project')}-artifacts`)
   const missing: string[] = []
   const taken = new Set<string>()
   for (const artifact of artifacts) {

@@ -198,16 +198,27 @@ test('all artifacts go into a folder for each stage, and none out of it', async 
   expect(readdirSync(features)).toHaveLength(3)
   expect(readFileSync(join(features, dots.id), 'utf8')).toBe('dots')
 
-  mkdirSync(join(target, '02-features', 'blocked.md'))
-  await artifact('blocked.md', 'text/markdown', 'blocked')
+  writeFileSync(join(features, 'x.md'), 'mine')
+  const broken = await artifact('broken.md', 'text/markdown', 'broken')
+  const arrives = globalThis.fetch
+  const fetched = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation((...request) =>
+      String(request[0]).includes(`${broken.id}/content`)
+        ? Promise.reject(new TypeError('The connection broke.'))
+        : arrives(...request),
+    )
   expect(await ask('pipeline:download-all-artifacts', id)).toMatchObject({
     error: {
       code: 'partial',
       message: expect.stringMatching(
-        /^Saved 4 of 5 artifacts to .*cafe-nandu-artifacts\. Missing: blocked.md \(/,
+        /^Saved 4 of 5 artifacts to .*cafe-nandu-artifacts 2\. Missing: broken.md \(/,
       ),
     },
   })
+  fetched.mockRestore()
+  // What people have written there since the first time stays.
+  expect(readFileSync(join(features, 'x.md'), 'utf8')).toBe('mine')
   expect(existsSync(join(downloads, '..', 'x.md'))).toBe(false)
 })
 

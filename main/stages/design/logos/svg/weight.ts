@@ -58,6 +58,7 @@ export function weightOf({ root, rules }: SvgTree): number {
     let inner = FILTER_STEPS.has(element.name) ? FILTER_STEP * Math.max(1, reachOf(element) / near) : 1
     if (element.name === 'image') inner += PIXEL * pixelsIn(targetOf(element))
     for (const child of elementsOf(element)) inner += weigh(child, depth + 1)
+    if (element.name === 'filter') inner *= timesItsSize(element, sizeOf(root))
     if (element.name === 'use') inner += weighTarget(targetOf(element), depth)
     let weight = inner
     for (const load of [
@@ -120,6 +121,16 @@ function sizeOf({ attributes: { viewBox = '', width = '', height = '' } }: SvgEl
   const sides = box.length === 4 ? box.slice(2) : [width, height].map(Number.parseFloat)
   const known = sides.filter(side => side > 0)
   return known.length ? Math.max(...known) : ANY_SIZE
+}
+
+/** How often what it is drawn for, or the whole drawing, fits into the region of a filter. */
+function timesItsSize({ attributes: { filterUnits, width = '', height = '' } }: SvgElement, size: number): number {
+  const isOwn = filterUnits === 'userSpaceOnUse'
+  const sides = [width, height].map(length => {
+    const number = Math.abs(Number.parseFloat(length)) || 0
+    return length.trim().endsWith('%') ? number / 100 : isOwn ? number / size : number
+  })
+  return Math.max(1, sides[0]!) * Math.max(1, sides[1]!)
 }
 
 /** How far around each pixel it looks. */
