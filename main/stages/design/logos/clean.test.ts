@@ -228,6 +228,10 @@ test.each([
     'many far blurs',
     `<svg ${NS} viewBox="0 0 100 100"><filter id="a"><feGaussianBlur stdDeviation="10"/></filter>${'<circle r="45" filter="url(#a)"/>'.repeat(200)}</svg>`,
   ],
+  [
+    'blurs of blurs in a large region',
+    `<svg ${NS} viewBox="0 0 100 100"><filter id="a" x="-20" y="-20" width="40" height="40">${'<feGaussianBlur stdDeviation="2"/>'.repeat(100)}</filter>${'<circle r="20" filter="url(#a)"/>'.repeat(3)}</svg>`,
+  ],
   ...['mask', 'clip-path', 'fill', 'marker-mid', 'filter'].map(property => {
     const name = { 'clip-path': 'clipPath', fill: 'pattern', 'marker-mid': 'marker' }[property] ?? property
     const inner = (id: number) =>

@@ -12,6 +12,8 @@ const FILTER_STEP = 150
 /** Of the drawing's size: a step that reaches further takes longer in proportion. */
 const NEAR = 0.02
 const ANY_SIZE = 100
+/** Of a shadow, for each side. Steps that follow each other in a larger one grow with it. */
+const ORDINARY_REGION = 3
 /** A mask, a pattern, a clip path: each is drawn on a ground of its own first. */
 const LAYER = 20
 /** To find out whether a rule of a stylesheet applies. */
@@ -124,13 +126,16 @@ function sizeOf({ attributes: { viewBox = '', width = '', height = '' } }: SvgEl
 }
 
 /** How often what it is drawn for, or the whole drawing, fits into the region of a filter. */
-function timesItsSize({ attributes: { filterUnits, width = '', height = '' } }: SvgElement, size: number): number {
+function timesItsSize(
+  { attributes: { filterUnits, width = '', height = '' } }: SvgElement,
+  size: number,
+): number {
   const isOwn = filterUnits === 'userSpaceOnUse'
   const sides = [width, height].map(length => {
     const number = Math.abs(Number.parseFloat(length)) || 0
     return length.trim().endsWith('%') ? number / 100 : isOwn ? number / size : number
   })
-  return Math.max(1, sides[0]!) * Math.max(1, sides[1]!)
+  return sides.reduce((times, side) => times * Math.max(1, side / ORDINARY_REGION), 1)
 }
 
 /** How far around each pixel it looks. */
