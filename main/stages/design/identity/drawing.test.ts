@@ -38,7 +38,11 @@ describe('with the real gateway', () => {
     expect(await canDraw()).toMatchObject({
       error: { code: 'no_images', message: expect.stringMatching(/Connect ChatGPT, upload a logo .* ask/) },
     })
-    expect(await generateImage('A door')).toEqual({ ok: false, error: 'This server has no AI models.' })
+    expect(await generateImage('A door')).toEqual({
+      ok: false,
+      error: 'This server has no AI models.',
+      isMissing: true,
+    })
   })
 })
 
