@@ -23,23 +23,27 @@ const CLOCKS_MS = 5 * 60_000
 const keyOf = (owner: string, name: string) => `${owner}/${name}`.toLowerCase()
 
 /** Null also for one that was there before. */
-async function findOurs(owner: string, name: string): Promise<CreatedRepository | null> {
+async function findOurs(owner: string, name: string): Promise<Result<CreatedRepository | null>> {
   const since = file.read()[keyOf(owner, name)]
-  const found = since ? await findRepository(owner, name) : null
-  if (!since || !found?.ok || !found.data) return null
-  return Date.parse(found.data.createdAt) >= Date.parse(since) - CLOCKS_MS ? found.data : null
+  if (!since) return ok(null)
+  const found = await findRepository(owner, name)
+  if (!found.ok || !found.data) return found
+  return ok(Date.parse(found.data.createdAt) >= Date.parse(since) - CLOCKS_MS ? found.data : null)
 }
 
 export async function checkNewName(owner: string, name: string): Promise<Result<NameCheck>> {
   const checked = await checkName(owner, name)
-  const isOurs = checked.ok && !checked.data.available && (await findOurs(owner, name))
-  return isOurs ? ok({ available: true, reason: null }) : checked
+  if (!checked.ok || checked.data.available) return checked
+  const ours = await findOurs(owner, name)
+  return ours.ok && ours.data ? ok({ available: true, reason: null }) : checked
 }
 
 export async function makeRepository(repository: NewRepository): Promise<Result<CreatedRepository>> {
   const { owner, name } = repository
   const ours = await findOurs(owner, name)
-  if (ours) return ok(ours)
+  // Begun anew now, one that was made long ago would no longer be ours.
+  if (!ours.ok) return ours
+  if (ours.data) return ok(ours.data)
   file.change({ [keyOf(owner, name)]: new Date().toISOString() })
   const created = await createRepository(repository)
   if (created.ok || created.error.code !== 'not_found') return created

@@ -71,7 +71,7 @@ test('clones go to a folder that can be written to', async () => {
 })
 
 test('the integration record follows the connection', async () => {
-  const { ask, mirror, ...github } = await screens()
+  const { ask, mirror, userData, ...github } = await screens()
   expect(await ask('githubStartConnect')).toMatchObject({ ok: true, data: { reused: true } })
   expect(mirror.catchUp).toHaveBeenCalledOnce()
   expect(await ask('githubDisconnect')).toMatchObject({ ok: true, data: { github: { connected: false } } })
@@ -100,6 +100,15 @@ test('the integration record follows the connection', async () => {
   expect(await ask('createRepository', { owner: 'acme', name: 'New' })).toMatchObject({
     data: { fullName: 'acme/new' },
   })
+  // Also days later, and after a moment without GitHub.
+  const begun = join(userData, 'new-repositories.json')
+  writeFileSync(begun, readFileSync(begun, 'utf8').replace(/"\d{4}-[^"]+"/g, '"2026-01-01T12:00:00Z"'))
+  github.repository('acme/new').createdAt = '2026-01-01T12:00:01Z'
+  github.plan('GET /repos/acme/new', 'break', 'break', 'break')
+  expect(await ask('createRepository', { owner: 'acme', name: 'new' })).toMatchObject({ ok: false })
+  await vi.waitFor(async () =>
+    expect(await ask('createRepository', { owner: 'acme', name: 'new' })).toMatchObject({ ok: true }),
+  )
   forgetNewRepository('acme/new')
   expect(await ask('checkName', 'acme', 'new')).toMatchObject({ ok: true, data: { available: false } })
   const older = await github.addRepository('acme/older')
