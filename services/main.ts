@@ -13,7 +13,7 @@ async function backUpNow(): Promise<void> {
   console.log(await backUpServer(teamServer(process.env), place))
 }
 
-const isHere = (address: string) => /^(localhost|127\..*)$/.test(new URL(address).hostname)
+const isHere = (address: string) => /^(localhost|127\..*|0\.0\.0\.0)$/.test(new URL(address).hostname)
 
 async function serve(): Promise<void> {
   const server = teamServer(process.env)

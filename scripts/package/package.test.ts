@@ -66,8 +66,10 @@ test('a package leads to the server in whose folder it is made, and never to the
     PLOVIN_RELEASES_URL: 'https://plovin.example.com/releases',
   })
   expect([whyUseless(settings), remarks(settings)]).toEqual([null, []])
-  left('http://127.0.0.1:8790')
-  expect(whyUseless(sharedSettings({}, releases))).toContain('PLOVIN_SERVICES_ADDRESS')
+  for (const address of ['http://127.0.0.1:8790', 'http://0.0.0.0:8790', 'http://[::]:8790']) {
+    left(address)
+    expect(whyUseless(sharedSettings({}, releases))).toContain('PLOVIN_SERVICES_ADDRESS')
+  }
   left('http://10.0.0.4:8790')
   expect(remarks(sharedSettings({}, releases))).toEqual([expect.stringContaining('over https only')])
 })

@@ -30,7 +30,8 @@ export function sharedSettings(env, releases) {
 }
 
 const isHere = address =>
-  URL.canParse(address) && /^(localhost|.*\.localhost|127\..*|\[::1\])$/.test(new URL(address).hostname)
+  URL.canParse(address) &&
+  /^(localhost|.*\.localhost|127\..*|0\.0\.0\.0|\[::1?\])$/.test(new URL(address).hostname)
 
 /** Why no other computer could use the package; null when one can. */
 export function whyUseless(settings) {
