@@ -57,7 +57,8 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
     const { file } = pipeline
     const project: Result<Project> = imported
       ? { ok: true, data: imported }
-      : await made.create(fullName, null, () =>
+      : ((await made.found(fullName)) ??
+        (await made.create(fullName, null, () =>
           createImported({
             name: product.name,
             repository: { ...repository, name: fullName },
@@ -66,7 +67,7 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
             template: product.template,
             pipelineFile: file?.status === 'valid' ? file.content : null,
           }),
-        )
+        )))
     if (!project.ok) return project.error.message
     const placed = await takeToBranch(project.data, branch)
     if (placed.error) {

@@ -225,7 +225,10 @@ describe('a new project', () => {
     await field('Premise').fill('Guests read the menu.')
     await button('Create project').click()
     await expect.element(field('Repository')).toHaveAccessibleDescription('GitHub says no.')
-    answer({ 'repos:create-repository': () => ok({ fullName: 'halden/menus', htmlUrl: '' }) as never })
+    answer({
+      'repos:create-repository': () => ok({ fullName: 'halden/menus', htmlUrl: '' }) as never,
+      'pipeline:create-project': () => fail('Too many projects.'),
+    })
     await button('Create project').click()
     await expect
       .element(page.getByRole('alert'))
@@ -298,6 +301,51 @@ describe('a new project', () => {
     await field('Premise').fill('Guests read the menu.')
     await button('Create project').click()
     await expectPath('/pipeline/stage/1')
+    expect(callsOf('pipeline:create-project')).toHaveLength(1)
+  })
+
+  test('whose repository was deleted since an earlier try gets it again', async () => {
+    let onGitHub = false
+    answer({
+      'repos:create-repository': () => {
+        onGitHub = true
+        return ok({ fullName: 'halden/menus', htmlUrl: '' }) as never
+      },
+      'pipeline:create-project': ({ name }) => (onGitHub ? fail('Too many projects.') : ok(project(name))),
+    })
+    await open()
+    await field('Project name').fill('Menus')
+    await field('Premise').fill('Guests read the menu.')
+    await button('Create project').click()
+    await expect.element(page.getByRole('alert')).toHaveTextContent(/Too many projects/)
+    onGitHub = false
+    answer({
+      'pipeline:create-project': ({ name }) => (onGitHub ? ok(project(name)) : fail('It has no repository.')),
+    })
+    await button('Create project').click()
+    await expectPath('/pipeline/stage/1')
+  })
+
+  test('that an earlier try has made otherwise is named as it is', async () => {
+    answer({
+      'repos:create-repository': () => ok({ fullName: 'halden/menus', htmlUrl: '' }) as never,
+      'pipeline:create-project': () => {
+        answer({ 'pipeline:list-projects': () => fail('Offline.', 'network_error') })
+        return fail('No answer came.', 'network_error')
+      },
+    })
+    await open()
+    await field('Project name').fill('Menus')
+    await field('Premise').fill('Guests read the menu.')
+    await button('Create project').click()
+    await expect.element(page.getByRole('alert')).toHaveTextContent(/may be there already/)
+    answer({
+      'pipeline:list-projects': () => ok([card('Menus', [], { repository: 'halden/menus' })]),
+      'pipeline:get-project': () => ok(project('Menus')),
+    })
+    await field('Premise').fill('Guests read the menu at home.')
+    await button('Create project').click()
+    await expect.element(page.getByRole('alert')).toHaveTextContent(/^An earlier try/)
     expect(callsOf('pipeline:create-project')).toHaveLength(1)
   })
 

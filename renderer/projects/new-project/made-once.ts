@@ -45,14 +45,18 @@ export function useMadeOnce({ name, premise, template }: Product) {
       const last = earlier(repository)
       return last?.asked === asked ? last.home : null
     },
+    /** What an earlier try has made there; null when that is surely nothing. */
+    async found(repository: string): Promise<Result<Project> | null> {
+      const last = earlier(repository)
+      const there = last && (await projectOf(last))
+      return there?.ok && last?.asked !== asked ? ANOTHER : there
+    },
     async create(
       repository: string,
       home: CreatedRepository | null,
       create: () => Promise<Result<Project>>,
     ): Promise<Result<Project>> {
       const last = earlier(repository)
-      const there = last && (await projectOf(last))
-      if (there) return there.ok && last.asked !== asked ? ANOTHER : there
       const known = last ? null : await before()
       if (known?.ok === false) return known
       const next = { repository, home, asked, before: last?.before ?? known!.data.map(({ id }) => id) }

@@ -20,25 +20,28 @@ export async function startProduct(
   made: MadeOnce,
 ): Promise<Project | string | null> {
   repository.setRefusal(null)
-  const there = made.homeOf(repository.fullName)
-  const home = there ? ({ ok: true, data: there } as const) : await createHome(repository, product.premise)
+  const finished = (project: Project, branch: string) => {
+    made.forget()
+    repository.forget()
+    // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
+    return putOnBranch(project, branch).then(placed => (placed.ok ? placed.data : project))
+  }
+  const there = await made.found(repository.fullName)
+  if (there?.ok === false) return there.error.message
+  if (there) return finished(there.data, made.homeOf(repository.fullName)?.defaultBranch ?? '')
+  // What an earlier try has made is found again there, unless it was deleted since.
+  const home = await createHome(repository, product.premise)
   if (!home.ok) {
     repository.setRefusal(home.error.message)
     return null
   }
   const { fullName, defaultBranch } = home.data
   const project = await made.create(fullName, home.data, () => createProjectIn(home.data, product))
-  if (!project.ok) {
-    const { code, message } = project.error
-    return code === 'network_error'
-      ? `${message} The project may be there already: create it once more to go on.`
-      : `${fullName} was created on GitHub, but the project wasn’t: ${message} Import the repository instead.`
-  }
-  made.forget()
-  repository.forget()
-  // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
-  const placed = await putOnBranch(project.data, defaultBranch)
-  return placed.ok ? placed.data : project.data
+  if (project.ok) return finished(project.data, defaultBranch)
+  const { code, message } = project.error
+  return code === 'network_error' || code === 'internal_error'
+    ? `${message} The project may be there already: create it once more to go on.`
+    : `${fullName} was created on GitHub, but the project wasn’t: ${message} Import the repository instead.`
 }
 
 const createHome = (
