@@ -70,6 +70,7 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
       title="Assign work"
       subtitle="Give a teammate a stage they own. They wait on you at the gate."
       busy={busy !== null}
+      unsaved={note.trim() !== ''}
       onClose={onClose}
       onSubmit={assign}
       footerNote="The work runs on your computer."

@@ -55,7 +55,10 @@ export function NewTeammateDialog({ members, teammate, onClose, onSaved, onRemov
   const presets = data ?? []
   const isReady = Boolean(form.name.trim() && form.roleTitle.trim())
   const before = teammate ?? presets.find(({ preset }) => preset === form.preset) ?? BLANK
-  const isEdited = (['name', 'roleTitle', 'prompt'] as const).some(field => form[field] !== before[field])
+  const isEdited =
+    (['name', 'roleTitle', 'prompt'] as const).some(field => form[field] !== before[field]) ||
+    form.skills.length !== before.skills.length ||
+    Boolean(skill.name || skill.body)
 
   const begin = useEffectEvent(() => {
     // What the user has typed meanwhile is theirs.

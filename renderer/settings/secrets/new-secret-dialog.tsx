@@ -41,6 +41,7 @@ export function NewSecretDialog({ vault, onClose }: { vault: Vault; onClose: () 
       icon={KeyRound}
       subtitle={`Encrypted on ${OS.thisDevice} with your Plovin key. It can be rotated, never read back.`}
       busy={busy}
+      unsaved={value !== ''}
       onClose={onClose}
       onSubmit={submit}
       footer={

@@ -34,6 +34,7 @@ export function RotateDialog({ vault, secret, onClose }: SecretDialogProps) {
       icon={RefreshCw}
       subtitle="The new value replaces the current one in every stage that reads it. Runs already in flight keep the old one."
       busy={busy}
+      unsaved={value !== ''}
       onClose={onClose}
       onSubmit={submit}
       footer={

@@ -56,6 +56,8 @@ test('a new secret keeps every line of its value; a refusal keeps what was typed
   const value = page.getByRole('textbox', { name: 'Value' })
   await value.fill('-----BEGIN-----\nabc\n-----END-----')
   expect(getComputedStyle(value.element()).getPropertyValue('-webkit-text-security')).toBe('disc')
+  await userEvent.keyboard('{Escape}')
+  await button('Keep editing').click()
   await expect.element(button('Encrypt and save')).toBeDisabled()
   await page.getByRole('checkbox', { name: '08 ·' }).click()
   await page.getByRole('checkbox', { name: '06 ·' }).click()

@@ -61,6 +61,7 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
       title="Invite member"
       subtitle={`${onOwnComputer ? '' : 'We e-mail them a link to join. '}They sign in with the invited address within 7 days.`}
       busy={busy !== null}
+      unsaved={emails.trim() !== ''}
       onClose={onClose}
       onSubmit={invite}
       footer={

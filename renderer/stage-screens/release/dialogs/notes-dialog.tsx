@@ -7,8 +7,10 @@ import styles from './dialogs.module.css'
 
 export function NotesDialog({ s, onClose }: ReleaseDialogProps) {
   const { releaseNotes, draftingNotes } = s.state
-  const [version, setVersion] = useState(releaseNotes?.version ?? '')
-  const [body, setBody] = useState(releaseNotes?.body ?? '')
+  // Others may draft them anew meanwhile.
+  const [before] = useState({ version: releaseNotes?.version ?? '', body: releaseNotes?.body ?? '' })
+  const [version, setVersion] = useState(before.version)
+  const [body, setBody] = useState(before.body)
   return (
     <ActionDialog
       title="Release notes"
@@ -16,7 +18,7 @@ export function NotesDialog({ s, onClose }: ReleaseDialogProps) {
       width={520}
       labels={['Save', 'Saving…']}
       held={!body.trim()}
-      unsaved={body !== (releaseNotes?.body ?? '')}
+      unsaved={body !== before.body || version !== before.version}
       footerNote={
         <Button
           variant="ghost"
