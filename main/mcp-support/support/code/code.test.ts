@@ -161,6 +161,8 @@ test.each([
     "DB = {'PASSWORD': '[redacted]', 'PORT': '80'}\nSECRET_KEY = environ.get('SECRET_KEY', '[redacted]')",
   ],
   ['wp-config.php', "define('DB_PASSWORD', 'cat');", "define('DB_PASSWORD', '[redacted]');"],
+  ['wp-config.php', "define( 'AUTH_SALT',         'cat' );", "define( 'AUTH_SALT',         '[redacted]' );"],
+  ['config.py', 'SECRET_KEY: str = "cat"', 'SECRET_KEY: str = "[redacted]"'],
 ])('of the settings in %s, no secret’s value is shown: %j', (path, text, shown) =>
   expect(hideSettings(path, text)).toBe(shown),
 )
@@ -174,6 +176,9 @@ test.each([
   ['llm.yaml', 'max_tokens: 4096\ntokenizer: bert\nbypass: all\ncompass: north'],
   ['auth.toml', 'password_min_length = 8\ntoken_ttl = "15m"'],
   ['tokens.json', '"tokens": {\n  "primary": "#ff8800"\n}'],
+  ['nginx.conf', 'server_tokens off;\nproxy_pass http://app:3000;\nssl_certificate_key /etc/tls/site.key;'],
+  ['main.tf', 'master_password = var.db_password'],
+  ['openapi.yaml', 'password:\n  type: string\n  format: password'],
   ['config.ts', `const token = process.env.TOKEN ?? \`\${a}b\``],
   ['src/a.ts', 'const password = "cat"'],
 ])('of the settings in %s, what is no secret stays: %j', (path, text) =>

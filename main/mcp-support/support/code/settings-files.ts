@@ -13,7 +13,7 @@ const LOCKS: readonly string[] = ['package-lock.json', 'npm-shrinkwrap.json', 'p
 
 /** The end of the name. */
 const SECRET =
-  /(?:pass(?:w(?:or)?d|phrase|code)|(?<!com|by)pass(?![a-z])|pwd|(?<![a-z])pw(?![a-z])|secret|token(?!iz)|(?:api|access|private|auth|encryption|master|signing)[_-]?key|(?<!public|publishable|primary|foreign|cache|sort|partition)[_-]key(?![\w-])|credential|connection[_-]?string|dsn)[\w.-]{0,48}/i
+  /(?:pass(?:w(?:or)?d|phrase|code)|(?<!com|by)pass(?![a-z])|pwd|(?<![a-z])pw(?![a-z])|secret|token(?!iz)|(?:api|access|private|auth|encryption|master|signing)[_-]?key|(?<!public|publishable|primary|foreign|cache|sort|partition)[_-]key(?![\w-])|[_-]salt(?![\w-])|credential|connection[_-]?string|dsn)[\w.-]{0,48}/i
 /** With what follows it, up to the value. */
 const NAMED = [
   `${SECRET.source}["']?[ \\t]{0,8}(?:[:=]|>)[ \\t]*`,
@@ -23,18 +23,18 @@ const NAMED = [
   `--[\\w-]{0,48}?${SECRET.source}["']?,?[ \\t]+(?=\\S)`,
 ].map(shape => new RegExp(shape, 'i'))
 
-/** In settings that are code. What isn't in quotes there only says where the secret comes from. */
+/** In settings that are code, also behind a type. What isn't in quotes there only says where the secret comes from. */
 const QUOTED = new RegExp(
-  `(${SECRET.source}["'\\])]{0,3}[ \\t]{0,8}(?:=>|[:=,]|\\|\\||\\?\\?)[ \\t]{0,8})(["'\`])((?:(?!\\2)[^\\n]){1,1024})\\2`,
+  `(${SECRET.source}["'\\])]{0,3}[ \\t]{0,8}(?::[\\w.| [\\]]{1,48}(?==))?(?:=>|[:=,]|\\|\\||\\?\\?)[ \\t]{0,32})(["'\`])((?:(?!\\2)[^\\n]){1,1024})\\2`,
   'gi',
 )
 
 /** Tells no secret: a switch, a version, a color, nothing at all, or where the secret is taken from. */
 const OPEN =
-  /^["']?(?:true|false|null|[~^]?\d+\.\d+\.\d+|#[\da-f]{6}|\$\{\w+\}|\$\{\{[\w .-]*\}\})?["']?(?:[ \t]*,)?\s*$/i
-/** "max_tokens: 4096", "password_min_length: 8", and what GitHub's workflows may do with secrets. */
+  /^["']?(?:true|false|null|[~^]?\d+\.\d+\.\d+|#[\da-f]{6}|\$\{\w+\}|\$\{\{[\w .-]*\}\}|(?:var|local|module|data)\.[\w.]+)?["']?(?:[ \t]*,)?\s*$/i
+/** "max_tokens: 4096", "password_min_length: 8", what GitHub's workflows may do with secrets, and where nginx passes requests on. */
 const HARMLESS =
-  /^\s*(?:["']?(?:max[\w-]{0,24}tokens|[\w.-]{0,64}(?:length|expir(?:y|es|ation)|ttl|timeout|lifetime|days|hours|minutes|seconds))["']?[ \t]*[:=][ \t]*["']?\d{1,9}[a-z]{0,7}["']?,?|id-token: (?:write|read|none)|secrets: inherit)\s*$/i
+  /^\s*(?:["']?(?:max[\w-]{0,24}tokens|[\w.-]{0,64}(?:length|expir(?:y|es|ation)|ttl|timeout|lifetime|days|hours|minutes|seconds))["']?[ \t]*[:=][ \t]*["']?\d{1,9}[a-z]{0,7}["']?,?|id-token: (?:write|read|none)|secrets: inherit|(?:(?:proxy|fastcgi|uwsgi|scgi|grpc)_pass\w*|server_tokens|ssl_certificate_key)[ \t]+[^\s;@]+;)\s*$/i
 
 /** Of Kubernetes: it has its values under names of all kinds. */
 const MANIFEST = /^[ \t]*["']?kind["']?[ \t]*:[ \t]*["']?Secret\b/m
@@ -55,11 +55,13 @@ const UNCLOSED = /^(?:[[{(](?!.*[\]})][ \t,]*$)|(["'])(?!.*\1))/
 /** "[passwords]", up to the next one. */
 const SECTION = /^\[[^\]=,]*\]+\s*$/
 const ENTRY = /^(\s*(?:-[ \t]+)?["']?([\w.-]+)["']?[ \t]*[:=][ \t]*)(.*)$/
-/** Says where a secret is, not what it is. */
-const PLACE = /^(?:file|external|name|key|environment|source|target|optional)$/i
+/** Says where a secret is or of which kind, not what it is. */
+const PLACE = /^(?:file|external|name|key|environment|source|target|optional|type|format)$/i
 
 const DASH = /^(\s*)-(?=\s)/
 const LINES_TO_NAME = 20
+/** "pw=a". A file may have millions of lines with less. */
+const SHORTEST = 4
 
 export function isSettingsFile(path: string): boolean {
   const name = segmentsOf(path).at(-1) ?? ''
@@ -99,6 +101,7 @@ function hideInDocument(text: string): string {
         const hidden = hideWithin(line, within)
         if (hidden !== line) return hidden
       }
+      if (line.length < SHORTEST) return line
       const names = namesIn(line)
       if (names.length) isSecret = names.some(name => SECRET.test(name))
       const beside = VALUE.exec(line)
