@@ -20,8 +20,9 @@ export function splitMentions(text: string, names: readonly string[]): TextPart[
   return parts.length ? parts : whole
 }
 
-/** What an address has before its "@": one of mail, or of a page. */
-const IN_ADDRESS = /[\p{L}\p{N}._/-]$/u
+/** What an address has before its "@": one of mail, or of a page. Chinese and Japanese have no blanks between words. */
+const IN_ADDRESS = /(?:[\p{Script=Latin}\d][_-]*|:\/\/\S*)$/u
+const isInAddress = (before?: TextPart) => !!before && !before.mention && IN_ADDRESS.test(before.text)
 
 /** Whom it tells: "@Anabel" isn't about Ana, nor "@Ana Maria" where both are members, nor "info@ana.example". */
 export const isMentioned = (text: string, name: string, names: readonly string[]): boolean =>
@@ -29,6 +30,6 @@ export const isMentioned = (text: string, name: string, names: readonly string[]
     (part, index, parts) =>
       part.mention &&
       part.text.slice(1).toLowerCase() === name.trim().toLowerCase() &&
-      !IN_ADDRESS.test(parts[index - 1]?.text ?? '') &&
+      !isInAddress(parts[index - 1]) &&
       !/^[\p{L}\p{N}]/u.test(parts[index + 1]?.text ?? ''),
   )

@@ -1,8 +1,8 @@
 // What people, other programs and colleagues' computers may give for a repository and its branch. Git takes more than that: paths,
 // and options of its own.
 
-/** One letter before the colon is a disk of Windows. */
-const SCP_FORM = /^(?!\w:)((?:[\w.-]+@)?)([\w.-]+):(?![/:])(.+)$/
+/** One letter before the colon is a disk of Windows. Behind a user's name, the path may begin at the root: "git@host:/srv/shop.git" */
+const SCP_FORM = /^(?!\w:)((?:[\w.-]+@)?)([\w.-]+):(?:(?<=@[\w.-]+:)\/)?(?![/:])(.+)$/
 /** Nothing before the path begins like an option, no line ends within, and no path of Windows is one. */
 const UNSAFE = /^(?:\w+:\/\/)?(?:[^/@]*@)?-|[\p{Cc}\\]/u
 const SCHEMES: ReadonlySet<string> = new Set(['http:', 'https:', 'ssh:', 'git:'])

@@ -54,6 +54,12 @@ test.each([
   ['@', '', false],
   ['Write to info@ana.example', 'Ana', false],
   ['(@Ana)', 'Ana', true],
+  ['@Jonas/@Ana', 'Ana', true],
+  ['Done.@Ana', 'Ana', true],
+  ['-@Ana: the quay', 'Ana', true],
+  ['谢谢@Ana', 'Ana', true],
+  ['@Ana Maria Reis@Ana', 'Ana', true],
+  ['https://halden.example/@ana', 'Ana', false],
   ['@Ana Maria Reis, please', 'Ana', false],
 ])('%j mentions %j: %s', (text, name, is) => expect(isMentioned(text, name, ['Ana Maria Reis'])).toBe(is))
 

@@ -6,6 +6,7 @@ import { deriveNameFromUrl, matchesQuery } from './repository-names'
 
 test.each([
   ['git@github.com:acme/shop.git/', 'ssh://git@github.com/acme/shop.git', 'acme/shop'],
+  ['git@code.example:/srv/git/shop.git', 'ssh://git@code.example/srv/git/shop.git', 'git/shop'],
   ['code.example:acme/shop', 'ssh://code.example/acme/shop', 'acme/shop'],
   [' https://code.example/group/sub/app.GIT ', 'https://code.example/group/sub/app.GIT', 'sub/app'],
   ['ssh://git@code.example:2222/acme/shop', 'ssh://git@code.example:2222/acme/shop', 'acme/shop'],
