@@ -159,6 +159,20 @@ describe('nothing is lost, and nothing comes twice', () => {
     await expect.element(log.getByRole('alert')).not.toBeInTheDocument()
   })
 
+  test('what is written during a short break comes after what the break kept back', async () => {
+    await open(pathOf(WITH_JONAS))
+    answer({
+      'team:send': () => {
+        answer({ 'team:send': team.answers['team:send'] })
+        return refused('Couldn’t reach the Pipeline API.', 'network_error')
+      },
+    })
+    await write('First')
+    await write('Second')
+    const texts = () => callsOf('team:send').map(([, message]) => (message as { text: string }).text)
+    await expect.poll(texts).toEqual(['First', 'First', 'Second'])
+  })
+
   test('a message that is too long stays where it is written, and says so', async () => {
     await open(pathOf(WITH_JONAS))
     await field.fill('a'.repeat(4001))

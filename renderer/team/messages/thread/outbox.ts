@@ -82,8 +82,20 @@ const SHORT_BREAK_MS = 1500
 
 const isCutOff = (sent: Result<unknown>) => !sent.ok && sent.error.code === 'network_error'
 
-export async function deliver(conversationId: string, clientId: string): Promise<boolean> {
+type Outbox = ReturnType<typeof outboxOf>
+
+/** What is on its way from each: one after the other, or what a break kept back would come after what was written later. */
+const underWay = new Map<Outbox, Promise<boolean>>()
+
+export function deliver(conversationId: string, clientId: string): Promise<boolean> {
   const outbox = outboxOf(conversationId)
+  const next = () => deliverFrom(outbox, conversationId, clientId)
+  const sent = (underWay.get(outbox) ?? Promise.resolve(true)).then(next, next)
+  underWay.set(outbox, sent)
+  return sent
+}
+
+async function deliverFrom(outbox: Outbox, conversationId: string, clientId: string): Promise<boolean> {
   const message = outbox.get().find(each => each.local && each.clientId === clientId)
   if (!message?.local) return false
   const { text, local } = message
@@ -91,6 +103,11 @@ export async function deliver(conversationId: string, clientId: string): Promise
     outbox.change(all =>
       all.map(each => (each.local && each.clientId === clientId ? { ...each, local: next } : each)),
     )
+  // Somebody else uses this window by now, or another workspace.
+  if (outboxOf(conversationId) !== outbox) {
+    mark({ ...local, status: 'failed', error: NOT_SENT })
+    return false
+  }
   mark({ status: 'sending', attachments: local.attachments })
   const attempt = () =>
     ask(
