@@ -51,7 +51,7 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
   }
   const first = await withPen(file(), options, async ({ execute, readBack }) => {
     await execute(
-      draw(insert('home', { metadata: { screen: 'start' } }), insert('tall', { width: 390, height: 4000 })),
+      draw(insert('home', { metadata: { screen: 'start' } }), insert('tall', { width: 390, height: 17_000 })),
     )
     await execute(draw(insert('card', { name: 'Card', reusable: true })))
     return readBack(
@@ -62,7 +62,7 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
   expect(first.inventory.components).toEqual(['Card'])
   expect(first.inventory.screens).toMatchObject([
     { id: 'start', nodeId: 'home', found: true, width: 1440, height: 900 },
-    { id: 'tall', found: true, width: 390, height: 4000 },
+    { id: 'tall', found: true, width: 390, height: 17_000 },
     { id: 'card', found: false, width: null },
     { id: 'gone', nodeId: 'gone', found: false },
   ])

@@ -15,8 +15,9 @@ const HEIGHT = 16_384
 const isPlain = (id: string): boolean => /^[^/\\\p{Cc}]{1,100}$/u.test(id) && !id.includes('..')
 
 const scaleOf = (width: number, height: number): number => {
-  const scale = Math.min(WIDTH / width, HEIGHT / Math.max(1, height))
-  return Math.min(1, Math.max(0.05, Math.round(scale * 1000) / 1000))
+  // Rounded up, it would be too high.
+  const most = Math.floor((HEIGHT / Math.max(1, height)) * 1000)
+  return Math.min(1, Math.max(0.05, Math.min(Math.round((WIDTH / width) * 1000), most) / 1000))
 }
 
 /**
