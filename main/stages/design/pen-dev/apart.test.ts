@@ -37,3 +37,8 @@ test('the built thread reads, compares and writes a large design while this one 
   expect(turns).toBeGreaterThan(10)
   await expect(apart('read', { nodes: [bytes(`${node}]`)] }, null)).rejects.toThrow(/JSON/)
 })
+
+test('without its program, the same is done here', async () => {
+  setDesignWorker('/a/build/that/is/gone')
+  expect(await apart('nodesIn', bytes(`{"children":[1,"${'x'.repeat(600_000)}"]}`))).toBe(2)
+})

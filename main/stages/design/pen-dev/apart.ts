@@ -1,5 +1,6 @@
 // Does the work with whole designs in a thread, once they are large enough for anybody to notice.
 
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { runThread } from '../../../core/thread'
 import { WORK } from './whole'
@@ -16,12 +17,12 @@ export function setDesignWorker(build: string | null): void {
   program = build && join(build, 'design-worker.js')
 }
 
-/** Bytes are given away by it. */
+/** Bytes are given away by it. A build that was cleared away under the running application only makes it slower. */
 export async function apart<W extends keyof Work>(
   what: W,
   ...given: Parameters<Work[W]>
 ): Promise<ReturnType<Work[W]>> {
-  if (program && sizeOf(given) > LARGE)
+  if (program && sizeOf(given) > LARGE && existsSync(program))
     return runThread(program, { what, given }, { transferList: bytesIn(given).flatMap(ownOf) })
   return (WORK[what] as (...given: Parameters<Work[W]>) => ReturnType<Work[W]>)(...given)
 }
