@@ -1,8 +1,8 @@
 // The design file in the checkout. It comes from a repository: it may be a link, no document at all, or without end.
 
 import { createHash } from 'node:crypto'
-import { stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, rm, stat } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises'
 import { noteDesign } from '../../../agents'
 import { placeInside, readBytesInside } from '../../../git'
@@ -15,6 +15,7 @@ import type { Design } from './whole'
 /** Far more than any design has, and less than would stop the application. */
 const LARGEST = 200 * 1024 * 1024
 const SAVING_MS = 500
+const LEFT = /^design\.pen\.\d+\.tmp$/
 
 export async function readPenFile(checkout: string): Promise<Buffer | null> {
   const { size } = await stat(join(checkout, PEN_FILE)).catch(() => ({ size: 0 }))
@@ -24,6 +25,14 @@ export async function readPenFile(checkout: string): Promise<Buffer | null> {
 
 const placeOf = (checkout: string): Promise<string> =>
   placeInside({ dir: checkout, display: 'the repository' }, PEN_FILE)
+
+/** Of a design that an earlier process was still writing when it ended. It would be committed with the others. */
+export async function clearUnwritten(checkout: string): Promise<void> {
+  const folder = dirname(PEN_FILE)
+  for (const name of await readdir(join(checkout, folder)).catch(() => []))
+    if (LEFT.test(name) && !name.includes(`.${process.pid}.`))
+      await rm(await placeInside({ dir: checkout, display: 'the repository' }, `${folder}/${name}`))
+}
 
 /** So much is done before others have their turn. */
 const PIECE = 4 * 1024 * 1024

@@ -115,6 +115,8 @@ test.each([
   await app.ask('screen_flow.generate', t.id, { kind: 'all', feedback: 'Darker' })
   await vi.waitFor(() => expect(existsSync(flag)).toBe(true))
   app.end()
+  const unwritten = `${PEN}.4711.tmp`
+  t.checkout.write(unwritten, '{"version":')
   if (isLeft) {
     const project = must(await getProject(t.id))
     const checkout = { path: t.checkout.path, display: 'shop' }
@@ -126,6 +128,7 @@ test.each([
   expect(view).toMatchObject({ error: expect.stringMatching(/^Interrupted: /), designMd })
   await again.ask('screen_flow.approve', t.id, true, view.approves?.mark)
   await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd.trim()))
+  expect(t.remote.at('main', unwritten)).toBe(null)
 })
 
 test('a colleague sees the newest pictures, and can’t put an older design over it that was opened by hand', async () => {

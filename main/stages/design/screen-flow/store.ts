@@ -5,7 +5,7 @@ import { fileOf } from '../../common/documents'
 import { resume } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
-import { PEN_FILE, penStatus } from '../pen-dev'
+import { clearUnwritten, PEN_FILE, penStatus } from '../pen-dev'
 import { readDescription, readInputs } from './inputs'
 import { DESIGN_MD } from './inventory'
 import {
@@ -35,6 +35,7 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
   blank,
   place,
   async load(r) {
+    if (r.checkout) await clearUnwritten(r.checkout.path).catch(() => {})
     const [pen, sources] = await Promise.all([
       penStatus(r.checkout?.path ?? null, null),
       modeOf(r) === 'import' ? readSources() : [],
