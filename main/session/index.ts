@@ -24,7 +24,7 @@ export {
   gatewayKey,
   gatewayUrl,
 } from './gateway/key'
-export { getAccountId, getIdToken, onAnotherUser, onSessionChange } from './id-token'
+export { getAccountId, getIdToken, lastAccountId, onAnotherUser, onSessionChange } from './id-token'
 export { registerDeepLinkHandlers } from './links'
 export { listeners } from './listeners'
 export { type Fact, type Outbox, outboxOf, sendLeft, tellEnd } from './outbox'

@@ -14,12 +14,12 @@ export interface OwnSignIn<T> {
 
 /**
  * The first person on a computer has the plain file, and whoever comes after them one of their own. Older files don't say whose
- * they are.
+ * they are. `account`: of what was begun for somebody, who may have left since.
  */
 export async function ownSignIn<T extends { owner?: string }>(
   read: (whose: string) => Promise<T | null>,
+  account = lastAccountId(),
 ): Promise<OwnSignIn<T>> {
-  const account = lastAccountId()
   const own = account && `-${createHash('sha256').update(account).digest('hex').slice(0, 16)}`
   const kept = own ? await read(own) : null
   if (own && kept) return { whose: own, kept, account }

@@ -4,6 +4,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import { OS } from '../../core/platform'
 import { Failed, inIntegrations, newFailure } from '../../core/result'
+import { lastAccountId } from '../../session'
 import { boundedFetch, withMcp } from '../mcp-client'
 import { changeGrant, readGrant, withTokens } from './grants'
 import type { HostedServer } from './servers'
@@ -34,6 +35,7 @@ export async function withSession<T>(
     const message = `The authorization for your ${server.account} expired or was revoked. Authorize again${where}.`
     return new GrantError(server, message)
   }
+  const user = lastAccountId()
   const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js')
   const transport = new StreamableHTTPClientTransport(new URL(server.url), {
     async fetch(url, init) {
@@ -42,11 +44,11 @@ export async function withSession<T>(
         headers.set('authorization', `Bearer ${token}`)
         return fetch(url, { ...init, headers })
       }
-      const { tokens } = await readGrant(server.toolId)
+      const { tokens } = await readGrant(server.toolId, user)
       const answer = await send(tokens?.access_token ?? '')
       if (answer.status !== 401) return answer
       await answer.body?.cancel()
-      const renewed = await renew(server, tokens?.access_token)
+      const renewed = await renew(server, user, tokens?.access_token)
       const second = renewed && (await send(renewed.access_token))
       if (second && second.status !== 401) return second
       throw refused()
@@ -59,20 +61,25 @@ export async function withSession<T>(
 const renewals = new Map<string, Promise<OAuthTokens | null>>()
 
 /** Null when only the user can help. `stale` is the token that no longer works. */
-function renew(server: HostedServer, stale?: string): Promise<OAuthTokens | null> {
-  const running = renewals.get(server.toolId)
+function renew(server: HostedServer, user: string | null, stale?: string): Promise<OAuthTokens | null> {
+  const key = `${server.toolId} ${user}`
+  const running = renewals.get(key)
   if (running) return running
-  const renewal = renewNow(server, stale).finally(() => renewals.delete(server.toolId))
-  renewals.set(server.toolId, renewal)
+  const renewal = renewNow(server, user, stale).finally(() => renewals.delete(key))
+  renewals.set(key, renewal)
   return renewal
 }
 
-async function renewNow(server: HostedServer, stale?: string): Promise<OAuthTokens | null> {
-  const { tokens, client } = await readGrant(server.toolId)
+async function renewNow(
+  server: HostedServer,
+  user: string | null,
+  stale?: string,
+): Promise<OAuthTokens | null> {
+  const { tokens, client } = await readGrant(server.toolId, user)
   if (tokens && tokens.access_token !== stale) return tokens
   if (!tokens?.refresh_token || !client) return null
   try {
-    return await refresh(server)
+    return await refresh(server, user)
   } catch (error) {
     if (isRefusal(error)) return null
     throw error
@@ -85,8 +92,8 @@ const REFUSALS = ['invalid_grant', 'invalid_client', 'unauthorized_client']
 const isRefusal = (error: unknown) => REFUSALS.includes((error as { errorCode?: string }).errorCode ?? '')
 
 /** Replaces the stored tokens by new ones. Throws when there are none to renew, and what the server throws. */
-export async function refresh(server: HostedServer): Promise<OAuthTokens> {
-  const { tokens, client } = await readGrant(server.toolId)
+export async function refresh(server: HostedServer, user = lastAccountId()): Promise<OAuthTokens> {
+  const { tokens, client } = await readGrant(server.toolId, user)
   if (!tokens?.refresh_token || !client) throw new GrantError(server, 'There is no authorization to renew.')
   const { discoverOAuthServerInfo, refreshAuthorization } = await import(
     '@modelcontextprotocol/sdk/client/auth.js'
@@ -100,9 +107,11 @@ export async function refresh(server: HostedServer): Promise<OAuthTokens> {
     resource: found.resourceMetadata?.resource,
     fetchFn,
   })
-  await changeGrant(server.toolId, grant =>
+  await changeGrant(
+    server.toolId,
     // Meanwhile the user may have signed out, or let another account in.
-    grant.tokens?.refresh_token === tokens.refresh_token ? withTokens(grant, fresh) : grant,
+    grant => (grant.tokens?.refresh_token === tokens.refresh_token ? withTokens(grant, fresh) : grant),
+    user,
   ).catch(() => {})
   return fresh
 }

@@ -1,6 +1,7 @@
 // Lets the user decide, in their browser, whether this application may use their account at a hosted server.
 
 import { shell } from '../../core/shell'
+import { lastAccountId } from '../../session'
 import { boundedFetch, explainMcpError } from '../mcp-client'
 import type { Outcome } from '../tool-adapter'
 import { changeGrant, clearGrant } from './grants'
@@ -15,6 +16,7 @@ export async function authorize(
   signal: AbortSignal,
   prompt: (url: string, code: null) => void,
 ): Promise<Outcome> {
+  const user = lastAccountId()
   let isAsked = false
   const ask: typeof prompt = (...page) => {
     isAsked = true
@@ -29,7 +31,7 @@ export async function authorize(
       loopback.close()
     }
   } catch (error) {
-    await clearGrant(server.toolId)
+    await clearGrant(server.toolId, user)
     if (signal.aborted) return { ok: false, message: 'Authorization canceled.' }
     const isRefused = !isAsked && (error as { errorCode?: string }).errorCode !== undefined
     if (!isRefused || !server.needs) return { ok: false, message: explainMcpError(error) }

@@ -1,6 +1,7 @@
 // The hosted servers as the integrations see them.
 
 import { OS } from '../../core/platform'
+import { lastAccountId } from '../../session'
 import type { Connector, ConnectorStatus } from '../connector'
 import { allTools, explainMcpError, serverOf } from '../mcp-client'
 import type { Outcome } from '../tool-adapter'
@@ -27,8 +28,9 @@ export const hostedConnector = (server: HostedServer): Connector => ({
   authorize: (signal, prompt) => authorize(server, signal, prompt),
   rotate: () => rotate(server),
   async forget() {
+    const user = lastAccountId()
     await revoke(server)
-    await clearGrant(server.toolId)
+    await clearGrant(server.toolId, user)
   },
 })
 

@@ -3,7 +3,7 @@
 import type { OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import { remember } from '../../core/process'
-import { ownSignIn } from '../../session'
+import { lastAccountId, ownSignIn } from '../../session'
 import { clearSealed, keepSealedSignIn, readSealed } from '../sealed'
 
 export interface OAuthGrant {
@@ -23,25 +23,30 @@ const KIND = 'oauth'
 /** The last change of each tool's grant: the next one waits for it, so that none is lost. */
 const changes = new Map<string, Promise<unknown>>()
 
-const placeOf = (toolId: string) =>
+const placeOf = (toolId: string, user: string | null) =>
   ownSignIn(async whose => {
     const stored = await readSealed(toolId, KIND + whose)
     return stored && typeof stored === 'object' ? (stored as OAuthGrant) : null
-  })
+  }, user)
 
-export async function readGrant(toolId: string): Promise<OAuthGrant> {
-  const grant = (await placeOf(toolId)).kept ?? {}
+/** `user`, here and below: whose it is. What takes a while names them, since somebody else may have signed in meanwhile. */
+export async function readGrant(toolId: string, user = lastAccountId()): Promise<OAuthGrant> {
+  const grant = (await placeOf(toolId, user)).kept ?? {}
   for (const token of [grant.tokens?.access_token, grant.tokens?.refresh_token])
     if (typeof token === 'string') remember(`${toolId} token`, token)
   return grant
 }
 
 /** Throws, with a sentence for the user, when the disk doesn't take it. It holds until the application ends all the same. */
-export function changeGrant(toolId: string, change: (grant: OAuthGrant) => OAuthGrant): Promise<void> {
+export function changeGrant(
+  toolId: string,
+  change: (grant: OAuthGrant) => OAuthGrant,
+  user = lastAccountId(),
+): Promise<void> {
   const next = (changes.get(toolId) ?? Promise.resolve())
     .catch(() => {})
     .then(async () => {
-      const { whose, kept, account } = await placeOf(toolId)
+      const { whose, kept, account } = await placeOf(toolId, user)
       const changed = { ...change(kept ?? {}), owner: account ?? kept?.owner }
       const saved = await keepSealedSignIn(toolId, KIND + whose, changed)
       if (!saved.ok) throw new Error(saved.error.message)
@@ -50,8 +55,8 @@ export function changeGrant(toolId: string, change: (grant: OAuthGrant) => OAuth
   return next
 }
 
-export async function clearGrant(toolId: string): Promise<void> {
-  const { whose } = await placeOf(toolId)
+export async function clearGrant(toolId: string, user = lastAccountId()): Promise<void> {
+  const { whose } = await placeOf(toolId, user)
   clearSealed(toolId, KIND + whose)
 }
 

@@ -241,12 +241,13 @@ test('only pages of the server’s own makers are opened', () => {
   expect(isTrustedPage(linear, 'file:///etc/passwd')).toBe(false)
 })
 
+async function signIn(user: string): Promise<void> {
+  setIdTokenSource(async () => `e30.${btoa(JSON.stringify({ sub: user }))}.x`)
+  await getIdToken()
+}
+
 test('whoever signs in on the same computer lets the application in themselves', async () => {
   const { authorize, connector, server } = await vendor()
-  const signIn = async (user: string) => {
-    setIdTokenSource(async () => `e30.${btoa(JSON.stringify({ sub: user }))}.x`)
-    await getIdToken()
-  }
   onTestFinished(() => setIdTokenSource(async () => null))
   await signIn('ana')
   await authorize()
@@ -260,4 +261,28 @@ test('whoever signs in on the same computer lets the application in themselves',
   expect(await connector.test()).toMatchObject({ ok: false })
   await signIn('bruno')
   expect(await readGrant(server.toolId)).toEqual(brunos)
+})
+
+test('what one person has begun stays theirs when another signs in meanwhile', async () => {
+  const { authorize, connector, expireTokens } = await vendor()
+  onTestFinished(() => setIdTokenSource(async () => null))
+  await signIn('ana')
+  const allowed = await authorize(async page => {
+    await signIn('bruno')
+    return fetch(page)
+  })
+  expect(allowed).toMatchObject({ ok: true })
+  expect(await connector.status()).toMatchObject({ authorized: false })
+  await signIn('ana')
+  expect(await connector.test()).toMatchObject({ ok: true })
+
+  // The server takes a refresh token only once: the next one must reach whom it is for.
+  expireTokens()
+  const renewing = connector.rotate!()
+  await signIn('bruno')
+  expect(await renewing).toMatchObject({ ok: true })
+  expect(await connector.status()).toMatchObject({ authorized: false })
+  await signIn('ana')
+  expireTokens()
+  expect(await connector.test()).toMatchObject({ ok: true })
 })

@@ -3,12 +3,14 @@
 import { randomBytes } from 'node:crypto'
 import type { OAuthClientProvider, OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
+import { lastAccountId } from '../../session'
 import { changeGrant, clearGrant, readGrant, withTokens } from './grants'
 import type { HostedServer } from './servers'
 
 export class StoredOAuthProvider implements OAuthClientProvider {
   /** Comes back with the browser; nobody else knows it. */
   lastState: string | null = null
+  private readonly user = lastAccountId()
 
   constructor(
     private readonly server: HostedServer,
@@ -54,10 +56,11 @@ export class StoredOAuthProvider implements OAuthClientProvider {
   discoveryState = async () => (await this.grant()).discovery
 
   async invalidateCredentials(scope: 'all' | 'client' | 'tokens' | 'verifier' | 'discovery'): Promise<void> {
-    if (scope === 'all') await clearGrant(this.server.toolId)
+    if (scope === 'all') await clearGrant(this.server.toolId, this.user)
     else await this.change(grant => ({ ...grant, [scope]: undefined }))
   }
 
-  private grant = () => readGrant(this.server.toolId)
-  private change = (change: Parameters<typeof changeGrant>[1]) => changeGrant(this.server.toolId, change)
+  private grant = () => readGrant(this.server.toolId, this.user)
+  private change = (change: Parameters<typeof changeGrant>[1]) =>
+    changeGrant(this.server.toolId, change, this.user)
 }
