@@ -16,6 +16,7 @@ import { createShell } from './shell'
 import { tellWithoutWindow } from './shell/dialogs/last-words'
 import { findTeamServer, settingsForLinks } from './team-server'
 
+const NAME = 'Plovin Arbenza'
 const TEST_CONFIGURATION_PROBLEM = 78
 
 /** Where the build put the screens and the page script, beside this file's own folder. */
@@ -29,8 +30,7 @@ takeOwnSecrets()
 try {
   findTeamServer()
 } catch (error) {
-  console.error((error as Error).message)
-  process.exit(1)
+  await endWith((error as Error).message, NAME)
 }
 const settings = loadConfig()
 const problems = testModeProblems(settings)
@@ -48,7 +48,7 @@ const window: WindowSetup = {
 
 setShell(
   createShell({
-    name: settings.testMode ? 'plovin-arbenza-test' : 'Plovin Arbenza',
+    name: settings.testMode ? 'plovin-arbenza-test' : NAME,
     version: installed ? basename(build) : version,
     packaged: installed,
     testMode: settings.testMode,
@@ -90,8 +90,8 @@ if (await initDeepLinks(() => showWindow(window)).catch(error => endWith(error.m
   app.quit()
 }
 
-async function endWith(reason: string): Promise<never> {
+async function endWith(reason: string, name = app.name): Promise<never> {
   console.error(reason)
-  if (installed) await tellWithoutWindow(app.name, reason)
+  if (installed) await tellWithoutWindow(name, reason)
   process.exit(1)
 }
