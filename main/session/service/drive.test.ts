@@ -43,3 +43,19 @@ test('only what changes something is sent in the name of the work', async () => 
   await call('POST', '/projects', {})
   expect(seen.map(({ headers }) => headers['x-drive'])).toEqual([undefined, 'run_1:4', undefined])
 })
+
+test.each([
+  ['a proxy’s refusal', 403, '<html>Blocked</html>', false],
+  ['a proxy whose service restarts', 404, '404 page not found', false],
+  ['an older service', 404, '{"error":{"code":"not_found","message":"Route PUT /runs"}}', false],
+  ['a member who may only look', 403, '{"error":{"code":"forbidden","message":"No."}}', true],
+  ['a deleted project', 404, '{"error":{"code":"not_found","message":"No run."}}', true],
+])('work ends only when the service itself has said so: %s', async (_, status, body, ends) => {
+  await strangeService(() => ({ status, body }))
+  const lost = vi.fn()
+  await inDrive(null, async () => {
+    driveAs('run_1:1', lost)
+    await keepDrive('run_1')
+  })
+  expect(lost.mock.calls.length > 0).toBe(ends)
+})
