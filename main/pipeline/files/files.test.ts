@@ -6,7 +6,17 @@ import { slug } from '../../../common/texts'
 import type { WorkItem } from '../../core/work-guard'
 import { openPullRequest } from '../../git/github'
 import { testGitHub } from '../../git/github/for-tests'
-import { appendRunLogs, createArtifact, createArtifactVersion, startRun, uploadBlob } from '../../session'
+import {
+  appendRunLogs,
+  createArtifact,
+  createArtifactVersion,
+  driveMark,
+  endDrive,
+  inDrive,
+  patchRun,
+  startRun,
+  uploadBlob,
+} from '../../session'
 import { must } from '../../session/for-tests'
 import { shop, testScreens } from '../for-tests'
 import { registerPipelineHandlers } from '../handlers'
@@ -253,6 +263,17 @@ test('what doesn’t fit, or comes while the stage works, isn’t uploaded', asy
     'Stage 02 is working right now. Upload once it stops.',
   ])
   work.length = 0
+  const spec = await artifact('SPEC.md', 'text/markdown', 'one', 1)
+  const run = must(await startRun(id, 1, { trigger: 'user', device: 'here' }))
+  await inDrive(driveMark(run), async () => {
+    must(await patchRun(run.id, { status: 'running' }))
+    must(await endDrive(run.id, 'Your answers'))
+  })
+  const { token: file } = must(await picks('SPEC.md', 'two'))!
+  expect(await refusal(ask('pipeline:upload-artifact-version', spec.id, { file }))).toEqual([
+    'busy',
+    'Stage 01 waits for your answers. Upload after that.',
+  ])
 
   const first = must(await picks('a.md', 'a'))!
   for (let i = 0; i < 10; i++) must(await picks('b.md', 'b'))

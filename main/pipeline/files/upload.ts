@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { LONGEST } from '../../../common/limits'
-import { pad2 } from '../../../common/texts'
+import { whyNoUpload } from '../../../common/runs'
 import { pickedFiles } from '../../core/picked-files'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
@@ -75,11 +75,9 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   const project = await getProject(artifact.data.projectId)
   if (!project.ok) return project
   const stage = project.data.stages.find(({ number }) => number === stageNumber)
-  const working = stage?.status === 'running' || stage?.status === 'queued'
-  if (stage && (working || stageWork().some(isOf(project.data.id, stageNumber)))) {
-    const number = pad2(stageNumber)
-    return fail('busy', `Stage ${number} is working right now. Upload once it stops.`)
-  }
+  const isBusyHere = stageWork().some(isOf(project.data.id, stageNumber))
+  const held = stage && whyNoUpload(isBusyHere ? { number: stageNumber, status: 'running' } : stage)
+  if (held) return fail('busy', held)
 
   let bytes: Buffer
   try {

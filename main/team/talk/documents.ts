@@ -4,6 +4,7 @@
 import { createHash } from 'node:crypto'
 import { lstat, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { whyHeld } from '../../../common/runs'
 import { kindOf } from '../../../common/stage-kinds'
 import { placeInside, readBytesInside, readInside } from '../../git'
 import { reloadStage } from '../../pipeline'
@@ -14,7 +15,7 @@ import {
   getProject,
 } from '../../session'
 import type { Artifact } from '../../session/records'
-import { pad2 } from '../../stages/common/record'
+import { uncapitalized } from '../notices'
 
 const SPECS = '.vask/specs'
 /** The repository may have a file of the same name that is none of the pipeline's: its own folder is asked last. */
@@ -107,9 +108,10 @@ export async function publishTalkEdits(
     const { id, fileName, stageNumber } = artifact
     const stage = stages.find(({ number }) => number === stageNumber)
     const refuse = (why: string) => edits.refused.push(`${fileName} (${why.replace(/\.$/, '')})`)
-    // Its agent is writing the same document.
-    if (stage?.status === 'running' || stage?.status === 'queued') {
-      refuse(`stage ${pad2(stageNumber)} is working right now`)
+    // Its agent is writing the same document, or goes on with it after an answer.
+    const held = stage && whyHeld(stage)
+    if (held) {
+      refuse(uncapitalized(held))
       continue
     }
     const now = await getArtifactContentTagged(id)

@@ -347,6 +347,7 @@ describe('a comment', () => {
 
   test.each<[string, Partial<Stage>, Partial<Artifact>]>([
     ['Stage 01 is working right now.', { status: 'running' }, {}],
+    ['Stage 01 waits for your answers.', { status: 'running', waitsFor: 'Your answers' }, {}],
     [
       'SPEC.md is approved: upload a corrected version to change it.',
       { status: 'needs_review' },

@@ -2,6 +2,7 @@
 import { FileUp } from 'lucide-react'
 import { useId, useState } from 'react'
 import { LONGEST } from '../../../common/limits'
+import { whyNoUpload } from '../../../common/runs'
 import type { ArtifactUploadPick } from '../../../main/pipeline/files/upload'
 import type { Artifact, Stage } from '../../../main/session/records'
 import { extOf } from '../../projects/pipeline/artifacts/files'
@@ -40,11 +41,11 @@ export function UploadVersionDialog({
   const group = useId()
 
   const stage = stages.find(({ number }) => number === artifact?.stageNumber)
-  const working = stage?.status === 'running' || stage?.status === 'queued'
+  const held = stage && whyNoUpload(stage)
   const version = artifact ? Math.max(artifact.currentVersion, newer[artifact.id] ?? 0) : 0
   const mismatch = Boolean(artifact && file && extOf(file.name) !== extOf(artifact.fileName))
   const uploading = busy === 'upload'
-  const ready = artifact && file && !mismatch && !working
+  const ready = artifact && file && !mismatch && !held
 
   const pick = async () => {
     const answer = await run(
@@ -135,10 +136,8 @@ export function UploadVersionDialog({
           />
         </Field>
         {artifact &&
-          (working ? (
-            <InlineAlert tone="danger">
-              Stage {pad2(artifact.stageNumber)} is working right now. Upload once it stops.
-            </InlineAlert>
+          (held ? (
+            <InlineAlert tone="danger">{held}</InlineAlert>
           ) : (
             <InlineAlert tone="warning">{consequences(artifact, version, stages)}</InlineAlert>
           ))}

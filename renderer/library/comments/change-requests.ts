@@ -1,4 +1,5 @@
 /** Comments on what a stage has made, sent back to that stage: it works once more, with them as its feedback. */
+import { whyHeld } from '../../../common/runs'
 import { type KindsThatMake, kindOf } from '../../../common/stage-kinds'
 import type { Result } from '../../../main/core/result'
 import type { Artifact, Stage, StageKind } from '../../../main/session/records'
@@ -54,16 +55,16 @@ export async function sendTo(
 const elsewhere = ({ number }: Pick<Stage, 'number'>, fileName: string) =>
   `Open stage ${pad2(number)} to ask for changes to ${fileName}.`
 
-const working = ({ number }: Pick<Stage, 'number'>) => `Stage ${pad2(number)} is working right now.`
 const LOADING = 'Loading the stage’s runs…'
 
 /** Why nothing can be asked of the stage now. */
 export function unavailable(
-  stage: Pick<Stage, 'number' | 'kind' | 'status'>,
+  stage: Pick<Stage, 'number' | 'kind' | 'status' | 'waitsFor'>,
   { fileName, approval }: Pick<Artifact, 'fileName' | 'approval'>,
 ): string | null {
   if (!FEEDBACK_KINDS[kindOf(stage)!]) return elsewhere(stage, fileName)
-  if (stage.status === 'running' || stage.status === 'queued') return working(stage)
+  const held = whyHeld(stage)
+  if (held) return held
   if (approval === 'approved') return `${fileName} is approved: upload a corrected version to change it.`
   if (stage.status === 'needs_review' && approval === 'pending') return null
   return `Change requests go to a stage in review; stage ${pad2(stage.number)} isn’t.`
@@ -97,7 +98,7 @@ export function useArtifactChangeRequest(
   const outside = () => {
     if (!isBrainstorm) return unavailable(stage, artifact)
     if (!talk) return LOADING
-    if (talk.isWorking) return working(stage)
+    if (talk.isWorking) return whyHeld({ number, status: 'running' })
     return talk.phase === 'brainstorm_review' ? null : 'Available while the brainstorm is in review.'
   }
   return {
