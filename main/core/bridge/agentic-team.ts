@@ -28,6 +28,8 @@ export const AgenticTeamChannels = {
   thread: 'agentic-team:thread',
   send: 'agentic-team:send',
   talk: 'agentic-team:talk',
+  inReview: 'agentic-team:in-review',
+  approve: 'agentic-team:approve',
   resetTalk: 'agentic-team:reset-talk',
   speak: 'agentic-team:speak',
   activity: 'agentic-team:activity',
@@ -47,6 +49,10 @@ export interface AgenticTeamRequests {
   'agentic-team:thread': (teammateId: string) => Result<TalkThread>
   'agentic-team:send': (teammateId: string, text: string) => Result<unknown>
   'agentic-team:talk': (teammateId: string, text: string) => Result<TalkThread>
+  /** The number of the teammate's stage while it can be approved. */
+  'agentic-team:in-review': (teammateId: string) => Result<number | null>
+  /** Asks the user to confirm the approval of that stage. */
+  'agentic-team:approve': (teammateId: string) => Result<unknown>
   'agentic-team:reset-talk': (teammateId: string) => Result<TalkThread>
   'agentic-team:speak': (text: string) => Result<SpeechClip>
 }

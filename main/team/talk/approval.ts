@@ -30,11 +30,15 @@ export function stageIn(project: Project, stageNumber: number): StageAt | null {
   return stage && kind ? { project, stage, kind } : null
 }
 
+/** A production release is confirmed on its own screen. */
+const ELSEWHERE: StageKind = 'deploy_production'
+
 /** Stands for what can be approved now; null: nothing. */
 export async function approvableNow({ projectId, stageNumber }: OfStage): Promise<string | null> {
   const project = await getProject(projectId)
   const at = project.ok && stageIn(project.data, stageNumber)
-  return (at && (await viewStage(at.kind, projectId))?.approves?.mark) || null
+  if (!at || at.kind === ELSEWHERE) return null
+  return (await viewStage(at.kind, projectId))?.approves?.mark || null
 }
 
 export interface UpForApproval {
@@ -119,11 +123,11 @@ function followsOf(kind: StageKind, continueNext: boolean): string {
 
 /**
  * `asked`: what could be approved when the person said so. Minutes have passed since then, and what the teammate or a
- * colleague has written in them, nobody has read.
+ * colleague has written in them, nobody has read. `teammate`: who has understood it so; null: a button was pressed.
  */
 export async function recordHumanApproval(
   { projectId, stageNumber }: OfStage,
-  teammate: Pick<Teammate, 'name'>,
+  teammate: Pick<Teammate, 'name'> | null,
   asked: string | null,
   signal?: AbortSignal,
 ): Promise<Result<{ done: true }>> {
@@ -131,8 +135,7 @@ export async function recordHumanApproval(
   if (!project.ok) return project
   const at = stageIn(project.data, stageNumber)
   if (!at) return fail('not_found', 'This project has no such stage.')
-  if (at.kind === 'deploy_production')
-    return fail('open_stage', 'A production release is confirmed on its own screen.')
+  if (at.kind === ELSEWHERE) return fail('open_stage', 'A production release is confirmed on its own screen.')
   const shown = await upForApproval(at)
   if (!shown.ok) return shown
   if (shown.data.mark !== asked)
@@ -140,7 +143,9 @@ export async function recordHumanApproval(
   const { title, detail } = approvalQuestion(at, shown.data)
   const answer = await askPerson({
     title,
-    detail: `${detail}\n\n${clip(teammate.name, LONGEST_NAME)} is asking because of what you wrote in Talk. Nothing happens unless you confirm.`,
+    detail: teammate
+      ? `${detail}\n\n${clip(teammate.name, LONGEST_NAME)} is asking because of what you wrote in Talk. Nothing happens unless you confirm.`
+      : detail,
     yes: 'Approve',
     no: 'Deny',
     signal,

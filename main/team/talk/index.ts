@@ -6,7 +6,7 @@ import { shell } from '../../core/shell'
 import { guardWork } from '../../core/work-guard'
 import { onRemoved } from '../../session'
 import { speak } from './speech'
-import { resetTalk, stopTalking, talkTurn } from './turn'
+import { approveStageOf, resetTalk, stageInReview, stopTalking, talkTurn } from './turn'
 
 /** Once, at start-up. */
 export function registerTalk(): void {
@@ -16,6 +16,8 @@ export function registerTalk(): void {
       onActivity: activity => push(Channels.activity, { teammateId, activity }),
     }),
   )
+  handle(Channels.inReview, (_, teammateId) => stageInReview(teammateId))
+  handle(Channels.approve, (_, teammateId) => approveStageOf(teammateId))
   handle(Channels.resetTalk, (_, teammateId) => resetTalk(teammateId))
   handle(Channels.speak, (_, text) => speak(text))
   // A talk holds nobody up who quits.

@@ -3,6 +3,7 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { ok } from '../../core/result'
 import type { IntegrationRecord } from '../../integrations/records'
 import {
   call,
@@ -20,7 +21,7 @@ import { type TestStages, testStages } from '../../stages/for-tests'
 import type { AgenticTeamOverview, Assignment, TalkActivity, Teammate, TeammatePreset } from '../records'
 import { assign, send, thread } from '../teammates'
 import { teamBriefing } from './briefing'
-import { resetTalk, stopTalking, talkTurn } from './turn'
+import { approveStageOf, resetTalk, stageInReview, stopTalking, talkTurn } from './turn'
 
 const LIST = JSON.stringify([{ name: 'Ticket sales', priority: 'must' }])
 const PRODUCT = '.vask/specs/PRODUCT.md'
@@ -197,6 +198,18 @@ test('only a click on the question approves, and only what the question named', 
   expect(await t.say('Now approve it.')).toBe('All right.\n\nRecorded your approval of stage 02.')
   expect(await t.stage()).toMatchObject({ status: 'done' })
   expect(await t.say('Approve it')).toContain('There is nothing to approve at stage 02 right now.')
+})
+
+test('a button opens the same question, whatever the teammate has understood', async () => {
+  const t = await testTalk()
+  expect(await stageInReview(t.quill.id)).toEqual(ok(2))
+  expect(await approveStageOf(t.quill.id)).toMatchObject({ error: { code: 'denied_by_user' } })
+  expect(await t.stage()).toMatchObject({ status: 'needs_review' })
+  t.shell.answers.push(1)
+  must(await approveStageOf(t.quill.id))
+  expect(t.shell.warnings).toHaveLength(2)
+  expect(await t.stage()).toMatchObject({ status: 'done' })
+  expect(await stageInReview(t.quill.id)).toEqual(ok(null))
 })
 
 test('a teammate that needs a decision waits for it', async () => {

@@ -41,19 +41,48 @@ export async function talkTurn(
   { onActivity = () => {}, person = false, signal }: TalkOptions = {},
 ): Promise<Result<TalkThread>> {
   if (typeof text !== 'string' || !text.trim()) return fail('validation_failed', 'Write a message.')
-  const controller = new AbortController()
-  const stop = AbortSignal.any([controller.signal, ...(signal ? [signal] : [])])
-  turns.set(controller, activeWorkspaceId())
-  try {
-    return await inWorkspace(activeWorkspaceId(), () =>
+  return untilStopped(
+    stop =>
       serialized(`talk ${teammateId}`, () =>
         turn(teammateId, text.trim(), { onActivity, person, signal: stop }),
       ),
-    )
+    signal,
+  )
+}
+
+async function untilStopped<T>(run: (stop: AbortSignal) => Promise<T>, signal?: AbortSignal): Promise<T> {
+  const controller = new AbortController()
+  const workspaceId = activeWorkspaceId()
+  turns.set(controller, workspaceId)
+  try {
+    const stop = AbortSignal.any([controller.signal, ...(signal ? [signal] : [])])
+    return await inWorkspace(workspaceId, () => run(stop))
   } finally {
     turns.delete(controller)
   }
 }
+
+async function assignmentOf(teammateId: string): Promise<Result<TalkAssignment | null>> {
+  const overview = await crewOverview()
+  if (!overview.ok) return overview
+  const teammate = overview.data.teammates.find(({ id }) => id === teammateId)
+  return ok(teammate ? liveAssignment(teammate, overview.data) : null)
+}
+
+export async function stageInReview(teammateId: string): Promise<Result<number | null>> {
+  const found = await assignmentOf(teammateId)
+  if (!found.ok) return found
+  return ok(found.data && (await approvableNow(found.data)) ? found.data.stageNumber : null)
+}
+
+/** Opens the question by a button: a teammate may not have understood that its person approves. */
+export const approveStageOf = (teammateId: string): Promise<Result<unknown>> =>
+  untilStopped(async stop => {
+    const found = await assignmentOf(teammateId)
+    if (!found.ok) return found
+    if (!found.data) return fail('not_found', 'This teammate is on no stage now.')
+    return recordHumanApproval(found.data, null, await approvableNow(found.data), stop)
+  })
 
 const STOPPED = fail('canceled', 'The conversation was stopped.')
 

@@ -124,6 +124,32 @@ test('words that never arrived are given back, and others’ words aren’t dele
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
 })
 
+test('a stage in review is approved beside the conversation too, and who doesn’t confirm it reads no error', async () => {
+  const { teammate, onTurn, drawer, shown } = await open(said('user', 'Ship it'), said('teammate', 'Nice.'))
+  await expect.element(page.getByText('Nice.')).toBeVisible()
+  await expect.element(button(/Approve/)).not.toBeInTheDocument()
+  let inReview: number | null = 2
+  answer({
+    'agentic-team:in-review': () => ok(inReview),
+    'agentic-team:approve': () => refused('You didn’t confirm it.', 'denied_by_user'),
+  })
+  await shown.unmount()
+  await drawer()
+  const approve = button('Approve stage 02…')
+  await approve.click()
+  await expect.element(approve).toBeEnabled()
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+  expect(onTurn).not.toHaveBeenCalled()
+  await expectAccessible()
+
+  inReview = null
+  answer({ 'agentic-team:approve': () => ok({ done: true }) })
+  await approve.click()
+  await expect.element(approve).not.toBeInTheDocument()
+  expect(onTurn).toHaveBeenCalledOnce()
+  expect(callsOf('agentic-team:approve')).toEqual([[teammate.id], [teammate.id]])
+})
+
 /** Some seconds of silence. */
 function silence(seconds: number): SpeechClip {
   const bytes = new DataView(new ArrayBuffer(44 + seconds * 8000))

@@ -6,6 +6,7 @@ import { useApi, useOnReconnect } from '../../ui/data'
 import { useShared } from '../../ui/data/shared-value'
 import { Button, ConfirmDialog, Drawer, InlineAlert, Loading, useFollowing } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
+import { ApproveStage } from './approve-stage'
 import { nextSpeech, stopTalkAudio } from './audio'
 import { conversationWith, load, reset, send, shownMessages } from './conversation'
 import styles from './talk.module.css'
@@ -86,13 +87,16 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
         />
       }
       footer={
-        <TalkComposer
-          key={turn ? 'waits' : 'writes'}
-          teammateId={id}
-          name={name}
-          busy={turn !== null}
-          onSend={say}
-        />
+        <div className={styles.foot}>
+          {mayApprove && <ApproveStage teammateId={id} busy={turn !== null} onApproved={onTurn} />}
+          <TalkComposer
+            key={turn ? 'waits' : 'writes'}
+            teammateId={id}
+            name={name}
+            busy={turn !== null}
+            onSend={say}
+          />
+        </div>
       }
       className={styles.drawer}
     >
