@@ -17,6 +17,10 @@ export const slugOf = ({ name, facts }: Named): string =>
     .replace(/^-+|-+$/g, '')
     .slice(0, LONGEST_SLUG) || 'app'
 
+/** A build on Vercel is named after its project there: "vercel:shop". Null: it is none. */
+export const vercelProjectIn = (image: string | undefined): string | null =>
+  /^vercel:(.+)$/.exec(image ?? '')?.[1] ?? null
+
 /** Without a version: "acme/shop" */
 export function imageName(project: Named): string {
   const { repository, repositoryUrl } = project.facts

@@ -4,7 +4,7 @@ import { lockedGit, plumbing } from '../../git'
 import { hostedServer, lackingTools } from '../../integrations'
 import { composeFacts } from '../compose/facts'
 import { StepError } from '../steps/errors'
-import { shortHash, slugOf } from '../steps/names'
+import { shortHash, slugOf, vercelProjectIn } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
 import { knownDeployment } from './build'
 import type { Vercel } from './client'
@@ -29,7 +29,8 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
   const { sent, left } = variablesFor({ env, derived }, services)
   const names = Object.keys(sent)
   const slug = slugOf(project)
-  const name = setup?.vercel?.project ?? plan.vercel?.project ?? slug
+  const chosen = setup?.vercel?.project
+  const name = chosen ?? plan.vercel?.project ?? vercelProjectIn(plan.image) ?? slug
   const target = environment === 'production' ? 'production' : 'preview'
   const place =
     environment === 'production' ? 'the test environment’s setup (stage 08)' : 'the environment setup'
@@ -42,7 +43,7 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
     const own = { ...vercel, teamId: team?.id ?? null }
     let found = await ensureProject(own, name, framework)
     // The name that every folder of that name suggests.
-    if (name === slug && !found.created && (await isOfAnother(own, found.id, project))) {
+    if ((!chosen || name === slug) && !found.created && (await isOfAnother(own, found.id, project))) {
       add(`${found.name} is another product’s on Vercel: this one gets its own.`)
       found = await ensureProject(own, `${slug}-${shortHash(project.id)}`, framework)
     }

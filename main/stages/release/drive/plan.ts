@@ -3,12 +3,13 @@
 import { hostLabel } from '../../../connectors'
 import type { Deployment } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
-import { containerName, slugOf } from '../../../deploy/steps/names'
+import { containerName } from '../../../deploy/steps/names'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { stageRoute } from '../../common/deploying/deployments'
 import { releasedPart } from '../../common/deploying/setup/fields'
 import type { Stage10Memory } from '../memory'
 import { addressNow } from '../record/live'
+import { vercelProject } from '../record/releasable'
 import { liveRelease, nameByNotes } from '../record/versions'
 import type { ReleaseEntry } from '../records'
 import { appliedBy } from '../setup/fingerprint'
@@ -45,7 +46,7 @@ export function newEntry(
       host: host ? hostLabel(host) : '',
     }),
     vercel: () => {
-      const name = testSetup?.vercel?.project ?? slugOf(project)
+      const name = vercelProject(r, image)
       return { ...common, ...nowhere, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' }
     },
     github_actions: () => {

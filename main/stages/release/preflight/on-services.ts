@@ -1,13 +1,13 @@
 // What this computer finds out before a release onto a service that hosts the product, or through its repository's own workflow.
 
 import { OS } from '../../../core/platform'
-import { slugOf } from '../../../deploy/steps/names'
 import { DNS_TARGET } from '../../../deploy/vercel/domains'
 import { githubRepo } from '../../../git'
 import { hasGrant, hostedServer } from '../../../integrations'
 import type { IntegrationRecord } from '../../../integrations/records'
 import { call } from '../../../session'
 import type { Stage10Memory } from '../memory'
+import { vercelProject } from '../record/releasable'
 import type { LocalCheck } from '../records'
 import { cloudflareItem } from './cloudflare'
 import type { Checks } from './on-docker'
@@ -42,7 +42,7 @@ export async function vercelChecks(r: Stage10Memory): Promise<Checks> {
     hasGrant(hostedServer('vercel')).catch(() => false),
   ])
   const commit = commitCheck(r, 'Vercel builds')
-  const vercel = r.testSetup?.vercel?.project ?? slugOf(r.project)
+  const vercel = vercelProject(r, r.image?.name)
   const refused = `Plovin isn’t authorized for your Vercel account on ${OS.thisDevice}: authorize it in Integrations → Vercel.`
   return {
     ...(commit && { image_signed_scanned: commit }),

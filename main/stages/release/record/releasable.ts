@@ -1,7 +1,7 @@
 // What goes out next: the version that the test environment has shown last.
 
 import type { Deployment } from '../../../deploy/records'
-import { imageName, slugOf } from '../../../deploy/steps/names'
+import { imageName, slugOf, vercelProjectIn } from '../../../deploy/steps/names'
 import { passed, wholeCommit } from '../../common/deploying/deployments'
 import { type Deployed, whatWasDeployed } from '../../test-deploy'
 import type { Stage10Memory } from '../memory'
@@ -9,6 +9,10 @@ import type { ReleaseImage } from '../records'
 import { isImage } from './entry'
 
 type Known = Pick<Stage10Memory, 'project' | 'testSetup'>
+
+/** The test environment's, also when the repository is called otherwise by now. */
+export const vercelProject = ({ project, testSetup }: Known, image: string | undefined): string =>
+  testSetup?.vercel?.project ?? vercelProjectIn(image) ?? slugOf(project)
 
 /** `deployments`: those of the test environment. A phase that can only be looked at was never tested. */
 export async function readImage(r: Known, deployments: readonly Deployment[]): Promise<ReleaseImage | null> {
@@ -28,10 +32,12 @@ function imageOf(
   if (!version) return null
   const otherwise = {
     docker: () => `${imageName(project)}:${version}`,
-    vercel: () => `vercel:${testSetup?.vercel?.project ?? slugOf(project)}`,
+    vercel: () => `vercel:${vercelProject({ project, testSetup }, known.image)}`,
     github_actions: () => `github-actions:${testSetup?.githubActions?.workflow ?? 'workflow'}`,
   }
-  const name = (plan && isImage(plan.image) ? plan.image : known.image) ?? otherwise[route]()
+  // Its first step may have had to take another project than the planned one.
+  const built = plan?.vercel ? `vercel:${plan.vercel.project}` : plan?.image
+  const name = (built && isImage(built) ? built : known.image) ?? otherwise[route]()
   const services = plan?.compose?.stack
   return { name, version, commit: sha, deploymentId: id, ...(services?.length && { services }) }
 }

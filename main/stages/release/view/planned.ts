@@ -1,11 +1,12 @@
 // What each step of a release is going to do, in one line.
 
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
-import { containerName, portPair, slugOf } from '../../../deploy/steps/names'
+import { containerName, portPair } from '../../../deploy/steps/names'
 import { DNS_TARGET } from '../../../deploy/vercel/domains'
 import { masker, secretsOfCommand } from '../../common/deploying/setup/secrets'
 import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
+import { vercelProject } from '../record/releasable'
 import type { ProductionConfig } from '../records'
 import { variablesFor } from '../setup/for-steps'
 import { stopsFirst } from './labels'
@@ -51,7 +52,7 @@ const ON_HOST: Words = {
 const ON_VERCEL: Words = {
   vercel_project(r) {
     const count = Object.keys(variablesFor(r, 'vercel').env).length
-    const project = r.testSetup?.vercel?.project ?? slugOf(r.project)
+    const project = vercelProject(r, r.image?.name)
     return `${project} · ${plural(count, 'production variable')} (the test environment’s)`
   },
   vercel_deploy: ({ image }) =>

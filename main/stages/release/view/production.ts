@@ -2,9 +2,9 @@
 
 import { siteOrigin } from '../../../core/config'
 import type { Deployment, DeployRoute, EnvironmentRecord } from '../../../deploy/records'
-import { slugOf } from '../../../deploy/steps/names'
 import type { Stage10Memory } from '../memory'
 import { addressNow } from '../record/live'
+import { vercelProject } from '../record/releasable'
 import {
   keptUntil,
   liveRelease,
@@ -72,7 +72,7 @@ function hostOf(r: Stage10Memory, route: DeployRoute): string | null {
   const plan = liveRelease(r)?.entry?.plan
   if (route === 'vercel') {
     const { team, project } = plan?.vercel ?? {}
-    return `Vercel · ${project ? `${team} / ${project}` : (r.testSetup?.vercel?.project ?? slugOf(r.project))}`
+    return `Vercel · ${project ? `${team} / ${project}` : vercelProject(r, r.image?.name)}`
   }
   if (route === 'github_actions') return `GitHub Actions · ${plan?.githubActions?.workflow ?? 'workflow'}`
   return r.host?.host ?? r.environment?.host ?? null

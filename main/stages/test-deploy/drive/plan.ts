@@ -5,7 +5,7 @@ import { hostLabel, type SshHost, ssh } from '../../../connectors'
 import type { Env } from '../../../core/platform'
 import type { Deployment } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
-import { containerName, imageName, slugOf, stackName } from '../../../deploy/steps/names'
+import { containerName, imageName, slugOf, stackName, vercelProjectIn } from '../../../deploy/steps/names'
 import type { ComposePlan, DeployPlan, VercelPlan } from '../../../deploy/steps/records'
 import type { Stage08Memory } from '../memory'
 import { whatWasDeployed } from '../record/deployed'
@@ -52,7 +52,8 @@ export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): 
     const vercel = earlier ? earlier.vercel : await builtBefore(r, deployment)
     // Whoever has changed the setup since wants a build that knows of it.
     const isKept = vercel?.isKept && (!earlier || earlier.marks?.build === marks.build)
-    const name = vercel?.project || setup?.vercel?.project || slugOf(project)
+    const name =
+      vercel?.project || setup?.vercel?.project || (await projectBefore(r, deployment)) || slugOf(project)
     return {
       ...{ ...common, ...NOWHERE, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' },
       ...(vercel && { vercel: { ...vercel, isKept } }),
@@ -124,6 +125,13 @@ async function builtBefore(
   const { team, project: name } = setup?.vercel ?? {}
   const isElsewhere = (team && team !== vercel?.teamId) || (name && name !== vercel?.project)
   return vercel?.deploymentId && !isElsewhere ? { ...vercel, alias: null, isKept: true } : undefined
+}
+
+/** Its variables and domains are there, also when the repository is called otherwise by now. */
+async function projectBefore({ project, deployments }: Stage08Memory, { id }: Deployment) {
+  const before = deployments.find(each => each.id !== id && each.route === 'vercel')
+  const { plan } = before ? await whatWasDeployed(project.id, before) : {}
+  return plan?.vercel?.project ?? vercelProjectIn(plan?.image)
 }
 
 /** The first step finds out which one it is, unless it has done so already. */

@@ -23,6 +23,7 @@ import { StepError } from '../../../deploy/steps/errors'
 import { buildOnVercel } from '../../../deploy/vercel/build'
 import { writeSealed } from '../../../integrations'
 import { registerStage } from '../../../pipeline'
+import { moveProject } from '../../../pipeline/operations'
 import { call, getProject, listPhases, listStageRuns } from '../../../session'
 import { must } from '../../../session/for-tests'
 import type { StageKind } from '../../../session/records'
@@ -117,6 +118,19 @@ test('a build that lacked a variable is made again, and a way back that is cut o
     phase: 'live',
     environment: { url: 'https://dpl_6.vercel.example' },
   })
+})
+
+test('a repository that is called otherwise by now stays with its project on Vercel', async () => {
+  const t = await vercelShop('deploy_test')
+  await after(t.id, stage08.state(t.id))
+  const [before] = t.account.projects
+  const moved = join(t.folder, 'renamed-shop.git')
+  renameSync(t.seed.git('remote', 'get-url', 'origin'), moved)
+  must(await moveProject(t.id, `file://${moved}`))
+  const live = await after(t.id, stage08.start(t.id))
+  expect(live).toMatchObject({ phase: 'live', facts: { vercel: { suggestedProject: before?.name } } })
+  expect(t.account.projects).toEqual([before])
+  expect(t.account.deployments).toHaveLength(2)
 })
 
 test('with several teams on Vercel, nothing is deployed until one is chosen', async () => {

@@ -50,7 +50,7 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
     recent: recentOf(r),
     config: setup && viewSetup(setup),
     configProblem: r.setupProblem,
-    facts: r.facts,
+    facts: factsOf(r),
     rollbackTarget: target && offered(target),
     rollbackTargets: rollbackTargets(r).map(offered),
     retryFrom: retryFrom(r),
@@ -68,6 +68,13 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
     preflight: lastEvent(r, 'preflight')?.preflight ?? null,
     autoFix: laterViews().autoFix(r),
   }
+}
+
+/** The next deployment goes where the newest one is. */
+function factsOf({ facts, setup, events }: Stage08Memory): Stage08View['facts'] {
+  const inUse = planOf({ events })?.vercel?.project
+  if (!facts.vercel || !inUse || setup?.vercel?.project) return facts
+  return { ...facts, vercel: { ...facts.vercel, suggestedProject: inUse } }
 }
 
 const viewDeployment = (r: Stage08Memory, deployment: Deployment): Stage08View['deployment'] => {
