@@ -116,8 +116,9 @@ function AddressDialog({ projectId, save, onMoved, onClose }: AddressDialogProps
         </Field>
         <p className={styles.hint}>
           A password in it (https://name:password@host/…) stays on {OS.thisDevice}. Clones of the same
-          repository follow to the new address, with work that isn’t pushed yet. A clone of another repository
-          stays where it is, and a new one is made beside it.
+          repository follow to the new address, with work that isn’t pushed yet. A clone of another
+          repository, or one that another project uses too, stays where it is with what isn’t pushed, and a
+          new one is made beside it.
         </p>
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
       </div>
