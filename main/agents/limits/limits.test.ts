@@ -75,6 +75,8 @@ test.each([
   ['Please wait 15 minutes before trying again', 15 * MINUTE],
   ['Try again in a few minutes', 5 * MINUTE],
   ['Try again in half an hour', HOUR / 2],
+  ['Please wait 15 minutes and try again', 15 * MINUTE],
+  ['Wait up to 2 hours', 2 * HOUR],
 ])('%j names what is left of a limit', (error, left) => {
   const now = utc('2030-07-01T10:00')
   expect(parseResetAt(error, now)).toBe(now + left)

@@ -9,7 +9,7 @@ const UNITS = {
   w: 7 * 24 * 60 * 60_000,
 }
 
-const AMOUNT = String.raw`(\d+(?:\.\d+)?|half an?|a few|a couple of|an?|one)\s*(?:more\s+)?(ms|[smhdw]|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|wks?|weeks?)(?![a-z])`
+const AMOUNT = String.raw`(\d+(?:\.\d+)?|(?:half an?|a few|a couple(?: of)?|an?|one)(?=\s))\s*(?:more\s+)?(ms|[smhdw]|secs?|seconds?|mins?|minutes?|hrs?|hours?|days?|wks?|weeks?)(?![a-z])`
 const NEXT = new RegExp(String.raw`^[\s,]*(?:and\s+)?${AMOUNT}`, 'i')
 
 const BEFORE = [
@@ -17,11 +17,17 @@ const BEFORE = [
   /\bwait\s+/i,
   /\bretry-?(?:delay|after)["']?\s*[:=]\s*["']?/i,
 ]
-const ABOUT = /^(?:about|around|approximately|another|at least|less than|~)\s*/i
+const ABOUT = /^(?:about|around|approximately|another|at least|up to|less than|~)\s*/i
 /** As HTTP has it. */
 const BARE_SECONDS = /^(\d+)\b(?!\s*[a-z:])/i
 
-const WORDS: Record<string, number> = { 'half a': 0.5, 'half an': 0.5, 'a few': 5, 'a couple of': 2 }
+const WORDS: Record<string, number> = {
+  'half a': 0.5,
+  'half an': 0.5,
+  'a few': 5,
+  'a couple': 2,
+  'a couple of': 2,
+}
 
 /** In milliseconds; null when the text tells nothing of the kind. */
 export function timeLeft(error: string): number | null {
