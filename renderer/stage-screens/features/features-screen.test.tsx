@@ -160,7 +160,8 @@ describe('a list in review', () => {
     await expect.element(field('Feedback for the next run')).toHaveValue('')
     await expect.element(page.getByRole('checkbox', { name: 'Move Login to the backlog' })).toBeDisabled()
 
-    const failed = runOf(3, { status: 'failed', inputs: { params: { feedback: 'Shorter.' } } })
+    const inputs = { params: { feedback: 'Shorter.' } }
+    const failed = runOf(3, { status: 'failed', triggeredBy: 'mbr_ines1234', inputs })
     push('pipeline:stage02-event', { ...listed, run: failed, error: 'It broke.', failure: 'error' })
     await expect.element(field('Feedback for the next run')).toHaveValue('Shorter.')
     // Once: what the user deletes stays deleted.
@@ -181,9 +182,13 @@ describe('a list in review', () => {
     await expect.element(page.getByRole('heading', { name: 'Theirs' })).toBeVisible()
   })
 
-  test('is approved, and the way on is open', async () => {
+  test('is approved, and the way on is open, also after a colleague’s rework has failed', async () => {
     const approved = { ...listed, phase: 'approved' as const, stage: stageOf(2, APPROVED) }
-    answer({ 'pipeline:stage02-approve': () => ok(approved) })
+    const theirs = { triggeredBy: 'mbr_rui12345', inputs: { params: { feedback: 'Rui’s own words' } } }
+    answer({
+      'pipeline:stage02-state': () => ok({ ...listed, run: runOf(4, { status: 'failed', ...theirs }) }),
+      'pipeline:stage02-approve': () => ok(approved),
+    })
     await render(<App />)
     await button('Approve PRODUCT.md').click()
     await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/3')

@@ -138,7 +138,7 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
               leads={canRetry(state) && !held}
               onGenerate={generate}
               onRegenerate={() => setOpen({ dialog: 'regenerate' })}
-              unsent={feedback || (edited ? 'The changes to the brief' : '')}
+              unsent={feedback.trim() || (edited ? 'The changes to the brief' : '')}
               next={next}
             />
           </StageActionsGuard>

@@ -2,6 +2,7 @@
 import { MessageSquareText } from 'lucide-react'
 import { Button, Dialog } from '../../../ui/kit'
 import { useStageAgent } from '../agent/stage-agent'
+import { OnlineButton } from '../frame/online-button'
 import styles from './dialogs.module.css'
 
 export interface UnsentDialogProps {
@@ -23,7 +24,7 @@ export function UnsentDialog({ text, onApprove, onClose }: UnsentDialogProps) {
           <Button autoFocus onClick={onClose}>
             Go back
           </Button>
-          <Button
+          <OnlineButton
             variant="primary"
             onClick={() => {
               onClose()
@@ -31,7 +32,7 @@ export function UnsentDialog({ text, onApprove, onClose }: UnsentDialogProps) {
             }}
           >
             Approve without them
-          </Button>
+          </OnlineButton>
         </>
       }
     >

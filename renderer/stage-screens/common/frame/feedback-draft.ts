@@ -2,6 +2,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { Run } from '../../../../main/session/records'
 import { useDraft } from '../../../ui/data'
+import { useWorkspace } from '../../../ui/session'
 
 interface Working {
   feedback: string | null
@@ -23,7 +24,10 @@ const givenBack = new Set<string>()
 export function useFeedbackDraft(key: string, run: Run | null, working: Working | null) {
   const [text, setText] = useDraft(`feedback:${key}`, '')
   const sent = working?.feedback?.trim() || null
-  const lost = failedFeedback(run, working)
+  const own = useWorkspace().me?.membership?.id
+  // Nobody is given a colleague's words for their own.
+  const isOthers = own && run?.triggeredBy && run.triggeredBy !== own
+  const lost = isOthers ? null : failedFeedback(run, working)
 
   const taken = useEffectEvent(() => {
     if (sent && text.trim() === sent) setText('')
