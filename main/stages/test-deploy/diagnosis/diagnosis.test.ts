@@ -74,6 +74,15 @@ test('an agent finds out from files alone why a deployment failed, and everybody
   expect(copies.map(({ name }) => name)).toEqual(['shop'])
 })
 
+test('the cause is found also while the services are away', async () => {
+  const t = await failedShop()
+  t.planTurn(/A test deployment of “Shop” failed/, [{ say: answer(FOUND) }])
+  await t.stop()
+  must(await stage08.diagnose(t.id))
+  expect(await diagnosed(t.r)).toMatchObject({ status: 'done', summary: FOUND.summary })
+  await t.start()
+})
+
 test('a diagnosis that comes to nothing says why, and one that is stopped is forgotten', async () => {
   const t = await failedShop({ step: 'build_image', commit: 'f'.repeat(40) })
   t.planTurn(/The deployed commit fffffff isn’t in ~\/Plovin\/shop: this is the checkout’s current/, [

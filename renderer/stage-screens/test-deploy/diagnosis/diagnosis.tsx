@@ -6,7 +6,7 @@ import type { DeployStepView, Diagnosis as Findings } from '../../../../main/sta
 import { duration, formatCost } from '../../../ui/format'
 import { Button, cx, Icon, InlineAlert, Loading, Pill, Terminal, TerminalLine } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { Elapsed, modelName, OnlineButton, STAGE_AGENTS, useStageAgent } from '../../common'
+import { Elapsed, modelName, STAGE_AGENTS, useStageAgent } from '../../common'
 import { isHeld } from '../actions'
 import { wayOn } from '../standing'
 import type { LoadedStage08 } from '../use-stage08'
@@ -40,7 +40,7 @@ function Offer({ s }: { s: LoadedStage08 }) {
   return (
     <div className={styles.offer}>
       <StageActionsGuard allow="canDeploy">
-        <OnlineButton
+        <Button
           size="sm"
           variant={wayOn(s.state) === 'agent' ? 'primary' : 'secondary'}
           icon={WandSparkles}
@@ -48,7 +48,7 @@ function Offer({ s }: { s: LoadedStage08 }) {
           onClick={s.diagnose}
         >
           Find the cause
-        </OnlineButton>
+        </Button>
       </StageActionsGuard>
       <p className={styles.hint}>
         {product} reads the whole log, the setup and the test host’s state, investigates the deployed code and
@@ -90,15 +90,9 @@ function Investigation({ s, found }: { s: LoadedStage08; found: Findings }) {
               Stop
             </Button>
           ) : (
-            <OnlineButton
-              size="sm"
-              variant="ghost"
-              icon={RotateCcw}
-              disabled={isBusy(s)}
-              onClick={s.diagnose}
-            >
+            <Button size="sm" variant="ghost" icon={RotateCcw} disabled={isBusy(s)} onClick={s.diagnose}>
               {status === 'done' ? 'Investigate again' : 'Try again'}
-            </OnlineButton>
+            </Button>
           )}
         </StageActionsGuard>
       </header>
@@ -189,7 +183,7 @@ function ChangeCode({ s }: { s: LoadedStage08 }) {
   return (
     <div className={styles.offer}>
       <StageActionsGuard allow="canDeploy">
-        <OnlineButton
+        <Button
           size="sm"
           variant={wayOn(s.state) === 'change' ? 'primary' : 'secondary'}
           icon={WandSparkles}
@@ -200,7 +194,7 @@ function ChangeCode({ s }: { s: LoadedStage08 }) {
           }}
         >
           Let {product} change it
-        </OnlineButton>
+        </Button>
       </StageActionsGuard>
       {error && (
         <p role="alert" className={styles.hint}>
