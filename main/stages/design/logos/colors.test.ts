@@ -8,7 +8,7 @@ test.each([
   ['rgb(10, 20,30)', '#0A141E'],
   ['rgba(10 20 300 / 50%)', '#0A14FF'],
   ['#12345678', null],
-  ['rgb(10%, 20%, 30%)', null],
+  ['rgb(10%, 20%, 100%)', '#1A33FF'],
   ['navy', null],
 ])('%s is %s', (value, hex) => expect(hexOfColor(value)).toBe(hex))
 
@@ -21,6 +21,18 @@ const LOGO = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><style>.
 
 test('the colors of a logo, the most used first, but white last', () => {
   expect(svgColors(LOGO)).toEqual(['#14213D', '#00AA00', '#0A141E', '#FFFFFF'])
+})
+
+test('the colors of masks and clip paths are no colors of a logo, and stay', () => {
+  const cut =
+    '<mask id="m" fill="#fff"><path fill="#000" d="M0 0"/></mask><clipPath id="c"><path fill="#fff"/></clipPath>'
+  const logo = `<svg fill="#14213D">${cut}<path mask="url(#m)"/></svg>`
+  expect(svgColors(logo)).toEqual(['#14213D'])
+  expect(recolorSvg(logo, () => '#FFFFFF')).toContain(cut)
+  // Made for dark backgrounds.
+  const white =
+    '<svg><clipPath id="c"><path d="M0 0"/></clipPath><path clip-path="url(#c)" fill="#fff"/></svg>'
+  expect(logoVariants(white, '#101010').mono).toContain('<path clip-path="url(#c)" fill="#101010"/>')
 })
 
 test('every paint changes, and nothing else does', () => {

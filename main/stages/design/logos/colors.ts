@@ -3,12 +3,12 @@
 import { hexOf, luminance, type Rgb } from '../../../core/bridge/brand'
 import { readSvg } from './svg/read'
 import { declarationsIn } from './svg/styles'
-import { everyElement, type SvgTree } from './svg/tree'
+import { paintedElements, type SvgTree } from './svg/tree'
 import { writeSvg } from './svg/write'
 
 const PAINTS = new Set(['fill', 'stroke', 'stop-color', 'color'])
 const COLOR =
-  /#(?:[\da-f]{6}|[\da-f]{3})(?!\w)|\brgba?\(\s*\d+[\s,]+\d+[\s,]+\d+(?![\d.%])[^()]*\)|\b(?:black|white)\b/gi
+  /#(?:[\da-f]{6}|[\da-f]{3})(?!\w)|\brgba?\(\s*[\d.]+%?[\s,]+[\d.]+%?[\s,]+[\d.]+[^()]*\)|\b(?:black|white)\b/gi
 /** They say where a paint comes from, or that there is none. */
 const NO_COLOR =
   /^(?:none|transparent|inherit|initial|unset|revert|revert-layer|currentcolor|context-fill|context-stroke|)$/i
@@ -30,8 +30,12 @@ export function hexOfColor(value: string): string | null {
   if (color === 'black') return '#000000'
   if (color === 'white') return '#FFFFFF'
   if (color.startsWith('#')) return hexOf(color)
-  const parts = /^rgba?\(\s*(\d+)[\s,]+(\d+)[\s,]+(\d+)(?![\d.%])[^)]*\)$/.exec(color)
-  return parts && hexOfRgb([Number(parts[1]), Number(parts[2]), Number(parts[3])])
+  const parts = /^rgba?\(\s*([\d.]+%?)[\s,]+([\d.]+%?)[\s,]+([\d.]+%?)[^)]*\)$/.exec(color)
+  if (!parts) return null
+  const [r = 0, g = 0, b = 0] = parts
+    .slice(1)
+    .map(part => Number.parseFloat(part) * (part.endsWith('%') ? 2.55 : 1))
+  return hexOfRgb([r, g, b])
 }
 
 /** Up to eight, the most used first, but those that are nearly white last. */
@@ -97,7 +101,7 @@ function changePaints({ root }: SvgTree, change: (value: string) => string): voi
     declarationsIn(css)
       .map(([name, value]) => `${name}:${paint(name, value)}`)
       .join(';')
-  const all = everyElement(root)
+  const all = paintedElements(root)
   for (const { attributes } of all)
     for (const [name, value] of Object.entries(attributes)) attributes[name] = paint(name, value)
   for (const { attributes, rules = [] } of all) {

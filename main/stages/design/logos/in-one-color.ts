@@ -8,7 +8,8 @@ import { inThread } from './tracing/thread'
 export async function inOneColor(svg: string): Promise<string | null | 'lost'> {
   const told = await inThread('separate', svg)
   if (told) return told.svg
-  const traced = await vectorize(await pictureOf(svg))
+  const picture = await pictureOf(svg)
+  const traced = picture && (await vectorize(picture))
   if (!traced || traced === 'differs') return 'lost'
   const again = await inThread('separate', traced.svg)
   return again ? (again.svg ?? traced.svg) : 'lost'

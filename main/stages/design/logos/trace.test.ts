@@ -11,6 +11,7 @@ import { renderLogos } from '../identity/render-logos'
 import { sanitizeSvg } from './clean'
 import { inOneColor } from './in-one-color'
 import { type TracedMark, traceMark, vectorize } from './trace'
+import { pictureOf } from './tracing/decode'
 import { setTraceWorker } from './tracing/thread'
 import { logoVariants } from './variants'
 
@@ -130,12 +131,43 @@ test.each([
     [],
     `<path d="M0 0H512V300H0Z" fill="#fff"/><clipPath id="c"><path d="M0 0H512V300H0Z"/></clipPath><g clip-path="url(#c)"><circle cx="256" cy="256" r="190" fill="${INK}"/><circle cx="256" cy="200" r="60" fill="#fff"/></g>`,
   ],
+  [
+    'a mask with a hole, and one that shows a single color',
+    `<mask id="a" fill="black"><rect width="512" height="512" fill="white"/><circle cx="256" cy="256" r="60"/></mask><mask id="b" fill="white"><path d="M0 400H512V470H0Z"/></mask><path mask="url(#a)" d="M60 60H452V360H60Z" fill="${NAVY}"/><circle cx="256" cy="400" r="90" mask="url(#b)" fill="${NAVY}"/>`,
+    [],
+    `<path d="M60 60H452V360H60Z" fill="${INK}"/><circle cx="256" cy="256" r="60" fill="#fff"/><clipPath id="b"><path d="M0 400H512V470H0Z"/></clipPath><circle cx="256" cy="400" r="90" clip-path="url(#b)" fill="${INK}"/>`,
+  ],
+  [
+    'a mask that goes by what is drawn, in percent',
+    `<mask id="a" style="mask-type:alpha"><path d="M0 0H512V300H0Z"/></mask><g mask="url(#a)">${MARK.replace('/>', ' opacity="90%"/>')}</g>`,
+    [],
+    `<clipPath id="a"><path d="M0 0H512V300H0Z"/></clipPath><g clip-path="url(#a)">${inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff')}</g>`,
+  ],
+  [
+    'a symbol beside colors that touch',
+    `<symbol id="a">${BESIDE}</symbol>${MARK}<use href="#a"/>`,
+    [],
+    inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff') + inInk(BESIDE),
+  ],
+  [
+    'a line with a head',
+    `<marker id="a" viewBox="0 0 9 9" refY="4.5" markerWidth="3" markerHeight="3"><path d="M0 0L9 4.5L0 9Z" fill="${NAVY}"/></marker>${MARK}<path d="M20 480H400" stroke="${NAVY}" stroke-width="20" marker-end="url(#a)"/>`,
+    [],
+    `${inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff')}<path d="M20 470H400V450L460 480L400 510V490H20Z" fill="${INK}"/>`,
+  ],
+  [
+    'a white ground in percent, and lines without a width',
+    `<path d="M0 0H512V512H0Z" fill="rgb(100%, 100%, 100%)"/><g stroke="#000" stroke-width="0">${MARK}<circle cx="256" cy="280" r="30" fill="#fff"/></g>`,
+    [],
+    `${inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff')}`,
+  ],
 ] satisfies typeof touching)(
   'an uploaded SVG keeps its drawing in one color: %s',
   async (_, logo, _colors, meant) => {
     const svg = sanitizeSvg(`<svg viewBox="0 0 512 512">${logo}</svg>`)!
-    const { mono } = logoVariants((await inOneColor(svg))!, INK)
+    const { mono, inverse } = logoVariants((await inOneColor(svg))!, INK)
     expect(await difference(Buffer.from(mono), await drawn(meant).toBuffer())).toBeLessThan(0.01)
+    expect(inverse).toBe(mono.replaceAll(INK, '#FFFFFF'))
   },
 )
 
@@ -154,6 +186,11 @@ test.each([
     `<svg viewBox="0 0 512 512">${logo.replace('PHOTO', photo.toString('base64'))}</svg>`,
   )!
   expect(await inOneColor(svg)).toBe(expected)
+})
+
+test('a drawing in huge numbers can be looked at', async () => {
+  const picture = await pictureOf('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 30000 20000"/>')
+  expect(await sharp(picture!).metadata()).toMatchObject({ width: 1024, height: 683 })
 })
 
 test('a ring is round and keeps its hole, in one path', async () => {

@@ -26,5 +26,6 @@ export function isAllLight(tree: SvgTree): boolean {
 }
 
 const isPainted = (element: SvgElement): boolean =>
+  ['mask', 'clipPath'].includes(element.name) ||
   ['fill', 'style', 'class'].some(name => name in element.attributes) ||
   (!SHAPES.has(element.name) && elementsOf(element).every(isPainted))

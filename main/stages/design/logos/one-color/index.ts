@@ -1,15 +1,16 @@
 // The outlines of a logo for one color.
 
 import type { Paths64 } from 'clipper2-ts'
+import { DARK, luminance } from '../../../../core/bridge/brand'
 import { hexOfColor, paintsOf } from '../colors'
 import { numbersOf } from '../svg/lengths'
-import { type Drawing, type DrawnShape, drawingOf } from '../svg/look'
+import { type Drawing, type DrawnShape, drawingOf, shareOf } from '../svg/look'
 import { readSvg } from '../svg/read'
 import { elementsOf, everyElement, type SvgTree, targetOf } from '../svg/tree'
 import { writeSvg } from '../svg/write'
 import { isAllLight, isLight } from '../variants'
-import { filled, joined, linesOf, shared, stroked, UNITS } from './regions'
-import { type PaintedRegion, separate } from './separate'
+import { filled, joined, linesOf, shared, stroked, UNITS, without } from './regions'
+import { type PaintedRegion, separate, together } from './separate'
 
 /** In characters of path data, and in shapes. */
 const LONGEST = 400_000
@@ -52,12 +53,17 @@ function outlinesOf(tree: SvgTree): string | null {
   const length = shapes.reduce((sum, { d }) => sum + d.length, 0)
   if (shapes.length > MOST_SHAPES || length > LONGEST) throw new Error('It has too much in it.')
   const allLight = isAllLight(tree)
-  const separated = separate(shapes.flatMap(shape => regionsOf(shape, drawing, scale, allLight)))
+  const painted = shapes.flatMap(shape => regionsOf(shape, drawing, scale, allLight))
+  const separated = separate(painted) ?? (hasMask(tree) ? together(painted) : null)
   return separated && pathData(separated, scale)
 }
 
+/** In other colors, it would let something else through. */
+const hasMask = ({ root }: SvgTree): boolean => everyElement(root).some(({ name }) => name === 'mask')
+
 const hasOneInk = (tree: SvgTree): boolean =>
   new Set(paintsOf(tree).filter(hex => !isLight(hex))).size < 2 &&
+  !hasMask(tree) &&
   !everyElement(tree.root).some(({ name }) => name === 'image')
 
 /** What of a root says no paint. */
@@ -80,7 +86,9 @@ function regionsOf(shape: DrawnShape, drawing: Drawing, scale: number, isAllLigh
   const stretch = Math.sqrt(
     Math.abs((one!.x - zero!.x) * (other!.y - zero!.y) - (one!.y - zero!.y) * (other!.x - zero!.x)),
   )
-  const width = (Number.parseFloat(look['stroke-width'] ?? '1') * stretch) / size
+  const strokeWidth = look['stroke-width'] ?? '1'
+  if (!/^[\d.]+(?:px)?$/.test(strokeWidth)) throw new Error('The width of a line can’t be read.')
+  const width = (Number.parseFloat(strokeWidth) * stretch) / size
   const within = cuts.map(cut => cutRegion(cut, drawing, scale))
   const painted = [
     {
@@ -95,7 +103,7 @@ function regionsOf(shape: DrawnShape, drawing: Drawing, scale: number, isAllLigh
     },
   ]
   return painted.flatMap(({ paint, alpha = '1', region }) => {
-    const opacity = Number(alpha) * shape.opacity
+    const opacity = shareOf(alpha) * shape.opacity
     const color = /^currentcolor$/i.test(paint) ? (look.color ?? 'black') : paint
     if (/^(?:none|transparent)$/i.test(color) || !(opacity > 0)) return []
     const isLight = !isAllLight && isLightPaint(color, drawing)
@@ -106,25 +114,33 @@ function regionsOf(shape: DrawnShape, drawing: Drawing, scale: number, isAllLigh
   })
 }
 
-/** A mask counts as what is drawn on it, but for black. */
 function cutRegion({ id, transforms }: DrawnShape['cuts'][number], drawing: Drawing, scale: number): Paths64 {
   const cut = drawing.ids.get(id)
   if (!cut) throw new Error('It is cut by nothing.')
   const { clipPathUnits, maskContentUnits, transform } = cut.attributes
   if ([clipPathUnits, maskContentUnits].includes('objectBoundingBox'))
     throw new Error('It is cut to its box.')
-  const isMask = cut.name === 'mask'
-  const regions = drawing.shapesIn(cut).flatMap(shape => {
+  const shapes = drawing.shapesIn(cut).map(shape => {
     if (shape.cuts.length) throw new Error('It is cut by what is cut.')
-    if (isMask && hexOfColor(shape.look.fill ?? 'black') === '#000000') return []
-    const lines = linesOf(
-      shape.d,
-      [...shape.transforms, ...(transform ? [transform] : []), ...transforms],
-      scale,
-    )
-    return filled(lines, shape.look[isMask ? 'fill-rule' : 'clip-rule'])
+    return { ...shape, transforms: [...shape.transforms, ...(transform ? [transform] : []), ...transforms] }
   })
-  return joined(regions)
+  if (cut.name !== 'mask')
+    return joined(
+      ...shapes.map(({ d, transforms, look }) => filled(linesOf(d, transforms, scale), look['clip-rule'])),
+    )
+  const isAlpha = drawing.ownLook(cut)['mask-type'] === 'alpha'
+  return shapes
+    .flatMap(shape => regionsOf(shape, drawing, scale, false))
+    .reduce<Paths64>(
+      (open, { paint, region }) => (isAlpha || !isDark(paint) ? joined(open, region) : without(open, region)),
+      [],
+    )
+}
+
+/** Nothing is seen through the dark parts of a mask. */
+function isDark(paint: PaintedRegion['paint']): boolean {
+  const hex = paint && hexOfColor(paint.split(' ', 1).join())
+  return hex !== null && luminance(hex) < DARK
 }
 
 function isLightPaint(paint: string, drawing: Drawing): boolean {

@@ -79,6 +79,8 @@ const JOINS: Record<string, JoinType> = { round: JoinType.Round, bevel: JoinType
 const ENDS: Record<string, EndType> = { round: EndType.Round, square: EndType.Square }
 
 export function stroked(lines: readonly Line[], width: number, look: DrawnShape['look']): Paths64 {
+  // Of a line without a width, all that it surrounds would be left.
+  if (width < 1) return []
   const join = JOINS[look['stroke-linejoin'] ?? ''] ?? JoinType.Miter
   const sharpest = Number(look['stroke-miterlimit'] ?? 4)
   const around = (isClosed: boolean, end: EndType) =>

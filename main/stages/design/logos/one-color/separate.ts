@@ -56,6 +56,9 @@ export function separate(painted: readonly PaintedRegion[]): Paths64 | null {
   return isOpen || apart ? joined(...withGaps(inked, touching)) : null
 }
 
+/** All that can be seen, as one. */
+export const together = (painted: readonly PaintedRegion[]): Paths64 => joined(...seen(painted).values())
+
 /** Half of each gap is taken from either side, or all of it where the other side is too thin. */
 function withGaps(parts: readonly Part[], touching: ReadonlyMap<Part, readonly Part[]>): Paths64[] {
   const cut = ({ region }: Part, others: readonly Part[], by: number) =>

@@ -28,6 +28,7 @@ const GROUPS = new Set(['svg', 'g', 'switch'])
 const SHAPES = new Set(['path', 'rect', 'circle', 'ellipse', 'polygon', 'polyline', 'line'])
 const UNREADABLE = new Set(['text', 'image'])
 const NONE = /^none$/i
+const MARKERS = ['marker', 'marker-start', 'marker-mid', 'marker-end']
 
 type Around = Omit<DrawnShape, 'd'>
 
@@ -35,7 +36,7 @@ const FIRST: Around = { transforms: [], look: {}, opacity: 1, cuts: [] }
 
 export interface Drawing {
   ids: ReadonlyMap<string, SvgElement>
-  /** From the bottom up. Throws when a part can't be taken for shapes. */
+  /** From the bottom up, of the whole drawing or of a mask or clip path. Throws when a part can't be taken for shapes. */
   shapesIn: (element: SvgElement) => DrawnShape[]
   ownLook: (element: SvgElement) => Look
 }
@@ -55,6 +56,7 @@ export function drawingOf({ root, rules }: SvgTree): Drawing {
     }
     if (element.name === 'use') {
       const target = ids.get(targetOf(element))
+      if (target?.name === 'symbol') throw new Error('A symbol has a size of its own.')
       const inner = within(false)
       return target && inner ? shapesOf(target, inner, depth + 1) : []
     }
@@ -66,18 +68,24 @@ export function drawingOf({ root, rules }: SvgTree): Drawing {
   return {
     ids,
     ownLook,
-    shapesIn: element =>
-      element === root
-        ? shapesOf(root, FIRST, 0)
-        : elementsOf(element).flatMap(child => shapesOf(child, FIRST, 1)),
+    shapesIn(element) {
+      if (element === root) return shapesOf(root, FIRST, 0)
+      const inner = placed(element, ownLook(element), FIRST, true) ?? FIRST
+      return elementsOf(element).flatMap(child => shapesOf(child, inner, 1))
+    },
   }
 }
+
+/** "0.5" or "50%" */
+export const shareOf = (value: string): number => Number.parseFloat(value) / (value.endsWith('%') ? 100 : 1)
 
 /** Null: it isn't drawn. */
 function placed({ name, attributes }: SvgElement, own: Look, around: Around, isRoot: boolean): Around | null {
   if (NONE.test(own.display ?? '')) return null
   const { transform, ...others } = own
   if (transform !== attributes.transform || others['transform-origin']) throw new Error('A style moves it.')
+  if (MARKERS.some(marker => !NONE.test(own[marker] ?? 'none')))
+    throw new Error('A line has ends of its own.')
   const look = { ...around.look }
   for (const [property, value] of Object.entries(others))
     if (INHERITED.has(property) && value !== 'inherit') look[property] = value
@@ -91,7 +99,7 @@ function placed({ name, attributes }: SvgElement, own: Look, around: Around, isR
     if (!id) throw new Error('It is cut by what can’t be read.')
     return { id, transforms: inForce }
   })
-  const opacity = Number(own.opacity ?? 1)
+  const opacity = shareOf(own.opacity ?? '1')
   return { look, transforms: inForce, opacity: around.opacity * opacity, cuts: [...around.cuts, ...cuts] }
 }
 

@@ -26,9 +26,20 @@ export const elementsOf = ({ children }: SvgElement): SvgElement[] =>
   children.filter(child => typeof child !== 'string')
 
 export function everyElement(root: SvgElement): SvgElement[] {
+  return elementsWithin(root, elementsOf)
+}
+
+/** Whose colors are seen: in a mask they say how much is let through, in a clip path nothing. */
+export function paintedElements(root: SvgElement): SvgElement[] {
+  return elementsWithin(root, element =>
+    elementsOf(element).filter(({ name }) => name !== 'mask' && name !== 'clipPath'),
+  )
+}
+
+function elementsWithin(root: SvgElement, childrenOf: typeof elementsOf): SvgElement[] {
   const all = [root]
   // It grows meanwhile.
-  for (const element of all) for (const child of elementsOf(element)) all.push(child)
+  for (const element of all) for (const child of childrenOf(element)) all.push(child)
   return all
 }
 

@@ -55,9 +55,16 @@ export async function drawn(svg: string, { width, height, ground }: LogoPicture)
   return { width, height, pixels: await flat.removeAlpha().raw().toBuffer() }
 }
 
-export async function pictureOf(svg: string): Promise<Uint8Array> {
+/** Null when it can't be drawn. */
+export async function pictureOf(svg: string): Promise<Uint8Array | null> {
   const { default: sharp } = await import('sharp')
-  return sharp(Buffer.from(svg)).resize(LONGEST, LONGEST, { fit: 'inside' }).png().toBuffer()
+  // The size that a drawing gives itself is none that it is drawn in.
+  const drawing = sharp(Buffer.from(svg), { limitInputPixels: false })
+  return drawing
+    .resize(LONGEST, LONGEST, { fit: 'inside' })
+    .png()
+    .toBuffer()
+    .catch(() => null)
 }
 
 async function read(bytes: Uint8Array): Promise<Picture | null> {
