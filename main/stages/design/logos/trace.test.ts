@@ -161,6 +161,18 @@ test.each([
     [],
     `${inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff')}`,
   ],
+  [
+    'yellow, as light as it is, beside another color',
+    `<path d="M20 60H240V400H20Z" fill="${NAVY}"/><circle cx="380" cy="200" r="90" fill="#FFEB3B"/>`,
+    [],
+    `<path d="M20 60H240V400H20Z" fill="${INK}"/><circle cx="380" cy="200" r="90" fill="${INK}"/>`,
+  ],
+  [
+    'a ring with the same color within as around it',
+    `<path d="M20 20H492V492H20Z" fill="${NAVY}"/><circle cx="256" cy="256" r="150" fill="none" stroke="#E4572E" stroke-width="30"/>`,
+    [],
+    `<path d="M20 20H492V492H20Z" fill="${INK}"/><circle cx="256" cy="256" r="150" fill="none" stroke="#fff" stroke-width="30"/>`,
+  ],
 ] satisfies typeof touching)(
   'an uploaded SVG keeps its drawing in one color: %s',
   async (_, logo, _colors, meant) => {

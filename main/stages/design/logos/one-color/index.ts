@@ -1,13 +1,14 @@
 // The outlines of a logo for one color.
 
 import type { Paths64 } from 'clipper2-ts'
-import { DARK, luminance } from '../../../../core/bridge/brand'
+import { DARK, luminance, rgbOf } from '../../../../core/bridge/brand'
 import { hexOfColor, paintsOf } from '../colors'
 import { numbersOf } from '../svg/lengths'
 import { type Drawing, type DrawnShape, drawingOf, shareOf } from '../svg/look'
 import { readSvg } from '../svg/read'
 import { elementsOf, everyElement, type SvgTree, targetOf } from '../svg/tree'
 import { writeSvg } from '../svg/write'
+import { PAPER } from '../tracing/pixels'
 import { isAllLight, isLight } from '../variants'
 import { filled, joined, linesOf, shared, stroked, UNITS, without } from './regions'
 import { type PaintedRegion, separate, together } from './separate'
@@ -54,15 +55,20 @@ function outlinesOf(tree: SvgTree): string | null {
   if (shapes.length > MOST_SHAPES || length > LONGEST) throw new Error('It has too much in it.')
   const allLight = isAllLight(tree)
   const painted = shapes.flatMap(shape => regionsOf(shape, drawing, scale, allLight))
-  const separated = separate(painted) ?? (hasMask(tree) ? together(painted) : null)
+  const isRecolored =
+    !hasMask(tree) && (allLight || !paintsOf(tree).some(hex => isLight(hex) && !isPaper(hex)))
+  const separated = separate(painted) ?? (isRecolored ? null : together(painted))
   return separated && pathData(separated, scale)
 }
+
+/** Yellow is as light, but a part of the drawing. */
+const isPaper = (hex: string): boolean => isLight(hex) && Math.min(...rgbOf(hex)) >= PAPER
 
 /** In other colors, it would let something else through. */
 const hasMask = ({ root }: SvgTree): boolean => everyElement(root).some(({ name }) => name === 'mask')
 
 const hasOneInk = (tree: SvgTree): boolean =>
-  new Set(paintsOf(tree).filter(hex => !isLight(hex))).size < 2 &&
+  new Set(paintsOf(tree).filter(hex => !isPaper(hex))).size < 2 &&
   !hasMask(tree) &&
   !everyElement(tree.root).some(({ name }) => name === 'image')
 
@@ -145,7 +151,7 @@ function isDark(paint: PaintedRegion['paint']): boolean {
 
 function isLightPaint(paint: string, drawing: Drawing): boolean {
   const id = /^url\(#([^)]*)\)/.exec(paint)?.[1]
-  if (id === undefined) return isLight(hexOfColor(paint) ?? '#000000')
+  if (id === undefined) return isPaper(hexOfColor(paint) ?? '#000000')
   let gradient = drawing.ids.get(id)
   for (let steps = 0; gradient && !elementsOf(gradient).length && steps < 9; steps++)
     gradient = drawing.ids.get(targetOf(gradient))

@@ -41,7 +41,10 @@ export function separate(painted: readonly PaintedRegion[]): Paths64 | null {
       .filter(other => other.paint !== part.paint && meet(part.box, other.box, NEAR))
       .map(other => ({ other, share: sizeOf(shared(edge, other.region)) / length }))
       .filter(({ share }) => share > TOUCHING)
-    if (beside.some(({ share }) => share > MOST)) {
+    // A ring has the same color within as around it.
+    const shareOf = (paint: string) =>
+      beside.reduce((sum, { other, share }) => sum + (other.paint === paint ? share : 0), 0)
+    if (beside.some(({ other }) => shareOf(other.paint) > MOST)) {
       isOpen = true
       continue
     }

@@ -2,7 +2,7 @@
 
 import type { Rgb } from '../../../../core/bridge/brand'
 import { cornersOf } from './palette'
-import { distance, type Picture } from './pixels'
+import { distance, PAPER, type Picture } from './pixels'
 
 const FORMATS: readonly (string | undefined)[] = ['png', 'jpeg', 'webp']
 const LONGEST = 1024
@@ -19,8 +19,6 @@ const GROUNDS: readonly Rgb[] = [
 ]
 const ALIKE = 110
 const HARDLY_ANY = 1 / 500
-/** A ground is paper where none of its parts is darker. */
-const PAPER = 200
 const MARGIN = 0.02
 
 export interface LogoPicture extends Picture {

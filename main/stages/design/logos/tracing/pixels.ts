@@ -9,6 +9,9 @@ export interface Picture {
   pixels: Uint8Array
 }
 
+/** A ground is paper where none of its parts is darker. */
+export const PAPER = 200
+
 export const distance = (one: Readonly<Rgb>, other: Readonly<Rgb>) =>
   Math.hypot(one[0] - other[0], one[1] - other[1], one[2] - other[2])
 
