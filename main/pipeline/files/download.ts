@@ -1,6 +1,6 @@
 // Takes artifacts, and the differences between their versions, out of the application.
 
-import { mkdir } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { pad2, slug } from '../../../common/texts'
 import { newFolder } from '../../core/new-folder'
@@ -97,7 +97,10 @@ export async function downloadAll(over: ShellWindow, projectId: string): Promise
 
   const notes = missing.join('; ')
   const saved = artifacts.length - missing.length
-  if (!saved) return fail('save_failed', `Couldn’t save the artifacts: ${notes}`)
+  if (!saved) {
+    await rm(target, { recursive: true, force: true }).catch(() => {})
+    return fail('save_failed', `Couldn’t save the artifacts: ${notes}`)
+  }
   reveal(target)
   const place = tildify(target)
   return missing.length

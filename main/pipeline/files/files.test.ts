@@ -226,6 +226,17 @@ test('all artifacts go into a folder for each stage, and none out of it', async 
       ),
     },
   })
+
+  // Where nothing arrives, no empty folder stays either.
+  const before = readdirSync(downloads)
+  fetched.mockImplementation((...request) =>
+    String(request[0]).endsWith('/content')
+      ? Promise.reject(new TypeError('The connection broke.'))
+      : arrives(...request),
+  )
+  shell.answers.push(downloads)
+  expect(await ask('pipeline:download-all-artifacts', id)).toMatchObject({ error: { code: 'save_failed' } })
+  expect(readdirSync(downloads)).toEqual(before)
   fetched.mockRestore()
   // What people have written there since the first time stays.
   expect(readFileSync(join(features, 'x.md'), 'utf8')).toBe('mine')

@@ -2,7 +2,7 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { newFolder } from '../../../core/new-folder'
+import { fillNewFolder } from '../../../core/new-folder'
 import { tildify } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
@@ -132,8 +132,10 @@ const download = (projectId: string, over: ShellWindow): Promise<Result<string |
     try {
       const chosen = await dialogs.chooseFolder(question, over)
       if (!chosen) return ok(null)
-      const folder = await newFolder(chosen, `${slug(briefOf(r).brandName, 40, 'brand')}-identity`)
-      for (const { fileName, content } of files) await writeFile(join(folder, fileName), content)
+      const name = `${slug(briefOf(r).brandName, 40, 'brand')}-identity`
+      const folder = await fillNewFolder(chosen, name, async folder => {
+        for (const { fileName, content } of files) await writeFile(join(folder, fileName), content)
+      })
       system.reveal(join(folder, 'logo.svg')).catch(() => {})
       return ok(tildify(folder))
     } catch (error) {

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { picture } from '../../../../test/doubles/agents/picture.mjs'
 import { IDENTITY } from '../../../../test/doubles/agents/sample-product.mjs'
 import { remember } from '../../../core/process'
+import { ok } from '../../../core/result'
 import { producers } from '../../../pipeline/files/producers'
 import {
   call,
@@ -18,6 +19,8 @@ import { type TestStages, testStages } from '../../for-tests'
 import { approve, done, imageModel, restart } from './for-tests'
 import { stage03 } from './operations'
 import type { KitInput, Stage03View } from './records'
+import { store } from './store'
+import { view as viewOf } from './view'
 
 const MARK = /stage 03 — Visual identity/
 const FILES = ['logo.svg', 'logo-mono.svg', 'logo-inverse.svg', 'styleguide.md']
@@ -128,6 +131,13 @@ test('three directions get their marks; one is picked, edited and approved', asy
   )
   restart(t)
   expect(must(await stage03.state(t.id))).toEqual(approved)
+
+  // As an earlier version of the application has drawn it: no change of the user's.
+  const older = { ...approved.artifacts['logo-mono.svg']!, checksum: 'older' }
+  const seen = await store.use(t.id, async r =>
+    ok(viewOf({ ...r, artifacts: { ...r.artifacts, 'logo-mono.svg': older } })),
+  )
+  expect(must(seen)).toMatchObject({ phase: 'approved', unsaved: false })
 })
 
 test('whatever ends a generation, one click goes on, and nothing is paid twice', async () => {
@@ -376,6 +386,22 @@ test('ChatGPT draws its own marks, and the platform those that it leaves out', a
   expect(images.prompts()).toHaveLength(1)
   const { id } = view.artifacts['logo.svg']!
   expect(must(await producers(t.id, [id]))).toMatchObject({ [id]: { engine: 'chatgpt' } })
+})
+
+test('where the platform’s image model turns out to be missing, ChatGPT draws once it is connected', async () => {
+  const { t, images } = await testIdentity()
+  const missing = { error: { status: 404, message: 'No such model' } }
+  images.plan('POST /v1/images/generations', ...Array.from({ length: 20 }, () => missing))
+  t.planTurn(MARK, [writes()])
+  expect(await done(t, stage03.generate(t.id, { brief: BRIEF }))).toMatchObject({ noImages: true })
+  await connectChatGpt(t)
+  for (const id of ['A', 'B', 'C'])
+    t.planTurn(new RegExp(`This refines direction ${id}`), [writes(id), drawn(id.toLowerCase())], 'codex')
+  const view = await done(t, stage03.retry(t.id))
+  expect(view).toMatchObject({ phase: 'review', noImages: false, error: null })
+  expect(view.directions.map(({ imageBy }) => imageBy)).toEqual(['chatgpt', 'chatgpt', 'chatgpt'])
+  // The directions themselves aren't paid for again.
+  expect(t.turns().map(({ double }) => double)).toEqual(['claude', 'codex', 'codex', 'codex'])
 })
 
 const pipeline = (mode: string | null) => {

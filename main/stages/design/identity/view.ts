@@ -44,7 +44,8 @@ export function view(r: Stage03Memory): OwnView<'visual_identity'> {
     selected: selectedOf(r),
     deliverables: files.map(({ fileName, content, bytes }) => ({ fileName, content, bytes })),
     artifacts: r.artifacts,
-    unsaved: files.some(file => !isSaved(r, file)),
+    // What is approved can't be changed: an earlier version may have written the same a little differently.
+    unsaved: phaseOf(r) !== 'approved' && files.some(file => !isSaved(r, file)),
     noImages: r.noImages,
   }
 }
