@@ -10,6 +10,7 @@ test.each([
   ['#12345678', null],
   ['rgb(10%, 20%, 100%)', '#1A33FF'],
   ['navy', null],
+  ['rgb(., ., .)', null],
 ])('%s is %s', (value, hex) => expect(hexOfColor(value)).toBe(hex))
 
 /** Without what every drawing has. */

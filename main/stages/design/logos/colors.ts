@@ -8,7 +8,7 @@ import { writeSvg } from './svg/write'
 
 const PAINTS = new Set(['fill', 'stroke', 'stop-color', 'color'])
 const COLOR =
-  /#(?:[\da-f]{6}|[\da-f]{3})(?!\w)|\brgba?\(\s*[\d.]+%?[\s,]+[\d.]+%?[\s,]+[\d.]+[^()]*\)|\b(?:black|white)\b/gi
+  /#(?:[\da-f]{6}|[\da-f]{3})(?!\w)|\brgba?\(\s*\d[\d.]*%?[\s,]+\d[\d.]*%?[\s,]+\d[^()]*\)|\b(?:black|white)\b/gi
 /** They say where a paint comes from, or that there is none. */
 const NO_COLOR =
   /^(?:none|transparent|inherit|initial|unset|revert|revert-layer|currentcolor|context-fill|context-stroke|)$/i
@@ -30,7 +30,7 @@ export function hexOfColor(value: string): string | null {
   if (color === 'black') return '#000000'
   if (color === 'white') return '#FFFFFF'
   if (color.startsWith('#')) return hexOf(color)
-  const parts = /^rgba?\(\s*([\d.]+%?)[\s,]+([\d.]+%?)[\s,]+([\d.]+%?)[^)]*\)$/.exec(color)
+  const parts = /^rgba?\(\s*(\d[\d.]*%?)[\s,]+(\d[\d.]*%?)[\s,]+(\d[\d.]*%?)[^)]*\)$/.exec(color)
   if (!parts) return null
   const [r = 0, g = 0, b = 0] = parts
     .slice(1)

@@ -76,8 +76,11 @@ export function drawingOf({ root, rules }: SvgTree): Drawing {
   }
 }
 
-/** "0.5" or "50%" */
-export const shareOf = (value: string): number => Number.parseFloat(value) / (value.endsWith('%') ? 100 : 1)
+/** Of "0.5" or "50%". What can't be read hides nothing. */
+export function shareOf(value: string): number {
+  const number = Number.parseFloat(value)
+  return Number.isNaN(number) ? 1 : number / (value.endsWith('%') ? 100 : 1)
+}
 
 /** Null: it isn't drawn. */
 function placed({ name, attributes }: SvgElement, own: Look, around: Around, isRoot: boolean): Around | null {
