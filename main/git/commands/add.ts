@@ -23,6 +23,9 @@ const EXAMPLE = /\.(?:example|sample|template|dist|defaults?|schema)$/i
 
 export const isSecret = (path: string) => ENV_FILE.test(path) && !EXAMPLE.test(path)
 
+/** What we were writing when the application ended: half a file, beside the one that it was to replace. */
+const UNWRITTEN = /\.\d+\.tmp$/
+
 /** Everything, or what is below these paths. Gives the files of the next commit. */
 export async function add(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
   const { staged, repositories } = await addPossible(handle, paths)
@@ -55,8 +58,10 @@ export async function leaveOut(handle: CheckoutHandle): Promise<{ staged: string
   const submodules = links.length ? await submodulePaths(handle) : []
   // Their files would be in no commit, and on no other machine.
   const embedded = links.filter(path => !submodules.includes(path))
-  const secrets = staged.filter(file => file.isNew && isSecret(file.path)).map(file => file.path)
-  const out = [...embedded, ...secrets]
+  const unwanted = staged
+    .filter(({ path, isNew }) => isNew && (isSecret(path) || UNWRITTEN.test(path)))
+    .map(file => file.path)
+  const out = [...embedded, ...unwanted]
   if (out.length) await must(handle, ['reset', '--quiet', ...only(out)])
   return { staged: staged.map(file => file.path).filter(path => !out.includes(path)), embedded }
 }

@@ -98,7 +98,7 @@ test('the window is photographed, and only while it shows nothing in confidence'
   await page(`document.body.style.animation = 'in 0.6s'`)
   const [text, picture] = (await take()) as SupportBlock[]
   expect(text).toMatchObject({
-    text: expect.stringMatching(/^Screen \/projects · 1280×\d+ JPEG, quality 70, \d+ KB\.$/),
+    text: expect.stringMatching(/^Screen \/projects · 1280×\d+ JPEG, quality 70, [\d.]+ KB\.$/),
   })
   const { data } = picture as { data: string }
   const { dominant } = await sharp(Buffer.from(data, 'base64')).stats()

@@ -128,7 +128,7 @@ test.each([
   expect(view).toMatchObject({ error: expect.stringMatching(/^Interrupted: /), designMd })
   await again.ask('screen_flow.approve', t.id, true, view.approves?.mark)
   await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd.trim()))
-  expect(t.remote.at('main', unwritten)).toBe(null)
+  expect(() => t.remote.at('main', unwritten)).toThrow(/does not exist|exists on disk/)
 })
 
 test('a colleague sees the newest pictures, and can’t put an older design over it that was opened by hand', async () => {
