@@ -61,8 +61,12 @@ export async function recordUse(toolId: string, { ok, message = '', lasting }: U
   else await check(toolId, { ok, latencyMs: 0, message: message.slice(0, LONGEST_MESSAGE) })
 }
 
-/** The same for what has gone well. Nobody waits for it. */
-export const used = (toolId: string): void => void recordUse(toolId, { ok: true }).catch(() => {})
+const LATER_MS = 1000
+
+/** The same for what has gone well. Nobody waits for it, and what the tool has brought is written down first. */
+export function used(toolId: string): void {
+  setTimeout(() => void recordUse(toolId, { ok: true }).catch(() => {}), LATER_MS).unref()
+}
 
 /** A test that the user has watched. */
 export async function recordProbe(

@@ -6,9 +6,9 @@ import { must } from '../../session/for-tests'
 import { type Clicks, type Death, GIT_WRITES, startApplication, survives } from '../whole-applications'
 import { deployedShop, planOf } from './for-tests'
 
-const clicks: Clicks<'validation'> = ({ phase, approves }) => {
+const clicks: Clicks<'validation'> = ({ phase, approves, gateReasons }) => {
   if (phase === 'approved') return null
-  expect(phase).not.toBe('review')
+  expect(phase, gateReasons.join(' ')).not.toBe('review')
   return approves ? ['approve', null, approves.mark] : ['start']
 }
 
