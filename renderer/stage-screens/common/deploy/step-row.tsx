@@ -70,7 +70,7 @@ function timeOf({ status, durationMs }: StepRowProps['step'], since: string | nu
   return since ? <Elapsed since={since} /> : undefined
 }
 
-/** Why a line of a list has failed. It may take a second one. */
+/** What a line of a list will do, or why it has failed. It may take a second one. */
 export const Reason = ({ children }: { children: string }) => (
   <span className={styles.reason}>
     <span title={children} className={styles.error}>

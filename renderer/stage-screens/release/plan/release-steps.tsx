@@ -4,7 +4,7 @@ import type { ReleaseStepView, Stage10View } from '../../../../main/stages/relea
 import { List, ListRow, PaneHead, ToolChip } from '../../../ui/kit'
 import { LikelyCauses } from '../../common/deploy/likely-causes'
 import { StepLog } from '../../common/deploy/step-log'
-import { StepRow, WholeError } from '../../common/deploy/step-row'
+import { Reason, StepRow, WholeError } from '../../common/deploy/step-row'
 import { isShowingRelease, nameOf } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
 import styles from './plan.module.css'
@@ -43,7 +43,7 @@ export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
               key={key}
               number={index + 1}
               name={label}
-              detail={detail}
+              detail={detail && <Reason>{detail}</Reason>}
               tool={<ToolChip label={tool} className={styles.tool} />}
             />
           ))
