@@ -25,6 +25,9 @@ export interface TracedLogo {
   colors: string[]
 }
 
+/** Twice what a rich logo takes. More comes of noise and textures, whatever they look like as shapes. */
+const LARGEST_SVG = 120_000
+
 /** A logo that people have as a picture only. "differs": as shapes in plain colors it would be another one. */
 export async function vectorize(bytes: Uint8Array, onDark = false): Promise<TracedLogo | 'differs' | null> {
   const picture = await decodeLogo(bytes, onDark)
@@ -39,6 +42,6 @@ export async function vectorize(bytes: Uint8Array, onDark = false): Promise<Trac
   const svg = (viewBox: string, size = '') =>
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${viewBox}"${size}>${paths.join('')}</svg>\n`
   const inPlace = svg(frame.join(' '), ` width="${picture.width}" height="${picture.height}"`)
-  if (!looksLike(await drawn(inPlace, picture), picture)) return 'differs'
+  if (inPlace.length > LARGEST_SVG || !looksLike(await drawn(inPlace, picture), picture)) return 'differs'
   return { svg: svg(`0 0 ${width} ${height}`), colors: [...traced.colors] }
 }
