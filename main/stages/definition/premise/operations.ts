@@ -150,6 +150,9 @@ async function approveSpec(projectId: string, mark: unknown): Answer {
   }
   return store.change(projectId, r => {
     if (phaseOf(r) !== 'spec_review') return fail('invalid_state', 'SPEC.md isn’t ready for approval yet.')
+    // The end of the application has canceled the run before it came to its review: another one brings the SPEC there.
+    if (newestRun(r)?.status === 'canceled' && r.stage.status === 'not_started')
+      return takeStep(driver, r, newStep(r, []))
     return approve(store, r, mark, { body: () => approvalOf(r), shown: workNow('Approving…') })
   })
 }

@@ -259,6 +259,19 @@ test('a document that was stored when the connection broke counts', async () => 
   expect(t.turns()).toHaveLength(1)
 })
 
+test('a SPEC whose run was canceled before its review can be approved', async () => {
+  const t = await testStages()
+  await untilSpec(t)
+  const anew = { status: 'not_started', last_run_id: null } as const
+  await t.db.updateTable('runs').set({ status: 'canceled' }).execute()
+  await t.db.updateTable('stages').set(anew).where('number', '=', 1).execute()
+  restart(t)
+  must(await stage01.state(t.id))
+  await done(t, approve(t))
+  expect(t.turns()).toHaveLength(2)
+  expect(await done(t, approve(t))).toMatchObject({ phase: 'approved' })
+})
+
 test('a stopped change leaves the SPEC as it was read, and that one is merged', async () => {
   const t = await testStages()
   t.planTurn(/vask:start/, [{ hang: true }])
