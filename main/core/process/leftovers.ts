@@ -2,7 +2,7 @@
 // detached themselves from it, so they are known by a mark in their environment.
 
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { closeSync, openSync, readSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { type Family, OS } from '../platform'
 import { answerOf } from './child'
@@ -44,13 +44,23 @@ const FIND: Record<Family, (program: StartedProgram) => Promise<number[]>> = {
   },
 }
 
+/** One for all: reading a whole file makes a new one of this size each time, and there are some hundred to read. */
+const piece = Buffer.alloc(2 ** 16)
+
 /** No disk is asked: to wait for each of some hundred answers would take several times as long. */
 function environmentOf(pid: string): string {
+  let file: number | undefined
+  let text = ''
   try {
-    return readFileSync(`/proc/${pid}/environ`, 'latin1')
+    file = openSync(`/proc/${pid}/environ`, 'r')
+    for (let length = readSync(file, piece); length; length = readSync(file, piece))
+      text += piece.toString('latin1', 0, length)
   } catch {
-    return ''
+    // It has ended meanwhile, or is somebody else's.
+  } finally {
+    if (file !== undefined) closeSync(file)
   }
+  return text
 }
 
 export async function endLeftovers(program: StartedProgram): Promise<void> {
