@@ -52,6 +52,10 @@ export const textOf = (value: unknown): string => (typeof value === 'string' ? v
 /** The service's own code for a refusal, in capitals; empty when it gave none. */
 export const errorCode = ({ code, error }: Body): string => textOf(code ?? recordOf(error).code).toUpperCase()
 
+/** The service answers with data. A page comes from something on the way, such as the sign-in of a Wi-Fi. */
+export const isPage = ({ headers }: Answer): boolean =>
+  /^text\/html\b/i.test(headers.get('content-type') ?? '')
+
 /** Fails when the service can't say anything right now; else its answer counts. */
 export function mustSpeak(answer: Answer): Answer {
   const { status, headers } = answer
@@ -59,10 +63,8 @@ export function mustSpeak(answer: Answer): Answer {
     const message = 'Too many requests to the Plovin sign-in service.'
     throw new AuthFailure('rate_limited', message, retryAfter(headers))
   }
-  // The service answers with data. A page comes from something on the way, such as the sign-in of a Wi-Fi, and must
-  // not end a session, whatever its status says.
-  const isPage = /^text\/html\b/i.test(headers.get('content-type') ?? '')
-  if (status < 500 && !isPage) return answer
+  // It must not end a session, whatever its status says.
+  if (status < 500 && !isPage(answer)) return answer
   const message = 'The Plovin sign-in service is unavailable right now.'
   throw new AuthFailure('auth_unavailable', message, retryAfter(headers))
 }

@@ -10,7 +10,7 @@ import { createArtifact, createArtifactVersion, getArtifactBytes, getArtifacts }
 import { call, callOnce, gateReads, path, send } from './client'
 import { createProject, getProject, listProjects } from './projects'
 import { appendRunLogs, getAllRunLogs, getRunLogs, getRunLogsWhere, listRuns, startRun } from './runs'
-import { getArtifactContentTagged, uploadBlob } from './transfers'
+import { getArtifactContentTagged, streamBytes, uploadBlob } from './transfers'
 
 const PRODUCT = {
   name: 'Shop',
@@ -137,6 +137,31 @@ test.each([
 ])('%s is a failure', async (_, status, body, message) => {
   await strangeService(() => ({ status, body }))
   expect(await call('POST', '/projects')).toEqual({ ok: false, error: { code: 'internal_error', message } })
+})
+
+test('what something on the way answers has changed nothing, and is nobody’s document', async () => {
+  const json = { 'content-type': 'application/json' }
+  await strangeService(() => ({ body: '{"message":"Please sign in."}', headers: json }))
+  const failed = { ok: false, error: { code: 'internal_error' } }
+  expect(await call('DELETE', '/workspace/members/1')).toMatchObject(failed)
+
+  const asked = await strangeService(({ path }) =>
+    path === '/login'
+      ? { body: '{"data":[]}', headers: json }
+      : { status: 302, body: '', headers: { location: '/v1/login' } },
+  )
+  expect(await call('POST', '/workspace/members', {})).toMatchObject(failed)
+  expect(await call('DELETE', '/workspace/members/1')).toMatchObject(failed)
+  expect(asked).toHaveLength(2)
+
+  let headers: Record<string, string> = { 'content-type': 'text/html; charset=utf-8' }
+  await strangeService(() => ({ body: '<h1>Sign in</h1>', headers }))
+  expect(await getArtifactContentTagged('art_1')).toMatchObject(failed)
+  expect(await getArtifactBytes('art_1')).toMatchObject(failed)
+  expect(await streamBytes('/artifacts/art_1/content')).toMatchObject(failed)
+  // A stage has made this one.
+  headers = { ...headers, etag: '"art_1:1"' }
+  expect(must(await getArtifactContentTagged('art_1')).content).toBe('<h1>Sign in</h1>')
 })
 
 test('an answer that breaks off is no answer', async () => {

@@ -74,7 +74,7 @@ export async function sendTo<T>(
   if (!text.ok) return text
   // A page that something on the way has sent in place of the service is no success, whatever its status says.
   const envelope = reply.data.response.ok && parseEnvelope(text.data)
-  if (!envelope) return refusal(reply.data, text.data)
+  if (!envelope || (text.data && !('data' in envelope))) return refusal(reply.data, text.data)
   return ok({ data: (envelope.data ?? null) as T, meta: envelope.meta ?? null })
 }
 
@@ -104,6 +104,8 @@ export async function request(
   }
   const response = await exchange(config().pipelineApiUrl + path, {
     method,
+    // What answers elsewhere, such as a proxy's sign-in, has changed nothing.
+    redirect: method === 'GET' ? 'follow' : 'manual',
     headers,
     body: body === undefined ? undefined : JSON.stringify(body, withoutSecrets),
   })

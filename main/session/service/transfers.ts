@@ -46,7 +46,7 @@ export async function streamBytes(path: string): Promise<Result<AsyncIterable<Ui
   const reply = await request('GET', path)
   if (!reply.ok) return reply
   const { response } = reply.data
-  if (response.ok) return ok(piecesOf(response))
+  if (isContent(response)) return ok(piecesOf(response))
   const reason = await readBody(response, response => response.text())
   return reason.ok ? refusal(reply.data, reason.data) : reason
 }
@@ -71,9 +71,16 @@ async function download(path: string, headers?: Record<string, string>) {
   const { response } = reply.data
   const body = await readBody(response, async () => new Uint8Array(await response.arrayBuffer()))
   if (!body.ok) return body
-  if (!response.ok) return refusal(reply.data, new TextDecoder().decode(body.data))
+  if (!isContent(response)) return refusal(reply.data, new TextDecoder().decode(body.data))
   return ok({ bytes: body.data, response })
 }
+
+/** A web page that the service keeps has a tag or a disposition. Any other comes from something on the way. */
+const isContent = ({ ok, headers }: Response): boolean =>
+  ok &&
+  (headers.has('etag') ||
+    headers.has('content-disposition') ||
+    !/^text\/html\b/i.test(headers.get('content-type') ?? ''))
 
 /** Gives the id by which a new artifact or version names the uploaded file, or whatever else the route is for. */
 export async function uploadBlob(

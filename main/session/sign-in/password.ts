@@ -3,7 +3,7 @@
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { ACCOUNT_DISABLED, signIn, type Tokens } from '../account/account'
-import { errorCode, postJson, recordOf, textOf } from '../account/exchange'
+import { errorCode, isPage, postJson, recordOf, textOf } from '../account/exchange'
 import { AuthFailure, offline, refused } from '../account/failure'
 import { lifetimeMs } from '../account/session'
 import { getSignInSettings } from '../account/settings'
@@ -70,7 +70,7 @@ export async function sendPasswordReset(input: string): Promise<AuthNotice> {
   if (!answer) return refused(offline())
   if (errorCode(answer.json) === 'NO_BROWSER')
     return refused({ ...NOT_MAILED, message: textOf(recordOf(answer.json.error).message) })
-  if (!answer.ok) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)
+  if (!answer.ok || isPage(answer)) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)
   // The services on this computer send no mail: they open the link.
   const { opened, byMail } = recordOf(answer.json.data)
   if (opened === true)

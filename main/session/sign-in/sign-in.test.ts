@@ -6,6 +6,8 @@ import { PASSWORD, signInWorld } from '../account/for-tests'
 
 const begin = signInWorld()
 
+const PAGE = { headers: { 'content-type': 'text/html' }, json: '<h1>Welcome to our Wi-Fi</h1>' }
+
 test('a two-factor code is asked for, sent once a minute, and lets its reader in', async () => {
   const world = await begin()
   const db = await world.openDatabase()
@@ -99,6 +101,9 @@ describe('the user is told what an answer means', () => {
       { json: { data: { byMail: false } } },
       { ok: true, message: expect.stringContaining('it sends no e-mail, so ask them') },
     ],
+    // The sign-in of a Wi-Fi: nothing has been sent to anybody.
+    ['auth:password-reset', PAGE, { error: { code: 'reset_failed' } }],
+    ['auth:2fa-challenge', PAGE, { error: { code: 'challenge_failed' } }],
     ['auth:2fa-resend', { status: 429, json: { message: 'Wait 12s.' } }, { error: { retryAfterMs: 12_000 } }],
     [
       'auth:2fa-resend',

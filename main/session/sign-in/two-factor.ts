@@ -1,7 +1,7 @@
 // The codes that go out by mail while the second factor is due.
 
 import { resolveState } from '../account/account'
-import { type Answer, textOf } from '../account/exchange'
+import { type Answer, isPage, textOf } from '../account/exchange'
 import { refused } from '../account/failure'
 import { api, currentSession, refreshBearer } from '../account/session'
 import type { AuthError, AuthNotice, SignInResult } from '../session-types'
@@ -33,7 +33,7 @@ async function twoFactorSend(path: string): Promise<AuthNotice> {
     const message = `Wait ${Math.ceil(retryAfterMs / 1000)} s before asking for a new code.`
     return { ok: false, error: { code: 'cooldown', message, retryAfterMs } }
   }
-  if (!answer || answer.status >= 400) return refused(NOT_SENT)
+  if (!answer || answer.status >= 400 || isPage(answer)) return refused(NOT_SENT)
   return { ok: true, message: 'We sent a 6-digit code to your email.' }
 }
 
