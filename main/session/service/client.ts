@@ -74,7 +74,7 @@ export async function sendTo<T>(
   if (!text.ok) return text
   // A page that something on the way has sent in place of the service is no success, whatever its status says.
   const envelope = reply.data.response.ok && parseEnvelope(text.data)
-  if (!envelope || (text.data && !('data' in envelope))) return refusal(reply.data, text.data)
+  if (!envelope || !isAnswer(envelope)) return refusal(reply.data, text.data)
   return ok({ data: (envelope.data ?? null) as T, meta: envelope.meta ?? null })
 }
 
@@ -186,6 +186,10 @@ function parseEnvelope(text: string): Envelope | null {
     return null
   }
 }
+
+/** An object that speaks of other things comes from something on the way, such as a proxy that wants a sign-in. */
+const isAnswer = (envelope: Envelope): boolean =>
+  'data' in envelope || Object.keys(envelope).every(key => key === 'meta')
 
 /** The service's own code and sentence, as far as it gave them. It may quote what it keeps. */
 export function refusal(
