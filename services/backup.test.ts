@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
@@ -11,6 +12,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import Sqlite from 'libsql'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { backUp, backUpServer } from './backup'
 import { bearer, PASSWORD, send, testServices } from './for-tests/server'
@@ -72,6 +74,20 @@ test.skipIf(inject('postgres'))(
     expect(await keys()).toEqual(before)
   },
 )
+
+test('a copy of damaged data doesn’t pass for a backup', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'backup-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const file = join(folder, 'data.db')
+  const database = new Sqlite(file)
+  database.exec('create table notes (id integer primary key, text text)')
+  const add = database.prepare('insert into notes (text) values (?)')
+  for (let note = 0; note < 1000; note++) add.run(`${note} ${'x'.repeat(100)}`)
+  database.close()
+  const bytes = readFileSync(file)
+  writeFileSync(file, bytes.fill(0x41, 4096 * 20 + 200, 4096 * 20 + 1200))
+  await expect(backUpServer({ folder }, join(folder, 'copy'))).rejects.toThrow(`${file} is damaged`)
+})
 
 test('a backup that is started without the settings of the server doesn’t pass for one of it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'backup-'))

@@ -39,6 +39,12 @@ export async function backUp(folder: string, into: string): Promise<void> {
     } finally {
       await data.destroy()
     }
+    // Damage comes along, and nobody could start with such a copy.
+    const damage = damageOf(join(into, DATA_FILE))
+    if (damage)
+      throw new Error(
+        `${join(folder, DATA_FILE)} is damaged: ${damage}. What is in ${into} is no backup: keep the earlier ones.`,
+      )
   }
   for (const file of files.filter(file => KEYS.test(file))) await copyPrivate(folder, into, file)
   if (!files.includes(CONTENTS)) return
@@ -59,16 +65,20 @@ async function copyPrivate(from: string, to: string, file: string): Promise<void
 
 /** Work on damaged data would spoil more of it, and every backup from then on. */
 export function mustBeWhole(file: string): void {
-  let found: string
+  const damage = damageOf(file)
+  if (damage)
+    throw new Error(`${file} is damaged: ${damage}. Put a backup in its place, as services/README.md says.`)
+}
+
+function damageOf(file: string): string | null {
   const database = new Sqlite(file)
   try {
     const [first] = database.prepare('pragma integrity_check(1)').all() as { integrity_check: string }[]
-    found = first?.integrity_check ?? 'no answer'
+    const found = first?.integrity_check ?? 'no answer'
+    return found === 'ok' ? null : found
   } catch (error) {
-    found = (error as Error).message
+    return (error as Error).message
   } finally {
     database.close()
   }
-  if (found === 'ok') return
-  throw new Error(`${file} is damaged: ${found}. Put a backup in its place, as services/README.md says.`)
 }
