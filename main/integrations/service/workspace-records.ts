@@ -3,13 +3,11 @@
 import { LONGEST } from '../../../common/limits'
 import { shortened } from '../../core/process'
 import type { Result } from '../../core/result'
-import { activeWorkspaceId, call, path } from '../../session'
+import { activeWorkspaceId, call, inWorkspace, path } from '../../session'
 import type { ConnectionCheck, IntegrationRecord } from '../records'
 
 const MIRROR_MS = 10 * 60_000
 const LONGEST_MESSAGE = 500
-
-/** The service refuses longer ones. A list of twenty servers gets there. */
 
 export const recordPath = (toolId: string): string => path`/integrations/${toolId}`
 
@@ -24,6 +22,7 @@ async function connected(toolId: string): Promise<IntegrationRecord | null> {
   return record.ok && record.data.status !== 'disconnected' ? record.data : null
 }
 
+/** The service refuses longer messages. A list of twenty servers gets there. */
 export const check = (toolId: string, outcome: { ok: boolean; latencyMs: number | null; message: string }) =>
   call('POST', `${recordPath(toolId)}/connection-checks`, {
     ...outcome,
@@ -65,7 +64,9 @@ const LATER_MS = 1000
 
 /** The same for what has gone well. Nobody waits for it, and what the tool has brought is written down first. */
 export function used(toolId: string): void {
-  setTimeout(() => void recordUse(toolId, { ok: true }).catch(() => {}), LATER_MS).unref()
+  const note = () => void recordUse(toolId, { ok: true }).catch(() => {})
+  // By then the user may look at another workspace, or somebody else be signed in.
+  inWorkspace(activeWorkspaceId(), () => setTimeout(note, LATER_MS).unref())
 }
 
 /** A test that the user has watched. */
