@@ -6,7 +6,7 @@ import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
 import { accountRow, programRows, toolStatus } from '../programs/status'
 import { latestOnNpm, newer } from '../programs/versions'
-import type { Outcome, ToolAdapter, ToolContext } from '../tool-adapter'
+import type { Outcome, ToolAdapter, ToolContext, ToolStatus } from '../tool-adapter'
 import { onDomains } from '../trusted-hosts'
 import { geminiAuthStatus, readGeminiAuth } from './gemini-auth'
 import { TURN_PROMPT, testTurn } from './test-turn'
@@ -43,7 +43,7 @@ export const gemini: ToolAdapter = {
   install: (method, current, context) => runInstaller(INSTALL, method, current, context),
 
   signIn: (_, current, context) =>
-    inTemporaryFolder('gemini-signin', folder => signIn(binaryPath(current), context, folder)),
+    inTemporaryFolder('gemini-signin', folder => signIn(current, context, folder)),
 
   async verify({ binary, auth }) {
     const version = binary?.version ?? null
@@ -72,7 +72,7 @@ const OPENED =
   'Gemini CLI opened Google’s sign-in page in your browser. Finish there; this step completes once Google confirms.'
 
 async function signIn(
-  bin: string,
+  current: ToolStatus,
   { env, signal, emit, setInput }: ToolContext,
   cwd: string,
 ): Promise<Outcome> {
@@ -88,7 +88,7 @@ async function signIn(
   const args = ['--prompt', TURN_PROMPT, '--output-format', 'stream-json', '--skip-trust', ...alone]
   // With these set, the program would not open a browser.
   const { NO_BROWSER, CI, DEBIAN_FRONTEND, ...rest } = env
-  const result = await run(bin, args, {
+  const result = await run(binaryPath(current), args, {
     cwd,
     env: { ...rest, GOOGLE_GENAI_USE_GCA: 'true' },
     signal,
@@ -109,7 +109,9 @@ async function signIn(
 
   if (result.aborted) return { ok: false, message: 'Sign-in canceled.' }
   if (result.timedOut) return { ok: false, message: 'Sign-in timed out. Start it again.' }
-  if (geminiAuthStatus(await readGeminiAuth(env)).state === 'signed_in')
+  // Where a sign-in lay there before, only an answer shows that Google takes the new one.
+  const isProven = result.code === 0 || current.auth.state !== 'signed_in'
+  if (isProven && geminiAuthStatus(await readGeminiAuth(env)).state === 'signed_in')
     return { ok: true, message: 'Signed in.' }
   const output = `${result.stderr}\n${result.stdout}`
   const message = /Manual authorization is required/i.test(output)

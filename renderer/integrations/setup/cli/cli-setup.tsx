@@ -63,6 +63,9 @@ export function CliSetup({ toolId, name, stagesLabel, connected, tool, session }
       {!installed && <InstallChooser product={product} status={status} tool={tool} />}
       {installed && !ready && <NextStep account={account} status={status} tool={tool} session={session} />}
       {ready && !connected && <ConnectButton name={name} tool={tool} />}
+      {step2 === 'sign_in' && ready && (
+        <SignIn again account={account} status={status} tool={tool} session={session} />
+      )}
       {step2 === 'agents' && signedIn && <AgentInstallMore status={status} tool={tool} />}
       {step2 === 'account' && installed && (
         <OptionalAccount

@@ -19,10 +19,20 @@ export interface NextStepProps {
 export interface SignInProps extends NextStepProps {
   /** The tool works without the account. */
   optional?: boolean
+  /** The program calls itself signed in, whatever its account says to that. */
+  again?: boolean
   onSignedIn?: () => void
 }
 
-export function SignIn({ account, status, tool, session, optional = false, onSignedIn }: SignInProps) {
+export function SignIn({
+  account,
+  status,
+  tool,
+  session,
+  optional = false,
+  again = false,
+  onSignedIn,
+}: SignInProps) {
   if (tool.busy === 'sign_in') return <SigningIn account={account} tool={tool} session={session} />
   const [first, ...others] = status.signInModes
   const signIn = async (mode: string) => {
@@ -30,15 +40,15 @@ export function SignIn({ account, status, tool, session, optional = false, onSig
   }
   const disabled = tool.busy !== null
   return (
-    <div className={cx(styles.signIn, optional && styles.optional)}>
+    <div className={cx(styles.signIn, (optional || again) && styles.optional)}>
       {first && (
         <Button
-          variant={optional ? 'secondary' : 'primary'}
-          icon={LogIn}
+          variant={again ? 'link' : optional ? 'secondary' : 'primary'}
+          icon={again ? undefined : LogIn}
           disabled={disabled}
           onClick={() => signIn(first.mode)}
         >
-          {first.label}
+          {again ? 'Sign in again' : first.label}
         </Button>
       )}
       {others.map(({ mode, label }) => (
@@ -52,9 +62,11 @@ export function SignIn({ account, status, tool, session, optional = false, onSig
           {label}
         </Button>
       ))}
-      <p className={styles.caption}>
-        The CLI keeps your credentials on {OS.thisDevice} — Plovin never sees them.
-      </p>
+      {!again && (
+        <p className={styles.caption}>
+          The CLI keeps your credentials on {OS.thisDevice} — Plovin never sees them.
+        </p>
+      )}
     </div>
   )
 }
