@@ -30,7 +30,11 @@ export function useVault() {
     setNotice(null)
     const result = await ask(request, NO_ANSWER)
     setBusy(null)
-    if (!result.ok) return result.error.message
+    if (!result.ok) {
+      // It may have happened all the same, with an answer that was lost.
+      loaded.look()
+      return result.error.message
+    }
     loaded.set(result.data)
     setNotice(done(result.data))
     return null

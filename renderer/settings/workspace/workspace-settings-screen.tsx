@@ -46,14 +46,10 @@ export function WorkspaceSettingsScreen() {
     setError(null)
     setNotice(null)
     const result = await ask(request, NO_ANSWER)
-    if (result.ok) {
-      setNotice(done(result.data))
-      await members.load()
-    } else {
-      setError(result.error.message || NO_ANSWER)
-      // Of several invites, some may have gone out.
-      if (key === 'invite') await members.load()
-    }
+    if (result.ok) setNotice(done(result.data))
+    else setError(result.error.message || NO_ANSWER)
+    // Also after a failure: of several invites some may have gone out, an answer may be lost, or somebody was faster.
+    await members.load()
     setBusy(null)
     return result.ok
   }
