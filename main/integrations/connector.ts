@@ -31,8 +31,8 @@ export interface Connector {
   authorizeCommand?: string
   /** Replaces the stored token by a new one. */
   rotate?(): Promise<Outcome>
-  /** Removes everything that is kept on this machine. */
-  forget?(): void | Promise<void>
+  /** Removes everything that is kept on this machine. Answers in a sentence what is left elsewhere against the user's wish. */
+  forget?(): void | Promise<void> | Promise<string | null>
   /** Opens the desktop application behind the tool, without waiting until it answers. */
   openApp?(): Promise<Outcome>
   installServer?(context: ToolContext): Promise<Outcome>

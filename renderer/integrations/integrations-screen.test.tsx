@@ -187,6 +187,12 @@ describe('a program', () => {
     await expect.element(drawer('Claude Code').getByText('Signed in with')).not.toBeInTheDocument()
   })
 
+  test('that calls itself signed in can be signed in to again, when its account refuses that', async () => {
+    await open('/integrations?tool=claude_code', { 'integrations:sign-in': () => ok(programOf()) })
+    await button('Sign in again').click()
+    await expect.poll(() => callsOf('integrations:sign-in')).toEqual([['claude_code', 'browser']])
+  })
+
   test('whose sign-in nobody sees any more is given up, an installation goes on', async () => {
     const signedOut = programOf({ auth: SIGNED_OUT })
     await open('/integrations?tool=claude_code', {
@@ -251,6 +257,24 @@ describe('a program', () => {
 })
 
 describe('a service', () => {
+  test('that a reviewer has let Plovin into can be taken back, and what is left there is said', async () => {
+    const access = me(HALDEN)
+    access.permissions.canManageIntegrations = false
+    const left = 'Remove Plovin Arbenza in the settings of your Linear account.'
+    await open('/integrations?tool=linear', {
+      'workspace:resolve': () => ok({ status: 'ready', me: access }),
+      'integrations:list': () => ok([recordOf('linear')]),
+      'integrations:mcp-status': () => ok(serviceOf()),
+      'integrations:disconnect': () => ok(left),
+    })
+    await button('Remove from this computer').click()
+    const dialog = page.getByRole('alertdialog')
+    await expect.element(dialog).toHaveTextContent('Nothing changes for the others in the workspace.')
+    await dialog.getByRole('button', { name: 'Remove' }).click()
+    await expect.element(drawer('Linear').getByText(left)).toBeVisible()
+    expect(callsOf('integrations:disconnect')).toEqual([['linear', true]])
+  })
+
   test('is authorized in the browser, then connected', async () => {
     const authorized = pending<ReturnType<typeof ok<ReturnType<typeof serviceOf>>>>()
     await open('/integrations?tool=linear', {

@@ -38,8 +38,10 @@ export interface IntegrationsRequests {
   'integrations:get': (toolId: string) => Result<IntegrationRecord>
   /** The last five, the newest first. */
   'integrations:list-checks': (toolId: string) => Result<ConnectionCheck[]>
-  /** Also forgets what is kept of the tool on this machine. */
-  'integrations:disconnect': (toolId: string) => Result<null>
+  /**
+   * Also forgets what is kept of the tool on this machine, or that alone. Answers in a sentence what is left for the user to do.
+   */
+  'integrations:disconnect': (toolId: string, onlyHere?: boolean) => Result<string | null>
   'integrations:local-status': (toolId: string) => Result<ToolStatus>
   'integrations:install': (toolId: string, method: string) => Result<ToolStatus>
   'integrations:sign-in': (toolId: string, mode: string) => Result<ToolStatus>

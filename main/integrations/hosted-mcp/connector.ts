@@ -29,8 +29,10 @@ export const hostedConnector = (server: HostedServer): Connector => ({
   rotate: () => rotate(server),
   async forget() {
     const user = lastAccountId()
-    await revoke(server)
+    const isRevoked = await revoke(server)
     await clearGrant(server.toolId, user)
+    if (isRevoked) return null
+    return `Plovin has forgotten its access to your ${server.account}, but nobody confirmed that it’s revoked there. Remove Plovin Arbenza in the settings of your ${server.account}.`
   },
 })
 

@@ -115,6 +115,16 @@ test('everybody who finds the access run out shares one renewal', async () => {
   expect(calls('POST /token')).toBe(2)
 })
 
+test('access that nobody has revoked isn’t called revoked', async () => {
+  const { connector, authorize, plan } = await vendor()
+  await authorize()
+  expect(await connector.forget!()).toBeNull()
+  await authorize()
+  plan('POST /revoke', { status: 503 })
+  expect(await connector.forget!()).toContain('Remove Plovin Arbenza in the settings of your Linear account.')
+  expect(await connector.status()).toMatchObject({ authorized: false })
+})
+
 test('renewed access holds although the key store takes nothing', async () => {
   const { connector, authorize, expireTokens, shell } = await vendor()
   await authorize()

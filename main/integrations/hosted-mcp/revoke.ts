@@ -1,28 +1,31 @@
-// Tells a hosted server that this application no longer uses its access. What it answers changes nothing here.
+// Tells a hosted server that this application no longer uses its access.
 
 import { boundedFetch } from '../mcp-client'
 import { readGrant } from './grants'
 import type { HostedServer } from './servers'
 
-export async function revoke(server: HostedServer): Promise<void> {
+/** Whether nothing of it is left there. The user wants it forgotten here in any case. */
+export async function revoke(server: HostedServer): Promise<boolean> {
   const { tokens, client } = await readGrant(server.toolId)
-  if (!tokens) return
+  if (!tokens) return true
   try {
     const { discoverOAuthServerInfo } = await import('@modelcontextprotocol/sdk/client/auth.js')
     const fetchFn = boundedFetch()
     const { authorizationServerMetadata: metadata } = await discoverOAuthServerInfo(server.url, { fetchFn })
     const address = metadata && 'revocation_endpoint' in metadata && metadata.revocation_endpoint
-    if (!address) return
+    if (!address) return false
     const renewable = Boolean(tokens.refresh_token)
-    await fetchFn(String(address), {
+    const answer = await fetchFn(String(address), {
       method: 'POST',
+      redirect: 'manual',
       body: new URLSearchParams({
         token: tokens.refresh_token ?? tokens.access_token,
         token_type_hint: renewable ? 'refresh_token' : 'access_token',
         ...(client && { client_id: client.client_id }),
       }),
     })
+    return answer.ok
   } catch {
-    // The user wants it forgotten, also when the server can't be reached.
+    return false
   }
 }

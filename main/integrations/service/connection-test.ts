@@ -1,12 +1,13 @@
 // Tests a tool on this machine, and tells the workspace what is true for everybody there: a stage only starts with tools
 // that work.
 
+import { toolName } from '../../../common/tools'
 import { getShellEnv } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { effectiveModel } from '../../session'
 import type { ConnectionTestResult } from '../answers'
 import { type Connector, type ConnectorStatus, connectorFor } from '../connector'
-import type { ConnectionType } from '../records'
+import type { ConnectionType, IntegrationRecord } from '../records'
 import type { Outcome, ToolAdapter, ToolStatus } from '../tool-adapter'
 import { adapterFor } from '../tools'
 import { describe } from './describe'
@@ -31,13 +32,18 @@ interface LocalTest extends Outcome {
 
 /** A test that failed is a success with `ok` false. */
 export async function testConnection(toolId: string): Promise<Result<ConnectionTestResult>> {
-  const tested = await runLocalTest(toolId)
+  const [before, tested] = await Promise.all([get(toolId), runLocalTest(toolId)])
   if (!tested) return unsupported()
   const { ok: passed, message, latencyMs, local, mcp } = tested
   const known = await get(toolId)
   const problems = known.ok || known.error.code === 'not_found' ? [] : [known.error.message]
   let integration = known.ok ? known.data : null
-  const registered = integration !== null && integration.status !== 'disconnected'
+  const registered = isRegistered(known)
+  // Whoever has disconnected it during the test wants it out.
+  if (isRegistered(before) && known.ok && !registered) {
+    const left = `${toolName(toolId)} was disconnected meanwhile.`
+    return ok({ ok: false, message: left, latencyMs, local, mcp, integration, mirrorError: null })
+  }
   const noted = (answer: Result<unknown>) => {
     if (!answer.ok) problems.push(answer.error.message)
   }
@@ -52,6 +58,9 @@ export async function testConnection(toolId: string): Promise<Result<ConnectionT
   }
   return ok({ ok: passed, message, latencyMs, local, mcp, integration, mirrorError: problems[0] ?? null })
 }
+
+const isRegistered = (known: Result<IntegrationRecord>): boolean =>
+  known.ok && known.data.status !== 'disconnected'
 
 /** The workspace goes on with another server of the kind, which a colleague has connected. */
 const isElsewhere = (here: Record<string, string>, known: Record<string, string>): boolean =>

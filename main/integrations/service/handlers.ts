@@ -41,7 +41,7 @@ export function registerIntegrationsHandlers(): void {
   handle(channels.list, () => list())
   handle(channels.get, (_, tool) => get(text(tool)))
   handle(channels.listChecks, (_, tool) => listChecks(text(tool)))
-  handle(channels.disconnect, (_, tool) => disconnect(text(tool)))
+  handle(channels.disconnect, (_, tool, onlyHere) => disconnect(text(tool), onlyHere === true))
   handle(channels.testConnection, (_, tool) => testConnection(text(tool)))
 
   handle(channels.localStatus, (_, tool) => localStatus(text(tool)))

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { attentionMessage } from '../../../common/tools'
 import { call } from '../../session'
 import { must, testServices } from '../../session/for-tests'
+import { activeWorkspaceId, holdWorkspace, inWorkspace } from '../../session/workspace/active'
 import { type Connector, type ConnectorStatus, registerConnector } from '../connector'
 import { testTools } from '../for-tests'
 import { handIn, laterAreas } from '../later-areas'
@@ -11,7 +12,7 @@ import { isExpiring } from './connection-test'
 import { registerIntegrationsHandlers } from './handlers'
 import { cancelAll } from './lock'
 import { assertToolsReady } from './readiness'
-import { markUnreachable, put, recordUse } from './workspace-records'
+import { markUnreachable, put, recordUse, used } from './workspace-records'
 
 /** The screens, tools on this machine, and a workspace that Ines works in. */
 async function testScreens(...programs: string[]) {
@@ -226,6 +227,35 @@ test('a service that answers nobody holds a stage back, one that this user canâ€
   expect(await assertToolsReady({ tools: ['sonarqube'] })).toBeNull()
 })
 
+test('a tool that is disconnected during its test stays disconnected', async () => {
+  const { ask, record } = await testScreens()
+  testConnector('linear')
+  await ask('test-connection', 'linear')
+  let answer = () => {}
+  const slow = new Promise<void>(resolve => {
+    answer = resolve
+  })
+  const test = vi.fn(async () => {
+    await slow
+    return { ok: true, latencyMs: 12, message: 'Fine.', status: status('linear') }
+  })
+  testConnector('linear', { test })
+  const testing = ask('test-connection', 'linear')
+  await vi.waitFor(() => expect(test).toHaveBeenCalled())
+  // The test has asked what the workspace knows of it.
+  await record('linear')
+  must(await ask('disconnect', 'linear'))
+  answer()
+  expect(await testing).toMatchObject({
+    data: {
+      ok: false,
+      message: 'Linear was disconnected meanwhile.',
+      integration: { status: 'disconnected' },
+    },
+  })
+  expect(await record('linear')).toMatchObject({ status: 'disconnected' })
+})
+
 test('what a tool has to tell of many servers is noted down as far as there is room', async () => {
   const { ask, record } = await testScreens()
   const long = 'staging (203.0.113.10:22), '.repeat(200)
@@ -279,6 +309,17 @@ test('uses are noted down now and then', async () => {
   expect(await checks()).toBe(3)
   await recordUse('vercel', failed)
   expect(await ask('get', 'vercel')).toMatchObject({ error: { code: 'not_found' } })
+})
+
+test('a use is noted where it happened, also when the user looks at another workspace right after', async () => {
+  const { ask, record } = await testScreens()
+  testConnector('vercel')
+  await ask('test-connection', 'vercel')
+  const mine = activeWorkspaceId()
+  used('vercel')
+  holdWorkspace('wks_other')
+  const noted = () => inWorkspace(mine, async () => (await record('vercel')).lastUsedAt)
+  await expect.poll(noted, { timeout: 20_000 }).not.toBeNull()
 })
 
 test('a tool that one computer couldnâ€™t reach holds nobody back who does', async () => {

@@ -96,18 +96,18 @@ export async function rotateToken(toolId: string): Promise<Result<ConnectionTest
   return rotated.ok ? testConnection(toolId) : rotated
 }
 
-/** What is kept on this machine goes only when the workspace has agreed. */
-export async function disconnect(toolId: string): Promise<Result<null>> {
-  const deleted = await call('DELETE', recordPath(toolId))
+/**
+ * What is kept on this machine goes only when the workspace has agreed. `onlyHere` leaves the workspace's connection alone: what
+ * somebody has allowed for themselves they may take back, whatever their role. Answers what the user still has to do, if anything.
+ */
+export async function disconnect(toolId: string, onlyHere = false): Promise<Result<string | null>> {
+  const deleted = onlyHere ? ok(null) : await call('DELETE', recordPath(toolId))
   if (!deleted.ok && deleted.error.code !== 'not_found') return deleted
   const connector = connectorFor(toolId)
   if (!connector?.forget) return ok(null)
   // What a form has sent, and is still being checked, would be kept after all.
   cancel(toolId)
-  return exclusive(toolId, async () => {
-    await connector.forget!()
-    return ok(null)
-  })
+  return exclusive(toolId, async () => ok((await connector.forget!()) || null))
 }
 
 export const slackChannels = (): Promise<Result<SlackChannel[]>> =>

@@ -64,9 +64,9 @@ export function useToolOperations<Status, Operation extends string>({
     change,
     show,
     detect: found.reload,
-    /** After a disconnect, what happened before no longer holds. */
-    forget() {
-      change({ notice: null, error: null, blocked: false })
+    /** After a disconnect, what happened before no longer holds. `left`: what the user still has to do. */
+    forget(left: string | null = null) {
+      change({ notice: left ? { ok: false, text: left } : null, error: null, blocked: false })
       found.reload()
     },
     /** Answers whether it worked. `done` belongs to the operation. */

@@ -13,37 +13,51 @@ export interface DisconnectDialogProps {
   row: IntegrationRow
   local: ToolStatus | null
   service: ConnectorStatus | null
+  /** The workspace’s connection stays as it is. */
+  onlyHere: boolean
   onClose: () => void
-  onDisconnected: () => void
+  /** `left`: what the user still has to do. */
+  onDisconnected: (left: string | null) => void
 }
 
-export function DisconnectDialog({ row, local, service, onClose, onDisconnected }: DisconnectDialogProps) {
+export function DisconnectDialog({
+  row,
+  local,
+  service,
+  onlyHere,
+  onClose,
+  onDisconnected,
+}: DisconnectDialogProps) {
   const { toolId, name, stagesUsed } = row
   const { busy, error, run } = useAction<'disconnect'>()
   const disconnect = async () => {
-    const request = () => window.plovin!.integrations.disconnect(toolId)
+    const request = () => window.plovin!.integrations.disconnect(toolId, onlyHere)
     const result = await run('disconnect', request, `Couldn’t disconnect ${name}.`)
-    if (result.ok) onDisconnected()
+    if (result.ok) onDisconnected(result.data)
   }
+  const stays = row.setup === 'cli' ? programStays(local) : service && SERVICE_STAYS[service.kind]?.(service)
   return (
     <ConfirmDialog
       icon={Unplug}
-      title={`Disconnect ${name}?`}
-      confirm="Disconnect"
+      title={onlyHere ? `Remove ${name} from ${OS.thisDevice}?` : `Disconnect ${name}?`}
+      confirm={onlyHere ? 'Remove' : 'Disconnect'}
       confirmIcon={Unplug}
       busy={busy !== null}
       error={error}
       onClose={onClose}
       onConfirm={disconnect}
     >
-      <p>
-        {stagesUsed.length
-          ? unusedTool(row, 'it’s connected again')
-          : 'Notifications stop until it’s connected again.'}{' '}
-        This is for everybody in the workspace
-        {toolId === 'claude_code' && '; Talk with AI teammates goes on wherever it’s signed in'}.{' '}
-        {row.setup === 'cli' ? programStays(local) : service && SERVICE_STAYS[service.kind]?.(service)}
-      </p>
+      {onlyHere ? (
+        <p>{stays} Nothing changes for the others in the workspace.</p>
+      ) : (
+        <p>
+          {stagesUsed.length
+            ? unusedTool(row, 'it’s connected again')
+            : 'Notifications stop until it’s connected again.'}{' '}
+          This is for everybody in the workspace
+          {toolId === 'claude_code' && '; Talk with AI teammates goes on wherever it’s signed in'}. {stays}
+        </p>
+      )}
     </ConfirmDialog>
   )
 }

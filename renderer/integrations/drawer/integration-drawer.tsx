@@ -1,7 +1,7 @@
 /** One tool beside the table: what its state means, the way to set it up, what the workspace knows of it. */
 import { Activity, KeyRound, Play, Unplug, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { ConnectorStatus } from '../../../main/integrations/connector'
+import type { ConnectorKind, ConnectorStatus } from '../../../main/integrations/connector'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import type { Step2 } from '../../../main/integrations/tool-adapter'
 import { useApi } from '../../ui/data'
@@ -81,6 +81,9 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     (lacksHere ? lackingHere(name) : null)
   const [disconnecting, setDisconnecting] = useState(false)
   const mayNotConnect = useMayNotConnect()
+  // What a user has allowed for themselves they can take back, also when the workspace’s connection isn’t theirs to end.
+  const isOwn = mcp.status?.authorized === true && OWN_ACCESS.includes(mcp.status.kind)
+  const onlyHere = isOwn && (!registered || mayNotConnect !== undefined)
   const [rotateSignal, setRotateSignal] = useState(0)
   const panel = { toolId, name, stagesLabel: stages, connected: registered, session }
 
@@ -149,7 +152,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
       <Configuration row={row} signedOut={local.status?.auth.state === 'signed_out'} />
       <RecentCalls calls={row.recentCalls} />
       {(registered || Boolean(checks.data?.length)) && <Checks checks={checks} />}
-      {(registered || (setup === 'cli' && ready)) && (
+      {(registered || isOwn || (setup === 'cli' && ready)) && (
         <div className={styles.actions}>
           {setup === 'cli' && ready && <ProbeButton tool={local} />}
           <div className={styles.pair}>
@@ -163,15 +166,15 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
                 Test connection
               </Button>
             )}
-            {registered && (
+            {(registered || isOwn) && (
               <Button
                 variant="ghost"
                 icon={Unplug}
-                disabled={active.busy !== null || mayNotConnect !== undefined}
-                title={mayNotConnect}
+                disabled={active.busy !== null || (mayNotConnect !== undefined && !onlyHere)}
+                title={onlyHere ? undefined : mayNotConnect}
                 onClick={() => setDisconnecting(true)}
               >
-                Disconnect
+                {onlyHere ? `Remove from ${OS.thisDevice}` : 'Disconnect'}
               </Button>
             )}
           </div>
@@ -182,11 +185,12 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
           row={row}
           local={local.status}
           service={mcp.status}
+          onlyHere={onlyHere}
           onClose={() => setDisconnecting(false)}
-          onDisconnected={() => {
+          onDisconnected={left => {
             setDisconnecting(false)
             onChanged()
-            void active.forget()
+            void active.forget(left)
           }}
         />
       )}
@@ -197,6 +201,9 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
 /** Everybody pastes one of their own. */
 const hasLastingToken = (status: ConnectorStatus | null) =>
   Boolean(status?.sonar?.user) && !expiryOf(status!.sonar!.tokenExpiry).soon
+
+/** Kept on this machine for this user alone. Servers, models and GitHub have a removal of their own. */
+const OWN_ACCESS: readonly ConnectorKind[] = ['oauth', 'token', 'login', 'bot', 'plugin']
 
 const rotatable = ({ kind, authorized }: ConnectorStatus) =>
   kind === 'token' || (kind === 'oauth' && authorized)

@@ -34,7 +34,7 @@ export function ModelsSettingsScreen() {
   const ollama = useMcpTool('ollama', true, refresh)
   const access = ollama.status?.ollama ?? null
   // How the last test went says nothing of what is found now.
-  const detect = ollama.forget
+  const detect = () => ollama.forget()
   // What the workspace knows of Ollama names its server and its model.
   async function configure(input: unknown) {
     const saved = await ollama.configure(input)
