@@ -54,7 +54,12 @@ const NewDeployment = z.discriminatedUnion('environment', [
 ])
 const Change = z.union([
   z.object({ runId: z.string() }),
-  z.object({ result: z.enum(['succeeded', 'failed']), finishedAt: Time.optional() }),
+  z.object({
+    result: z.enum(['succeeded', 'failed']),
+    finishedAt: Time.optional(),
+    // Whatever it is called, its end counts.
+    called: z.string().min(1).max(200).optional().catch(undefined),
+  }),
   z.object({ imageTag: z.string().min(1).max(200), commit: Commit.nullish() }),
 ])
 const StepChange = z.object({
@@ -154,7 +159,7 @@ export function deploymentRoutes(app: App, house: House): void {
           await outdateValidation(tx, house, caller, row)
           await leaveBehind(tx, caller, row, finished_at)
         }
-        return { result: change.result, finished_at }
+        return { result: change.result, finished_at, ...(change.called && { called: change.called }) }
       }),
     )
   })

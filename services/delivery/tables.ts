@@ -73,6 +73,8 @@ export interface DeliveryTables {
     rollback_target: string | null
     triggered_by: string | null
     options: string | null
+    /** The number of a release by its notes. Null: it had none. */
+    called: string | null
     created_at: string
     finished_at: string | null
   }

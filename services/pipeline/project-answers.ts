@@ -53,7 +53,8 @@ async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Parti
         .onRef('environments.project_id', '=', 'deployments.project_id')
         .onRef('environments.environment', '=', 'deployments.environment'),
     )
-    .select(['deployments.project_id', 'image_tag as version', 'finished_at as at', 'environments.url'])
+    .select(['deployments.project_id', 'finished_at as at', 'environments.url'])
+    .select(row => row.fn.coalesce('called', 'image_tag').as('version'))
     .where('deployments.project_id', 'in', projects)
     .where('deployments.environment', '=', 'production')
     .where('result', '=', 'succeeded')

@@ -73,6 +73,9 @@ test('a product is in production when its last stage is done, with the version t
     state: 'in_production',
     activity: { version: 'v2', url: 'https://shop.example.com' },
   })
+  const [live] = (await builder('GET', `${path}/deployments?environment=production`)).data
+  await builder('PATCH', `/deployments/${live.id}`, { result: 'succeeded', called: '1.5.0' })
+  expect((await builder('GET', '/projects')).data[0].activity.version).toBe('1.5.0')
 
   // A release of what is live already is approved again, with a time of its own.
   const before = (await project()).stages[9].gate.approvedAt

@@ -20,6 +20,7 @@ import { toldInWords } from './018-told-in-words'
 import { givenUpFeatures } from './019-given-up-features'
 import { hoursByIteration } from './020-hours-by-iteration'
 import { whoseTurn } from './021-whose-turn'
+import { calledReleases } from './022-called-releases'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -44,4 +45,5 @@ export const MIGRATIONS: readonly Migration[] = [
   givenUpFeatures,
   hoursByIteration,
   whoseTurn,
+  calledReleases,
 ]

@@ -35,7 +35,8 @@ export function finishDeployment(r: Stage10Memory, id: string, result: 'succeede
   const finishedAt = new Date().toISOString()
   const deployment = r.deployments.find(each => each.id === id)
   if (deployment) putDeployment(r, { ...deployment, result, finishedAt })
-  store.post(r, { method: 'PATCH', path: path`/deployments/${id}`, body: { result, finishedAt } })
+  const called = r.entries[id]?.called ?? undefined
+  store.post(r, { method: 'PATCH', path: path`/deployments/${id}`, body: { result, finishedAt, called } })
 }
 
 // ── It has passed ────────────────────────────────────────────────────────────────────────────────────────────────
