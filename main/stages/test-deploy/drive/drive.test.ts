@@ -83,6 +83,18 @@ await describeOnHost('the test environment', host => {
     expect(must(await getProject(t.id)).stages[7]?.status).toBe('done')
   })
 
+  test('a version that answers and crashes, page after page, has not passed', async () => {
+    const t = await testedShop(host)
+    t.commit(server('one'))
+    await stage08.state(t.id)
+    expect(await rest(t)).toMatchObject({ phase: 'approved' })
+    t.commit(server('two').replace(`.end('two')`, `.end('two', () => setTimeout(process.exit, 200, 1))`))
+    const second = await after(t, stage08.start(t.id))
+    expect(second).toMatchObject({ phase: 'failed', error: null })
+    expect(second.steps.at(-1)?.error).toContain('crashed')
+    expect(await t.visit()).toBe('200 one')
+  })
+
   test('an address that was changed is free again, and the version that a rollback has left comes back', async () => {
     const t = await testedShop(host)
     t.commit(server('one'))
