@@ -209,6 +209,8 @@ test('fixing by itself is stopped, and switched off', async () => {
   await button('History').click()
   const notes = page.getByRole('list', { name: 'What was fixed automatically' }).getByRole('listitem')
   await expect.element(notes.first()).toHaveTextContent('needs youAsked for TIDES_API_KEY')
+  // The deployment has failed again since.
+  await expect.element(notes.last()).toHaveTextContent('triedContainer port 3000 → 8080')
 })
 
 test('the version that was offered is rolled back to', async () => {

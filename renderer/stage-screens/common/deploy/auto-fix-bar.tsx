@@ -19,6 +19,12 @@ const OUTCOME: Record<Note['outcome'], { label: string; tone: string }> = {
   answered: { label: 'answered', tone: 'accent' },
 }
 
+/** Whether a change has helped, only the next attempt shows: that is a note of its own, without details. */
+const outcomeOf = ({ outcome, source, detail }: Note) =>
+  outcome === 'applied' && (source !== 'plovin' || detail)
+    ? { label: 'tried', tone: 'neutral' }
+    : OUTCOME[outcome]
+
 type AutoFix = Omit<AutoFixView, 'trail'> & { trail: readonly Note[] }
 
 export interface AutoFixBarProps {
@@ -113,21 +119,25 @@ export function noteOf(
 
 const History = ({ trail }: Pick<AutoFix, 'trail'>) => (
   <ol aria-label="What was fixed automatically" className={styles.history}>
-    {trail.toReversed().map(({ at, outcome, title, detail, source }, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: two may come at the same moment
-      <li key={`${at}:${index}`}>
-        <span className={styles.time}>
-          <Ago at={at} />
-        </span>
-        <span data-tone={OUTCOME[outcome].tone} className={styles.outcome}>
-          {OUTCOME[outcome].label}
-        </span>
-        <span className={styles.what}>
-          {title}
-          {detail && <span className={styles.detail}>{detail}</span>}
-        </span>
-        <code className={styles.source}>{source}</code>
-      </li>
-    ))}
+    {trail.toReversed().map((note, index) => {
+      const { at, title, detail, source } = note
+      const { label, tone } = outcomeOf(note)
+      return (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two may come at the same moment
+        <li key={`${at}:${index}`}>
+          <span className={styles.time}>
+            <Ago at={at} />
+          </span>
+          <span data-tone={tone} className={styles.outcome}>
+            {label}
+          </span>
+          <span className={styles.what}>
+            {title}
+            {detail && <span className={styles.detail}>{detail}</span>}
+          </span>
+          <code className={styles.source}>{source}</code>
+        </li>
+      )
+    })}
   </ol>
 )
