@@ -39,6 +39,8 @@ export async function hostedSmokeTest(
   const lookup = await movedLookup(context)
   let pass: Pass | null | undefined
   let isForeign = false
+  /** A login, perhaps: what is behind it, nobody has seen. */
+  let ledTo: string | null = null
   const visit = async (path: string): Promise<void> => {
     const result = await httpCheck(base + path, signal, { headers: pass?.headers, lookup })
     throwIfCanceled(signal)
@@ -46,7 +48,9 @@ export async function hostedSmokeTest(
     tellCheck(add, result)
     const isOurs = !mark || mark.header in headers
     if (!error) {
-      if (!isOurs && new URL(finalUrl).host === new URL(base).host) isForeign = true
+      const { host } = new URL(finalUrl)
+      if (host !== new URL(base).host) ledTo = host
+      else if (!isOurs) isForeign = true
       return
     }
     if ((status === 401 || status === 403) && isOurs && pass === undefined && findPass) {
@@ -81,5 +85,6 @@ export async function hostedSmokeTest(
   if (!withBrowser) add('Playwright isn’t on this stage: HTTP checks only.', 'dim')
   const page = withBrowser && !lookup ? await renderCheck(context, base, pass?.pageUrl(`${base}/`)) : null
   const title = page?.title ? ` · “${page.title}”` : ''
-  return { detail: `GET ${paths.join(' and ')} → 200${note}${title}`, used: page !== null }
+  const other = ledTo ? ` from ${ledTo}, where it leads` : ''
+  return { detail: `GET ${paths.join(' and ')} → 200${other}${note}${title}`, used: page !== null }
 }

@@ -145,6 +145,16 @@ test('the published address is tested until it answers', async () => {
     failure: { toolId: null },
   })
 
+  const login = createServer((_, response) => response.writeHead(302, { location: url }).end())
+  await new Promise<void>(resolve => login.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void login.close())
+  const guarded = `http://127.0.0.1:${(login.address() as AddressInfo).port}`
+  given.plan.githubActions = { ...run, url: guarded }
+  expect((await actionsSmokeTest(given, soon)).detail).toBe(
+    `GET / → 200 from ${url.slice(7)}, where it leads`,
+  )
+  given.plan.githubActions = { ...run, url }
+
   expect(await actionsDns(given)).toMatchObject({ skipped: true, detail: expect.stringContaining('No test') })
   const named = step(null, 'shop.example.com')
   expect(await actionsDns(named)).toMatchObject({ detail: expect.stringContaining('is up to your DNS') })

@@ -28,7 +28,7 @@ export interface Request {
 export async function runWorkflow(context: StepContext, request: Request, pace: Pace = {}): Promise<Run> {
   const isRelease = context.environment === 'production'
   const existing = await (isRelease ? ownRun : existingRun)(context, request, pace)
-  if (existing) await expectRun(context, undefined)
+  if (existing) await expectRun(context, undefined, existing)
   if (existing?.conclusion === 'success') return existing
   return follow(context, request, existing ?? (await dispatch(context, request, pace)), pace)
 }
@@ -129,9 +129,9 @@ async function expectRun(
   started?: Run,
 ): Promise<void> {
   const { githubActions } = plan
-  if (!githubActions || githubActions.runsBefore === runsBefore) return
-  githubActions.runsBefore = runsBefore
-  if (started) githubActions.runId = started.id
+  const runId = started?.id ?? githubActions?.runId
+  if (!githubActions || (githubActions.runsBefore === runsBefore && githubActions.runId === runId)) return
+  Object.assign(githubActions, { runsBefore, runId })
   await savePlan()
 }
 

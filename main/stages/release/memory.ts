@@ -46,6 +46,8 @@ export interface Live {
   at?: string
   /** Why its container isn't healthy: "its health check fails". Null: it is; undefined: nobody can tell. */
   trouble?: string | null
+  /** The names of production's containers that run on the host of today. */
+  running?: readonly string[]
 }
 
 export interface Stage10Memory extends StageRecord {
@@ -62,6 +64,8 @@ export interface Stage10Memory extends StageRecord {
   environment: EnvironmentRecord | null
   /** Which version the address leads to; a null version: none. Null: that couldn't be asked. */
   live: Live | null
+  /** This computer knows the way to the host, which can't be asked all the same. */
+  isUnseen: boolean
   /** What the live version's container was started with, as far as that can be told without any value. */
   running: RunningVariables | null
   /** The version that "Roll back" would bring back isn't on the host any more. */

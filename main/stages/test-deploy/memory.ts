@@ -44,6 +44,8 @@ export interface Stage08Memory extends StageRecord {
   facts: DeployFacts
   /** Which version the address leads to; a null version: none answers. Null: that couldn't be asked. */
   live: { version: string | null } | null
+  /** This computer knows the way to the host, which can't be asked all the same. */
+  isUnseen: boolean
   input: { name: string; approved: boolean } | null
   /** A waiting deployment was looked at, and has begun by itself or not. */
   autoTried: boolean

@@ -2,6 +2,7 @@
 
 import { deployRouteOf, ROUTE_STEPS } from '../../../../common/deployments'
 import type { Deployment, DeployRoute, DeployStepKey } from '../../../deploy/records'
+import type { DeployPlan } from '../../../deploy/steps/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { StageRecord } from '../record'
 
@@ -27,6 +28,10 @@ export const hadAddress = ({ steps }: Pick<Deployment, 'steps'>): boolean =>
   steps.some(
     ({ key, status }) => status === 'succeeded' && (key === 'configure_proxy' || key === 'vercel_domain'),
   )
+
+/** What a workflow deploys stays, whatever becomes of the deployment that has started it or waited for it. */
+export const hasWorkflowRun = (plan: Pick<DeployPlan, 'githubActions'> | null | undefined): boolean =>
+  Boolean(plan?.githubActions?.runId || plan?.githubActions?.runsBefore)
 
 /** It was cut off after the address had been moved to it. */
 export const hasAddress = (deployment: Deployment): boolean =>

@@ -19,6 +19,9 @@ const ASK_MS = 4000
 /** For a release, whose checks hang on it: a busy host takes its time, and is no empty one. */
 const PATIENT_MS = 45_000
 
+/** For a look that nobody waits for. */
+export const UNHURRIED_MS = 15_000
+
 /** Also on a computer where production isn't set up. */
 export const hostnameOf = ({ config, deployments, entries }: Stage10Memory): string | null =>
   config?.hostname ?? deployments.map(({ id }) => entries[id]?.plan.hostname).find(Boolean) ?? null
@@ -73,6 +76,10 @@ async function look(r: Stage10Memory, limitMs: number): Promise<Live | null> {
   return found
 }
 
+/** Whether there is anything to ask, and a way to it. */
+export const canAskHost = async (r: Stage10Memory): Promise<boolean> =>
+  passed(r)[0]?.route === 'docker' && r.host !== null && (await readProxyLogin()) !== null
+
 export async function contextFor(
   { project, host }: Stage10Memory,
   signal: AbortSignal,
@@ -96,9 +103,11 @@ async function liveOnHost(
       if (host) void guard(session, host).catch(() => {})
       return host
     }),
-    listContainers(context),
+    // The proxy can tell whether anything answers while the host can't be asked, or isn't there any more.
+    listContainers(context).catch(() => null),
   ])
-  const nothing = { version: null, container: null }
+  const running = containers?.filter(one => one.running).map(({ name }) => name)
+  const nothing = { version: null, container: null, running }
   if (!target?.enabled) return nothing
   const { forward_host: at, forward_port: port } = target
   const plans = r.deployments.flatMap(({ id }) => r.entries[id]?.plan ?? [])
@@ -106,20 +115,22 @@ async function liveOnHost(
   const names = plans.filter(({ host }) => host === label).map(({ forwardHost }) => forwardHost)
   const there =
     [r.host.host, r.testSetup?.forwardHost, ...names].includes(at) &&
-    containers.find(one => one.running && one.port === port)
+    containers?.find(one => one.running && one.port === port)
   if (there) {
     const trouble = await troubleOf(context, there.name).catch(() => undefined)
-    return { version: there.version, container: there.name, trouble }
+    return { version: there.version, container: there.name, trouble, running }
   }
   // The host may have been changed since, and the one before goes on answering.
   const probe = await probeThroughProxy(new URL(login.url).hostname, hostname, {
     ...{ tls: Boolean(target.certificate_id), signal },
   })
   // A site slower than a screen's patience isn't gone. One that a release has waited for in vain is: its host may never come back.
-  if (signal.aborted) return null
+  if (signal.aborted || (!containers && probe.kind === 'unknown')) return null
   if (probe.kind !== 'reached') return nothing
+  // Something answers, and only the host knows what.
+  if (!containers) return null
   const plan = plans.find(({ forwardHost, hostPort }) => forwardHost === at && hostPort === port)
-  return { version: plan?.version ?? null, container: null, at: `${at}:${port}` }
+  return { version: plan?.version ?? null, container: null, at: `${at}:${port}`, running }
 }
 
 async function liveOnVercel(

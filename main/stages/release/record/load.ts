@@ -27,7 +27,7 @@ import { runsOfDeployment } from './deployments'
 import { failureOf } from './failure'
 import { fold, lastEvent } from './fold'
 import { readIndex } from './index-file'
-import { readLive } from './live'
+import { canAskHost, readLive, UNHURRIED_MS } from './live'
 import { stepKey } from './log'
 import { readGone } from './on-host/gone'
 import { readRunning } from './on-host/running'
@@ -49,7 +49,15 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
       begunHere: [],
       environment: null,
     },
-    ...{ live: null, running: null, gone: null, image: null, testUrl: null, testSetup: null },
+    ...{
+      live: null,
+      isUnseen: false,
+      running: null,
+      gone: null,
+      image: null,
+      testUrl: null,
+      testSetup: null,
+    },
     ...{ setup: null, setupProblem: null, config: null, host: null, proxyHost: null },
     ...{ checklist: null, local: {}, agreed: [], checking: false, events: [], lines: new Map() },
     ...{ notes: null, drafted: null, notesError: null, notesTried: false },
@@ -116,7 +124,8 @@ export async function refresh(r: Stage10Memory): Promise<void> {
 export const lookAround = (r: Stage10Memory, show: () => void): Promise<unknown> =>
   inWorkspace(r.workspaceId, () => {
     const live = async () => {
-      r.live = await readLive(r)
+      r.live = await readLive(r, UNHURRIED_MS)
+      r.isUnseen = !r.live && (await canAskHost(r))
       show()
       r.gone = await readGone(r)
       show()

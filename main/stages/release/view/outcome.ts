@@ -2,7 +2,7 @@
 
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
-import { hadAddress, passed } from '../../common/deploying/deployments'
+import { hadAddress, hasWorkflowRun, passed } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { lastEvent, stepEvent } from '../record/fold'
 import { liveVersion, nameOf, versionOf, wayBack } from '../record/versions'
@@ -70,7 +70,7 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
       return `${left.name} ${what}: ${sentence(left.error ?? 'it failed')}`
     }
   }
-  if (r.entries[newest.id]?.plan.githubActions?.runId)
+  if (hasWorkflowRun(r.entries[newest.id]?.plan))
     return `What the workflow has deployed by then stays: see what ${address} shows.`
   if (r.live?.version === null && passed(r).length) return `Nothing answers at ${address}.`
   if (r.live && liveNow === itsVersion) return `${address} shows ${version}.`
@@ -106,6 +106,10 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
     const body = `It went out, but now ${now} at ${address ?? 'the production address'}.${wayOn}`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
   }
+  if (!r.live && r.isUnseen) {
+    const body = `It went out, but its host can’t be asked now: whether ${address ?? 'production'} still shows it isn’t known.`
+    return { tone: 'warning', title: `${version} can’t be seen from here`, body }
+  }
   if (r.live?.trouble) {
     const body = `It is live on ${address ?? 'production'}, but ${r.live.trouble}: the log of its container says why.`
     return { tone: 'warning', title: `${version} isn’t healthy`, body }
@@ -120,6 +124,11 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
     return { tone: 'warning', title: `Rolled back to ${version}`, body }
   }
   const where = address ?? 'Production'
+  const workflow = entry?.plan.githubActions?.workflow
+  if (workflow) {
+    const body = `${where} answers. That it shows ${version} is the word of ${workflow}: it can’t be seen from here.`
+    return { tone: 'success', title: `${version} is in production`, body }
+  }
   const hasFixedPorts = entry !== undefined && entry.config.ports.length > 0 && !entry.plan.vercel
   const isAlone = entry?.plan.alone === true
   const smoothly = isAlone ? 'switched after the version before had stopped' : 'switched with no downtime'

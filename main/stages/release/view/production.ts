@@ -51,9 +51,9 @@ export function productionOf(r: Stage10Memory, route: DeployRoute): Stage10View[
 }
 
 /** What was true at the release may not be any more. */
-function healthOf({ live, environment }: Stage10Memory): EnvironmentRecord['health'] {
+function healthOf({ live, isUnseen, environment }: Stage10Memory): EnvironmentRecord['health'] {
   if (live?.trouble !== undefined) return live.trouble === null ? 'healthy' : 'degraded'
-  if (live?.version === null) return 'unknown'
+  if (live?.version === null || (!live && isUnseen)) return 'unknown'
   return environment?.health ?? 'unknown'
 }
 

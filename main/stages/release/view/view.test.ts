@@ -279,6 +279,13 @@ test('what couldn’t be put back is told with the way to do it by hand', () => 
     { command: "docker start 'shop-v2'" },
     { byHand: expect.stringContaining('10.0.0.5, port 24000'), command: null },
   ])
+  // Whoever has put it back may have had no way to tell.
+  const back = { ...running('v2')!, running: ['shop-v2'] }
+  const entry = { [failed.id]: entryFor(failed, { changes: changes.slice(0, 1), host: 'ana@10.0.0.5' }) }
+  const left = (now: typeof back) =>
+    view(memory({ deployments: [failed, v2], entries: entry, live: now })).leftovers
+  expect(left(back)).toEqual([])
+  expect(left({ ...back, running: [] })).toHaveLength(1)
   // Its migrations may go on after a cancel, and have the data for themselves.
   const entries = { [failed.id]: entryFor(failed, { changes, alone: true }) }
   expect(view(memory({ deployments: [failed, v2], entries })).leftovers[0]?.byHand).toContain(
@@ -348,6 +355,13 @@ test('only what is true is said of a first release, of fixed ports and of a vers
   const early = release('v3', { at: 'push', status: 'failed' })
   const alone = { [early.id]: entryFor(early, { alone: true }) }
   expect(outcome({ deployments: [early, v2], entries: alone })).toContain('visitors saw nothing for a while.')
+
+  const githubActions = { workflow: 'release.yml', workflowId: 1, runId: 7, runUrl: null, url: null }
+  const told = { [v2.id]: entryFor(v2, { githubActions }) }
+  expect(outcome({ deployments: [v2], entries: told, live: null })).toContain('is the word of release.yml')
+  // Its host has gone, with the proxy on it.
+  const away = view(memory({ ...live, live: null, isUnseen: true, deployments: [v2] }))
+  expect(away.outcome).toMatchObject({ tone: 'warning', title: 'v2 can’t be seen from here' })
 
   const dying = { ...running('v2')!, trouble: 'it has restarted 7 times, and isn’t up now' }
   const seen = view(memory({ ...live, live: dying, deployments: [v2] }))

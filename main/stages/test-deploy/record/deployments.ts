@@ -1,6 +1,7 @@
 // The deployments of a project's test environment, as the record holds them: the newest one is what the stage is about.
 
 import type { Deployment, DeployRoute } from '../../../deploy/records'
+import type { DeployPlan } from '../../../deploy/steps/records'
 import { isStageDone } from '../../../pipeline'
 import type { Stage08Memory } from '../memory'
 
@@ -26,6 +27,13 @@ export const runsOfDeployment = (
   { index }: Pick<Stage08Memory, 'index'>,
   { id, runIds }: Pick<Deployment, 'id' | 'runIds'>,
 ): string[] => [...new Set([...runIds, ...(index[id]?.runIds ?? [])])].reverse()
+
+/** The live version was stopped for one that visitors don't get to yet. */
+export function isLiveStopped({ alone, changes }: DeployPlan, { steps }: Pick<Deployment, 'steps'>): boolean {
+  // On the same port, it has the address as soon as it answers.
+  const served = steps.find(({ key }) => key === (alone ? 'configure_proxy' : 'start_container'))
+  return served?.status !== 'succeeded' && changes.some(({ kind }) => kind === 'container')
+}
 
 // ── Changes ──────────────────────────────────────────────────────────────────────────────────────────────────────
 

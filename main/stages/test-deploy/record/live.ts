@@ -3,6 +3,7 @@
 import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
 import { getShellEnv } from '../../../core/process'
 import { within } from '../../../core/time-limit'
+import { probeThroughProxy } from '../../../deploy/checks/through-proxy'
 import { listContainers } from '../../../deploy/host/containers'
 import { onHost } from '../../../deploy/host/on-host'
 import { probeScript } from '../../../deploy/host/until-it-answers'
@@ -28,6 +29,10 @@ export async function readLive(r: Stage08Memory, limitMs = ASK_MS): Promise<Stag
   return (route === 'vercel' ? liveOnVercel(r, signal) : liveOnHost(r, signal)).catch(() => null)
 }
 
+/** Whether there is anything to ask, and a way to it. */
+export const canAskHost = async (r: Stage08Memory): Promise<boolean> =>
+  passed(r)[0]?.route === 'docker' && r.host !== null && (await readProxyLogin()) !== null
+
 async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
   const { project, host, setup } = r
   const login = await readProxyLogin()
@@ -43,11 +48,17 @@ async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage0
   const env = await getShellEnv()
   const [target, containers] = await Promise.all([
     signIn(login, signal).then(session => findProxyHost(session, setup.hostname, signal)),
-    listContainers({ ...context, env }),
+    listContainers({ ...context, env }).catch(() => null),
   ])
+  // The proxy can tell that nothing answers while the host can't be asked, or isn't there any more.
+  if (target?.enabled && !containers) {
+    const [proxy, tls] = [new URL(login.url).hostname, Boolean(target.certificate_id)]
+    const { kind } = await probeThroughProxy(proxy, setup.hostname, { tls, signal })
+    return kind === 'blocked' && !signal.aborted ? { version: null } : null
+  }
   // A name that no deployment has published yet leads nowhere.
   const there =
-    target?.enabled && containers.find(({ running, port }) => running && port === target.forward_port)
+    target?.enabled && containers?.find(({ running, port }) => running && port === target.forward_port)
   if (!there) return { version: null }
   // A container can run on while the product in it has gone, or crashes again and again.
   const probed = await onHost({ ...context, env }, probeScript(target.forward_port), { echo: false })

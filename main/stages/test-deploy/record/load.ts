@@ -16,7 +16,7 @@ import { runsOfDeployment } from './deployments'
 import { askAround, NO_FACTS, readFacts } from './facts'
 import { fold } from './fold'
 import { readIndex } from './index-file'
-import { readLive } from './live'
+import { canAskHost, PATIENT_MS, readLive } from './live'
 import { borrowedKey, deploymentOf, stepKey } from './log'
 import { readSince } from './tools'
 
@@ -40,6 +40,7 @@ export function blank(): Omit<Stage08Memory, keyof StageRecord> {
     host: null,
     facts: NO_FACTS,
     live: null,
+    isUnseen: false,
     input: null,
     autoTried: false,
     phaseRequest: null,
@@ -103,8 +104,9 @@ export async function refresh(r: Stage08Memory): Promise<void> {
 export async function lookAround(r: Stage08Memory): Promise<void> {
   await Promise.all([
     askAround(r),
-    readLive(r).then(live => {
+    readLive(r, PATIENT_MS).then(async live => {
       r.live = live
+      r.isUnseen = !live && (await canAskHost(r))
     }),
   ])
 }

@@ -5,10 +5,16 @@ import type { Deployment } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { Undone } from '../../../deploy/way-back/undo'
 import { isStageDone } from '../../../pipeline'
-import { hadAddress, passed, stageRoute, stepKeysOf } from '../../common/deploying/deployments'
-import { pad2 } from '../../common/record'
+import {
+  hadAddress,
+  hasWorkflowRun,
+  passed,
+  stageRoute,
+  stepKeysOf,
+} from '../../common/deploying/deployments'
+import { newestRun, pad2 } from '../../common/record'
 import type { Stage08Memory } from '../memory'
-import { isHosted, phaseOfDeployment } from '../record/deployments'
+import { isHosted, isLiveStopped, phaseOfDeployment } from '../record/deployments'
 import { lastEvent, planOf, stepEvent, wasCanceled } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/standing'
 import { liveDeployment, versionOf } from '../record/versions'
@@ -43,16 +49,27 @@ export function outcomeOf(r: Stage08Memory): Outcome | null {
   return deployment.result === 'succeeded' ? live(r, deployment) : null
 }
 
+/** Its member has left or may only look by now: the application that worked on it may well be open. */
+function isLeft(r: Stage08Memory): boolean {
+  const run = newestRun(r)
+  return run?.status === 'running' && !run.drive
+}
+
 function interrupted(r: Stage08Memory, deployment: Deployment): Outcome {
   const { number, total } = placeOf(r, deployment)
   const old = liveDeployment(r)
   let meanwhile = old ? `; ${versionOf(r, old)} stays live meanwhile` : ''
   if (old?.id === deployment.id) meanwhile = `; visitors already see ${versionOf(r, old)}`
   if (isDown(r)) meanwhile = `; nothing answers at ${addressOf(r)} meanwhile`
+  const plan = planOf(r)
+  // Whoever can't ask the host only knows what was done there.
+  const isUnsure = !r.live && old !== null && plan !== null && isLiveStopped(plan, deployment)
+  if (hasWorkflowRun(plan)) meanwhile = '; the workflow goes on meanwhile'
+  if (isUnsure) meanwhile = `; ${versionOf(r, old)} was stopped for it, and may not answer meanwhile`
   return {
-    tone: isDown(r) ? 'danger' : 'warning',
+    tone: isDown(r) || isUnsure ? 'danger' : 'warning',
     title: `Deployment interrupted at step ${number} of ${total}`,
-    body: `The app quit while it ran. Resume picks it up there${meanwhile}.`,
+    body: `${isLeft(r) ? 'Nobody works on it any more' : 'The app quit while it ran'}. Resume picks it up there${meanwhile}.`,
     onward: null,
   }
 }
@@ -80,6 +97,8 @@ function stopped(r: Stage08Memory, deployment: Deployment): Outcome {
 
 /** What the address has shown, and shows again. */
 function meanwhile(r: Stage08Memory, deployment: Deployment, old: Deployment | null): string {
+  if (hasWorkflowRun(planOf(r)))
+    return `What the workflow has deployed by then stays: see what ${addressOf(r)} shows.`
   const noticed = noticedBy(r)
   const before = old && `The previous test deployment (${versionOf(r, old)})`
   if (before && noticed) return `${before} is still live, but ${noticed}.`
@@ -121,14 +140,29 @@ function live(r: Stage08Memory, deployment: Deployment): Outcome {
     const body = `${version} has passed, but it doesn’t run any more. Deploy again, or roll back.`
     return { tone: 'danger', title: `Nothing answers at ${addressOf(r)}`, body, onward: null }
   }
+  if (!r.live && r.isUnseen) {
+    const body = `${version} has passed, but its host can’t be asked now: whether visitors still see it isn’t known.`
+    return { tone: 'warning', title: `${addressOf(r)} can’t be seen from here`, body, onward: null }
+  }
+  const elsewhere = planOf(r)?.elsewhere
+  if (elsewhere) {
+    const body = `${addressOf(r)} leads to ${elsewhere}, where another server may answer: see its DNS record.`
+    return { tone: 'warning', title: `${version} is out, but its name leads elsewhere`, body, onward: null }
+  }
   const passedAt = deployment.finishedAt ? ` ${atText(deployment.finishedAt)}` : ''
   const canApprove = r.stage.gateMode === 'approval' && !isStageDone(r.stage) && !gateReasons(r).length
   return {
     tone: 'success',
     title: phase ? `Phase ${phase.number} · ${phase.name} is live (${version})` : `${version} is live`,
-    body: `Passed its smoke test${passedAt}.`,
+    body: `Passed its smoke test${passedAt}.${byWorkflow(r, version)}`,
     onward: canApprove ? 'Approve it to unlock the next stage.' : null,
   }
+}
+
+/** Any page at the address passes there. */
+function byWorkflow(r: Stage08Memory, version: string): string {
+  const workflow = planOf(r)?.githubActions?.workflow
+  return workflow ? ` That it is ${version} is the word of ${workflow}: it can’t be seen from here.` : ''
 }
 
 // ── The problem ──────────────────────────────────────────────────────────────────────────────────────────────────

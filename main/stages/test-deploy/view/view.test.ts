@@ -36,7 +36,14 @@ const undone = (error: string | null, kind: Undone['kind'] = 'proxy'): Stage08Ev
 const canceled: Stage08Event = { type: 'canceled', deploymentId: 'new' }
 const HOSTNAME = 'shop.test.example.com'
 
-test.each<[string, Partial<Stage08Memory>, string | null]>([
+const byWorkflow = (more: Parameters<typeof deployment>[0] = {}, runId: number | null = 7) => {
+  const newest = deployment({ id: 'new', imageTag: 'v2', route: 'github_actions', ...more })
+  const githubActions = { workflow: 'deploy.yml', workflowId: 1, runId, runUrl: null, url: null }
+  const events = logged({ type: 'plan', plan: planFor(newest, { githubActions }) })
+  return { deployments: [newest, old], tools: ['github_actions'], events }
+}
+
+test.each<[string, Parameters<typeof memory>[0], string | null]>([
   ['nothing', {}, null],
   [
     'a failure beside the old version',
@@ -106,6 +113,47 @@ test.each<[string, Partial<Stage08Memory>, string | null]>([
     'one that has taken the old version away',
     { live: { version: null }, deployments: [cut, old] },
     `danger: Deployment interrupted at step 4 of 6 / The app quit while it ran. Resume picks it up there; nothing answers at ${HOSTNAME} meanwhile.`,
+  ],
+  [
+    'one that has stopped the old version, where the host can’t be asked',
+    {
+      deployments: [deployment({ id: 'new', at: 'start_container', status: 'running' }), old],
+      events: logged({
+        type: 'plan',
+        plan: planFor(cut, { changes: [{ kind: 'container', name: 'shop-v1' }] }),
+      }),
+    },
+    'danger: Deployment interrupted at step 3 of 6 / The app quit while it ran. Resume picks it up there; v1 was stopped for it, and may not answer meanwhile.',
+  ],
+  [
+    'one whose member may only look by now',
+    { deployments: [cut, old], runs: [testRun({ status: 'running' })] },
+    'warning: Deployment interrupted at step 4 of 6 / Nobody works on it any more. Resume picks it up there; v1 stays live meanwhile.',
+  ],
+  [
+    'a cancel while a workflow deploys',
+    byWorkflow({ at: 'github_actions_run' }),
+    `warning: Deployment stopped at step 2 of 4 / What the workflow has deployed by then stays: see what ${HOSTNAME} shows. Retry from step 2 to go on.`,
+  ],
+  [
+    'a failure before any workflow ran',
+    byWorkflow({ at: 'github_actions_run' }, null),
+    'warning: Deployment stopped at step 2 of 4 / Nothing was exposed. The previous test deployment (v1) is still live. Retry from step 2 to go on.',
+  ],
+  [
+    'a workflow that says it has deployed',
+    byWorkflow(),
+    'success: v2 is live / Passed its smoke test on Jan 1. That it is v2 is the word of deploy.yml: it can’t be seen from here. Approve it to unlock the next stage.',
+  ],
+  [
+    'a version whose name leads past it',
+    { deployments: [old], events: logged({ type: 'plan', plan: planFor(old, { elsewhere: '192.0.2.7' }) }) },
+    `warning: v1 is out, but its name leads elsewhere / ${HOSTNAME} leads to 192.0.2.7, where another server may answer: see its DNS record.`,
+  ],
+  [
+    'a version whose host is away',
+    { deployments: [old], isUnseen: true },
+    `warning: ${HOSTNAME} can’t be seen from here / v1 has passed, but its host can’t be asked now: whether visitors still see it isn’t known.`,
   ],
   [
     'a version',
