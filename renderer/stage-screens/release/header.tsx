@@ -168,7 +168,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
       return {
         ...{ icon: TriangleAlert, tone: 'warning' },
         title: 'A release stopped mid-way',
-        description: `The app quit while it ran. ${waysOn(state)}`,
+        description: `${isLeft(state) ? 'Nobody works on it any more' : 'The app quit while it ran'}. ${waysOn(state)}`,
       }
     case 'live': {
       const { live, previous, url, hostname } = production
@@ -204,6 +204,9 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
     }
   }
 }
+
+/** Its member has left or may only look by now: the application that worked on it may well be open. */
+const isLeft = ({ run }: Stage10View): boolean => run?.status === 'running' && !run.drive
 
 /** In the words of the buttons: “Roll back” leads to an older version than the one that was live. */
 function waysOn(state: Stage10View): string {

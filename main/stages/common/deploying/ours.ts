@@ -4,7 +4,8 @@ import { Failed } from '../../../core/result'
 import { retry } from '../../../core/retry'
 import type { Deployment } from '../../../deploy/records'
 import { listDeployments } from '../../../deploy/service'
-import { inDrive } from '../../../session'
+import { inDrive, readMe } from '../../../session'
+import type { Run } from '../../../session/records'
 import { runsOf } from '../store'
 import type { Journey } from './journey'
 
@@ -65,14 +66,26 @@ export async function isOvertaken(journey: Journey): Promise<boolean> {
   return listed.ok && overtakenBy(journey, listed.data) !== null
 }
 
-/** Whoever has canceled the run from elsewhere wants the address to be as it was. Whoever goes on there doesn't. */
-export function isCanceledOnly(journey: Journey): Promise<boolean> {
-  const { r, run } = journey
-  return inDrive(null, async () => {
+const isStillNewest = (journey: Journey, isIt: (run: Run) => boolean): Promise<boolean> =>
+  inDrive(null, async () => {
+    const { r, run } = journey
     const runs = await runsOf(r.project, r.stage)
     const newest = runs.ok ? runs.data.at(-1) : null
-    return newest?.id === run.run.id && newest.status === 'canceled' && !(await isOvertaken(journey))
+    return newest?.id === run.run.id && isIt(newest) && !(await isOvertaken(journey))
   })
+
+/** Whoever has canceled the run from elsewhere wants the address to be as it was. Whoever goes on there doesn't. */
+export const isCanceledOnly = (journey: Journey): Promise<boolean> =>
+  isStillNewest(journey, ({ status }) => status === 'canceled')
+
+/**
+ * Its member may only look from now on, and nobody has gone on with it yet. Others may have no way to the host: what was changed from
+ * this computer is put back from it.
+ */
+export async function isLeftAlone(journey: Journey): Promise<boolean> {
+  const me = await readMe()
+  const mayNot = me.ok && me.data.permissions?.canDeploy === false
+  return mayNot && isStillNewest(journey, ({ drive }) => !drive)
 }
 
 /**

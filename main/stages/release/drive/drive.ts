@@ -5,7 +5,7 @@ import type { Deployment, ReleaseOptions } from '../../../deploy/records'
 import { inDrive, path } from '../../../session'
 import { openRepository } from '../../common/deploying/commit'
 import { problemOf, stepsOf } from '../../common/deploying/journey'
-import { afterStop, isCanceledOnly, Overtaken } from '../../common/deploying/ours'
+import { afterStop, isCanceledOnly, isLeftAlone, Overtaken } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
 import { isTakenOver, QUITTING, start } from '../../common/work'
@@ -196,9 +196,13 @@ async function endEarly(
     throw error
   }
   if (isTakenOver(signal)) {
-    if (!journey || run.isBorrowed || !(await isCanceledOnly(journey))) throw error
-    const canceled = journey
-    return inDrive(null, () => fail(canceled, null))
+    if (!journey || run.isBorrowed) throw error
+    if (await isCanceledOnly(journey)) return inDrive(null, () => fail(journey, null))
+    if (await isLeftAlone(journey)) {
+      run.say('Putting production back…')
+      await putBack(journey)
+    }
+    throw error
   }
   if (!journey || error instanceof Overtaken) {
     if (journey && error instanceof Overtaken && error.isReplaced) giveUp(journey, error.message)

@@ -7,7 +7,7 @@ import type { Stage10Memory } from '../memory'
 import { leftHalfWay } from '../record/deployments'
 import { phaseOf } from '../record/standing'
 import { calledOf } from '../record/versions'
-import type { Leftover } from '../records'
+import type { Leftover, ReleaseEntry } from '../records'
 
 interface Place {
   /** That was to go out. */
@@ -61,6 +61,17 @@ const WORDS: Words = {
   }),
 }
 
+/** By somebody who couldn't tell: a member who was taken out of the workspace in the middle of it, or a person on the host. */
+function isSeenUndone(
+  { live, host }: Stage10Memory,
+  { plan }: ReleaseEntry,
+  { kind, name }: Change,
+): boolean {
+  if (!live?.running || !host || hostLabel(host) !== plan.host) return false
+  if (kind === 'container') return live.running.includes(name)
+  return kind === 'started' && !live.running.includes(name)
+}
+
 /** The newest release's: whoever releases next puts an earlier one in order first. */
 export function leftoversOf(r: Stage10Memory): Leftover[] {
   const newest = leftHalfWay(r)
@@ -72,7 +83,10 @@ export function leftoversOf(r: Stage10Memory): Leftover[] {
   const place = { version: calledOf(r, newest), host: r.host ? hostLabel(r.host) : host, alone }
   // Of several changes of one thing, the first knows what was there.
   const first = new Map(
-    entry.plan.changes.toReversed().map(change => [`${change.kind} ${change.name}`, change]),
+    entry.plan.changes
+      .filter(change => !isSeenUndone(r, entry, change))
+      .toReversed()
+      .map(change => [`${change.kind} ${change.name}`, change]),
   )
   return [...first.values()]
     .toReversed()

@@ -9,7 +9,7 @@ import { isStageDone, settleBefore } from '../../../pipeline'
 import { inDrive, path } from '../../../session'
 import { fetchNewest, hasCommit, openRepository, unlessAborted } from '../../common/deploying/commit'
 import { problemOf } from '../../common/deploying/journey'
-import { afterStop, isCanceledOnly, isWaiting, Overtaken } from '../../common/deploying/ours'
+import { afterStop, isCanceledOnly, isLeftAlone, isWaiting, Overtaken } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
 import { isTakenOver, QUITTING, start } from '../../common/work'
@@ -17,7 +17,7 @@ import { returnedTo, startNextStage } from '../../starters'
 import type { Stage08Memory } from '../memory'
 import { addressProblem } from '../preflight/address'
 import { decideCompose } from '../preflight/decide-compose'
-import { isHosted, putDeployment } from '../record/deployments'
+import { isHosted, isLiveStopped, putDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
 import { setupMarks } from '../record/marks'
@@ -30,7 +30,6 @@ import { CANCELED, fail, giveUp, putBack, succeed } from './ends'
 import { aroundDeployment, type Blocked } from './later'
 import { makePlan } from './plan'
 import { BEFORE } from './report'
-import { isDown } from './restore'
 import { runSteps } from './steps'
 import { type Deploying, takeRun } from './take-run'
 import { recheckTools } from './tools'
@@ -202,9 +201,10 @@ async function endEarly(
     throw error
   }
   if (isTakenOver(signal)) {
-    if (!journey || !(await isCanceledOnly(journey))) throw error
-    const canceled = journey
-    return inDrive(null, () => fail(canceled, CANCELED))
+    if (!journey) throw error
+    if (await isCanceledOnly(journey)) return inDrive(null, () => fail(journey, CANCELED))
+    if (await isLeftAlone(journey)) await bringLiveBack(journey)
+    throw error
   }
   if (!journey || error instanceof Overtaken) {
     if (journey && error instanceof Overtaken && error.isReplaced) giveUp(journey)
@@ -220,9 +220,9 @@ async function endEarly(
   await fail(journey, problemOf(error, running?.key ?? null))
 }
 
-/** The application ends. Where the live version was stopped for one that doesn't answer yet, it is started again. */
+/** Nobody here goes on with it. Where the live version was stopped for one that doesn't answer yet, it is started again. */
 async function bringLiveBack(journey: Journey): Promise<void> {
   const { plan, deployment } = journey.context
   const known = journey.r.deployments.find(({ id }) => id === deployment.id)
-  if (isDown(plan, known ?? { steps: [] })) await putBack(journey)
+  if (isLiveStopped(plan, known ?? { steps: [] })) await putBack(journey)
 }

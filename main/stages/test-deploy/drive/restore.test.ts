@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest'
 import type { DeployStepKey } from '../../../deploy/records'
 import { deployment, planFor } from '../for-tests'
-import { isDown } from './restore'
+import { isLiveStopped } from '../record/deployments'
 
 test.each<[string, boolean, DeployStepKey, boolean]>([
   ['on the live version’s port, before it answers', false, 'start_container', true],
@@ -13,6 +13,6 @@ test.each<[string, boolean, DeployStepKey, boolean]>([
 ])('a version that the live one was stopped for is %s', (_where, alone, at, down) => {
   const cut = deployment({ at, status: 'running' })
   const changes = [{ kind: 'container', name: 'plovin-shop-test-v0' } as const]
-  expect(isDown(planFor(cut, { alone, changes }), cut)).toBe(down)
-  expect(isDown(planFor(cut, { alone }), cut)).toBe(false)
+  expect(isLiveStopped(planFor(cut, { alone, changes }), cut)).toBe(down)
+  expect(isLiveStopped(planFor(cut, { alone }), cut)).toBe(false)
 })

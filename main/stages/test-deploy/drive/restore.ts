@@ -2,13 +2,11 @@
 // answered, nothing answers at the address. So the live version is started again, before anybody asks for it.
 
 import { getShellEnv } from '../../../core/process'
-import type { Deployment } from '../../../deploy/records'
-import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Run } from '../../../session/records'
 import { isInUse, workNow } from '../../common/record'
 import { isIdle, start } from '../../common/work'
 import type { Stage08Memory } from '../memory'
-import { runsOfDeployment } from '../record/deployments'
+import { isLiveStopped, runsOfDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { eventChunk } from '../record/log'
 import { phaseOf } from '../record/standing'
@@ -23,13 +21,6 @@ const tried = new Set<string>()
 const ACTIVITY = 'Starting the previous version again…'
 const PATIENCE_MS = 120_000
 
-/** The live version was stopped for one that visitors don't get to yet. */
-export function isDown({ alone, changes }: DeployPlan, { steps }: Pick<Deployment, 'steps'>): boolean {
-  // On the same port, it has the address as soon as it answers.
-  const served = steps.find(({ key }) => key === (alone ? 'configure_proxy' : 'start_container'))
-  return served?.status !== 'succeeded' && changes.some(({ kind }) => kind === 'container')
-}
-
 /** Whoever goes on with the deployment doesn't have to ask twice. */
 export async function afterRestoring(r: Stage08Memory): Promise<void> {
   if (r.working?.activity === ACTIVITY) await isIdle(r, PATIENCE_MS)
@@ -42,7 +33,7 @@ export function restoreLive(r: Stage08Memory): boolean {
   const { host, checkout } = r
   if (!deployment || !plan || !host || !checkout || isInUse(r) || tried.has(deployment.id)) return false
   const [run] = runsOfDeployment(r, deployment)
-  if (phaseOf(r) !== 'interrupted' || !isDown(plan, deployment) || !run) return false
+  if (phaseOf(r) !== 'interrupted' || !isLiveStopped(plan, deployment) || !run) return false
   tried.add(deployment.id)
   const isBorrowed = !r.runs.some(({ id }) => id === run)
   start(
