@@ -30,6 +30,7 @@ import { CANCELED, fail, giveUp, putBack, succeed } from './ends'
 import { aroundDeployment, type Blocked } from './later'
 import { makePlan } from './plan'
 import { BEFORE } from './report'
+import { noteRestored } from './restore'
 import { runSteps } from './steps'
 import { type Deploying, takeRun } from './take-run'
 import { recheckTools } from './tools'
@@ -224,5 +225,7 @@ async function endEarly(
 async function bringLiveBack(journey: Journey): Promise<void> {
   const { plan, deployment } = journey.context
   const known = journey.r.deployments.find(({ id }) => id === deployment.id)
-  if (isLiveStopped(plan, known ?? { steps: [] })) await putBack(journey)
+  if (!isLiveStopped(plan, known ?? { steps: [] })) return
+  await putBack(journey)
+  if (!plan.changes.some(({ kind }) => kind === 'container')) noteRestored(deployment.id)
 }

@@ -18,6 +18,9 @@ import { putBack } from './ends'
 /** Deployments for which it was tried: a host that is away would be asked whenever somebody looks. */
 const tried = new Set<string>()
 
+/** By the work itself, which may have had no way to tell the others. */
+export const noteRestored = (deploymentId: string): void => void tried.add(deploymentId)
+
 const ACTIVITY = 'Starting the previous version again…'
 const PATIENCE_MS = 120_000
 
