@@ -147,9 +147,13 @@ test.each([
   ['Put 4f2a91c back.', { ...interrupted, upstream: locked.upstream }],
   ['Undo the release, or retry.', { ...interrupted, releases: interrupted.releases.slice(0, 1) }],
   ['Its last step is done: finish the release.', { ...interrupted, steps: stepsAt('end') }],
-])('a release that was cut off says “%s”, as its buttons do', (text, state) =>
-  expect(gateOf(state, true, () => {}).description).toBe(`The app quit while it ran. ${text}`),
-)
+])('a release that was cut off says “%s”, as its buttons do', (text, state) => {
+  const told = (status: 'failed' | 'running') =>
+    gateOf({ ...state, run: { ...state.run!, status, drive: null } }, true, () => {}).description
+  expect(told('failed')).toBe(`The app quit while it ran. ${text}`)
+  // Its member may only look from now on, say.
+  expect(told('running')).toBe(`Nobody works on it any more. ${text}`)
+})
 
 test('a failed release tells why at the head', () => {
   expect(gateOf(failed, true, () => {}).title).toBe('Deployment stopped at step 6 of 6')
