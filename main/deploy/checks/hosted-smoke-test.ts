@@ -49,8 +49,10 @@ export async function hostedSmokeTest(
     const isOurs = !mark || mark.header in headers
     if (!error) {
       const { host } = new URL(finalUrl)
-      if (host !== new URL(base).host) ledTo = host
-      else if (!isOurs) isForeign = true
+      const isThere = host === new URL(base).host
+      if (!isOurs && isThere) isForeign = true
+      // By its marks, a service is known before it leads anywhere.
+      if (!mark && !isThere) ledTo = host
       return
     }
     if ((status === 401 || status === 403) && isOurs && pass === undefined && findPass) {

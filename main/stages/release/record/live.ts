@@ -103,10 +103,9 @@ async function liveOnHost(
       if (host) void guard(session, host).catch(() => {})
       return host
     }),
-    // The proxy can tell whether anything answers while the host can't be asked, or isn't there any more.
-    listContainers(context).catch(() => null),
+    listContainers(context),
   ])
-  const running = containers?.filter(one => one.running).map(({ name }) => name)
+  const running = containers.filter(one => one.running).map(({ name }) => name)
   const nothing = { version: null, container: null, running }
   if (!target?.enabled) return nothing
   const { forward_host: at, forward_port: port } = target
@@ -115,7 +114,7 @@ async function liveOnHost(
   const names = plans.filter(({ host }) => host === label).map(({ forwardHost }) => forwardHost)
   const there =
     [r.host.host, r.testSetup?.forwardHost, ...names].includes(at) &&
-    containers?.find(one => one.running && one.port === port)
+    containers.find(one => one.running && one.port === port)
   if (there) {
     const trouble = await troubleOf(context, there.name).catch(() => undefined)
     return { version: there.version, container: there.name, trouble, running }
@@ -125,10 +124,8 @@ async function liveOnHost(
     ...{ tls: Boolean(target.certificate_id), signal },
   })
   // A site slower than a screen's patience isn't gone. One that a release has waited for in vain is: its host may never come back.
-  if (signal.aborted || (!containers && probe.kind === 'unknown')) return null
+  if (signal.aborted) return null
   if (probe.kind !== 'reached') return nothing
-  // Something answers, and only the host knows what.
-  if (!containers) return null
   const plan = plans.find(({ forwardHost, hostPort }) => forwardHost === at && hostPort === port)
   return { version: plan?.version ?? null, container: null, at: `${at}:${port}`, running }
 }
