@@ -82,6 +82,11 @@ test.each([
   expect(inverse).not.toContain('#101010')
 })
 
+test('a gradient is black where it has no color', () => {
+  const svg = '<svg fill="url(#a)"><linearGradient id="a"><stop/></linearGradient><path/></svg>'
+  expect(logoVariants(svg, '#101010').inverse).toContain('<stop stop-color="#FFFFFF"/>')
+})
+
 test('white on a black shape that has no paint stays white', () => {
   const svg = '<svg><path d="M0 0h9v9z"/><path fill="#fff"/></svg>'
   expect(shown(logoVariants(svg, '#101010').mono)).toBe(

@@ -3,7 +3,7 @@
 import { hexOf, luminance, type Rgb } from '../../../core/bridge/brand'
 import { readSvg } from './svg/read'
 import { declarationsIn } from './svg/styles'
-import { paintedElements, type SvgTree } from './svg/tree'
+import { everyElement, paintedElements, type SvgTree } from './svg/tree'
 import { writeSvg } from './svg/write'
 
 const PAINTS = new Set(['fill', 'stroke', 'stop-color', 'color'])
@@ -68,6 +68,8 @@ export function recolorSvg(svg: string, to: (hex: string) => string): string {
     return recolored(value, to)
   })
   attributes.fill ??= to('#000000')
+  for (const element of everyElement(tree.root))
+    if (element.name === 'stop') element.attributes['stop-color'] ??= to('#000000')
   if (usesColor) attributes.color ??= to('#000000')
   return writeSvg(tree.root)
 }

@@ -173,6 +173,36 @@ test.each([
     [],
     `<path d="M20 20H492V492H20Z" fill="${INK}"/><circle cx="256" cy="256" r="150" fill="none" stroke="#fff" stroke-width="30"/>`,
   ],
+  [
+    'shine and shadow over all of it',
+    `<linearGradient id="a"><stop stop-color="#fff" stop-opacity=".4"/><stop offset="1" stop-color="#fff" stop-opacity="0"/></linearGradient>${MARK}<circle cx="256" cy="256" r="190" fill="url(#a)"/><path d="M256 66A190 190 0 0 1 256 446Z" opacity=".2"/>`,
+    [],
+    inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff'),
+  ],
+  [
+    'blurred spots on white',
+    `<filter id="a"><feGaussianBlur stdDeviation="40"/></filter><clipPath id="b"><circle cx="256" cy="256" r="190"/></clipPath><circle cx="256" cy="256" r="190" fill="#fff"/><g clip-path="url(#b)"><circle cx="156" cy="256" r="160" fill="#FC413D" filter="url(#a)"/><circle cx="356" cy="256" r="160" fill="#3186FF" filter="url(#a)"/></g><path d="M150 350L256 125L362 350Z" fill="#fff"/>`,
+    [],
+    inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff'),
+  ],
+  [
+    'a gradient from white to black, which needs no name',
+    `<linearGradient id="a"><stop stop-color="#fff"/><stop offset="1"/></linearGradient><circle cx="256" cy="256" r="190" fill="url(#a)"/>`,
+    [],
+    `<circle cx="256" cy="256" r="190" fill="${INK}"/>`,
+  ],
+  [
+    'white beside a color, for dark backgrounds',
+    `${MARK.replace(TINT, '#fff')}${BESIDE.replace('#9DB7E8', '#fff')}`,
+    [],
+    inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff') + inInk(BESIDE),
+  ],
+  [
+    'an edge that turns back on itself',
+    `<path d="M253.09 14.89L245.66 14.04L246.48 13.23H245.9H245.74H246.48Z"/>${MARK}`,
+    [],
+    inInk(MARK).replace(/("M150.*?fill=")[^"]*/, '$1#fff'),
+  ],
 ] satisfies typeof touching)(
   'an uploaded SVG keeps its drawing in one color: %s',
   async (_, logo, _colors, meant) => {

@@ -6,17 +6,22 @@ import { hexOfColor, paintsOf } from '../colors'
 import { numbersOf } from '../svg/lengths'
 import { type Drawing, type DrawnShape, drawingOf, shareOf } from '../svg/look'
 import { readSvg } from '../svg/read'
-import { elementsOf, everyElement, type SvgTree, targetOf } from '../svg/tree'
+import { elementsOf, everyElement, type SvgElement, type SvgTree, targetOf } from '../svg/tree'
 import { writeSvg } from '../svg/write'
 import { PAPER } from '../tracing/pixels'
 import { isAllLight, isLight } from '../variants'
-import { filled, joined, linesOf, shared, stroked, UNITS, without } from './regions'
+import { filled, joined, linesOf, shared, sizeOf, stroked, UNITS, without } from './regions'
 import { type PaintedRegion, separate, together } from './separate'
 
 /** In characters of path data, and in shapes. */
 const LONGEST = 400_000
 const LONGEST_MARK = 100_000
 const MOST_SHAPES = 1000
+/** Such an opacity shades what is under it and draws nothing of its own. */
+const FAINT = 0.35
+const FAINT_GRADIENT = 0.5
+/** The paint of all that has no edges of its own. */
+const BLURRED = 'blurred'
 
 /** Path data of a mark's layers, one for each color. Null: they can stay as they are. */
 export function separateLayers(layers: readonly { d: string }[], size: number): string | null {
@@ -54,9 +59,16 @@ function outlinesOf(tree: SvgTree): string | null {
   const length = shapes.reduce((sum, { d }) => sum + d.length, 0)
   if (shapes.length > MOST_SHAPES || length > LONGEST) throw new Error('It has too much in it.')
   const allLight = isAllLight(tree)
-  const painted = shapes.flatMap(shape => regionsOf(shape, drawing, scale, allLight))
+  const regions = tinted(shapes.flatMap(shape => regionsOf(shape, drawing, scale, allLight)))
+  // Shine and shadow over a drawing would cover it.
+  const faint = regions.filter(({ isFaint }) => isFaint)
+  const painted = [...faint, ...regions.filter(({ isFaint }) => !isFaint)]
+  const isShaded = shared(allOf(faint), allOf(painted.slice(faint.length))).length > 0
   const isRecolored =
-    !hasMask(tree) && (allLight || !paintsOf(tree).some(hex => isLight(hex) && !isPaper(hex)))
+    !isShaded &&
+    !hasMask(tree) &&
+    !fadesToLight(tree, drawing) &&
+    (allLight || !paintsOf(tree).some(hex => isLight(hex) && !isPaper(hex)))
   const separated = separate(painted) ?? (isRecolored ? null : together(painted))
   return separated && pathData(separated, scale)
 }
@@ -66,6 +78,13 @@ const isPaper = (hex: string): boolean => isLight(hex) && Math.min(...rgbOf(hex)
 
 /** In other colors, it would let something else through. */
 const hasMask = ({ root }: SvgTree): boolean => everyElement(root).some(({ name }) => name === 'mask')
+
+/** Such a gradient would be none of one color. */
+const fadesToLight = ({ root }: SvgTree, drawing: Drawing): boolean =>
+  everyElement(root).some(({ name, attributes: { id } }) => {
+    const stops = name.endsWith('Gradient') && id ? stopsOf(`url(#${id})`, drawing) : null
+    return new Set(stops?.map(stop => isLightPaint(stop['stop-color'] ?? 'black', drawing))).size > 1
+  })
 
 const hasOneInk = (tree: SvgTree): boolean =>
   new Set(paintsOf(tree).filter(hex => !isPaper(hex))).size < 2 &&
@@ -82,7 +101,13 @@ function inBlack({ root }: SvgTree, d: string): string {
   return writeSvg({ ...root, attributes, children: [...names, path] })
 }
 
-function regionsOf(shape: DrawnShape, drawing: Drawing, scale: number, isAllLight: boolean): PaintedRegion[] {
+interface ShapeRegion extends PaintedRegion {
+  /** It only tints what is under it. */
+  isFaint: boolean
+  isBlurred: boolean
+}
+
+function regionsOf(shape: DrawnShape, drawing: Drawing, scale: number, isAllLight: boolean): ShapeRegion[] {
   const { d, transforms, look, cuts } = shape
   if (look['stroke-dasharray'] && look['stroke-dasharray'] !== 'none') throw new Error('A line has dashes.')
   const lines = linesOf(d, transforms, scale)
@@ -108,14 +133,17 @@ function regionsOf(shape: DrawnShape, drawing: Drawing, scale: number, isAllLigh
       region: () => stroked(lines, width, look),
     },
   ]
+  const isBlurred = shape.filters.some(id => blurs(drawing.ids.get(id)))
   return painted.flatMap(({ paint, alpha = '1', region }) => {
     const opacity = shareOf(alpha) * shape.opacity
     const color = /^currentcolor$/i.test(paint) ? (look.color ?? 'black') : paint
     if (/^(?:none|transparent)$/i.test(color) || !(opacity > 0)) return []
     const isLight = !isAllLight && isLightPaint(color, drawing)
     return {
-      paint: isLight ? null : `${hexOfColor(color) ?? color} ${opacity}`,
+      paint: isLight ? null : isBlurred ? BLURRED : `${hexOfColor(color) ?? color} ${opacity}`,
       region: within.reduce(shared, region()),
+      isFaint: isBlurred || isFaint(color, opacity, drawing),
+      isBlurred,
     }
   })
 }
@@ -149,16 +177,41 @@ function isDark(paint: PaintedRegion['paint']): boolean {
   return hex !== null && luminance(hex) < DARK
 }
 
-function isLightPaint(paint: string, drawing: Drawing): boolean {
+/** Many gradients are blurred spots on white: it isn't seen as white any more. */
+function tinted(regions: readonly ShapeRegion[]): ShapeRegion[] {
+  return regions.map((one, at) => {
+    const over = one.paint === null ? regions.slice(at + 1).filter(({ isBlurred }) => isBlurred) : []
+    if (!over.length) return one
+    const spots = shared(one.region, allOf(over))
+    return sizeOf(spots) > sizeOf(one.region) / 2 ? { ...one, paint: BLURRED } : one
+  })
+}
+
+const allOf = (regions: readonly PaintedRegion[]): Paths64 => joined(...regions.map(({ region }) => region))
+
+/** Unlike a shadow, which has the shape itself above it. */
+const blurs = (filter: SvgElement | undefined): boolean =>
+  filter !== undefined && elementsOf(filter).at(-1)?.name === 'feGaussianBlur'
+
+const isLightPaint = (paint: string, drawing: Drawing): boolean =>
+  stopsOf(paint, drawing)?.every(stop => isLightPaint(stop['stop-color'] ?? 'black', drawing)) ??
+  isPaper(hexOfColor(paint) ?? '#000000')
+
+function isFaint(paint: string, opacity: number, drawing: Drawing): boolean {
+  const stops = stopsOf(paint, drawing)?.map(stop => shareOf(stop['stop-opacity'] ?? '1'))
+  if (!stops) return opacity < FAINT
+  return (opacity * stops.reduce((sum, share) => sum + share, 0)) / stops.length < FAINT_GRADIENT
+}
+
+/** Of a gradient. Null: the paint is a color. */
+function stopsOf(paint: string, drawing: Drawing): DrawnShape['look'][] | null {
   const id = /^url\(#([^)]*)\)/.exec(paint)?.[1]
-  if (id === undefined) return isPaper(hexOfColor(paint) ?? '#000000')
+  if (id === undefined) return null
   let gradient = drawing.ids.get(id)
   for (let steps = 0; gradient && !elementsOf(gradient).length && steps < 9; steps++)
     gradient = drawing.ids.get(targetOf(gradient))
   if (!gradient?.name.endsWith('Gradient')) throw new Error('A paint is no color.')
-  return elementsOf(gradient).every(stop =>
-    isLightPaint(drawing.ownLook(stop)['stop-color'] ?? 'black', drawing),
-  )
+  return elementsOf(gradient).map(drawing.ownLook)
 }
 
 function pathData(region: Paths64, scale: number): string {

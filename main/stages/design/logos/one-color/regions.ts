@@ -69,9 +69,10 @@ function pointsOn(curve: readonly number[]): [x: number, y: number][] {
   })
 }
 
+/** An edge that turns back on itself can keep the union from ever ending. */
 export const filled = (lines: readonly Line[], rule?: string): Paths64 =>
   Clipper.union(
-    lines.map(({ points }) => points),
+    lines.map(({ points }) => Clipper.trimCollinear(points)).filter(ring => ring.length),
     rule === 'evenodd' ? FillRule.EvenOdd : FillRule.NonZero,
   )
 

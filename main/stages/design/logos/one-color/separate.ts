@@ -29,7 +29,8 @@ interface Part {
 
 /** From the bottom up. Null: no two colors touch. Throws when there is too much of it. */
 export function separate(painted: readonly PaintedRegion[]): Paths64 | null {
-  const parts = partsOf(seen(painted)).sort((one, other) => other.size - one.size)
+  const { inked: colors, light } = seen(painted)
+  const parts = partsOf(colors).sort((one, other) => other.size - one.size)
   if (parts.length > MOST_PARTS) throw new Error('It has too many parts.')
   const inked: Part[] = []
   const touching = new Map<Part, Part[]>()
@@ -56,11 +57,20 @@ export function separate(painted: readonly PaintedRegion[]): Paths64 | null {
     for (const { other } of beside) touching.get(other)!.push(part)
   }
   const apart = inked.some(part => touching.get(part)!.length)
-  return isOpen || apart ? joined(...withGaps(inked, touching)) : null
+  const alone = partsOf(new Map([['', light]])).filter(part => standsAlone(part, parts))
+  if (!isOpen && !apart && !alone.length) return null
+  return joined(...withGaps(inked, touching), ...alone.map(({ region }) => region))
+}
+
+/** Such as a white word beside a mark: nobody would draw it for any but dark backgrounds. */
+function standsAlone({ region, box }: Part, colors: readonly Part[]): boolean {
+  const around = wider(region, NEAR)
+  return !colors.some(other => meet(box, other.box, NEAR) && shared(around, other.region).length)
 }
 
 /** All that can be seen, as one. */
-export const together = (painted: readonly PaintedRegion[]): Paths64 => joined(...seen(painted).values())
+export const together = (painted: readonly PaintedRegion[]): Paths64 =>
+  joined(...seen(painted).inked.values())
 
 /** Half of each gap is taken from either side, or all of it where the other side is too thin. */
 function withGaps(parts: readonly Part[], touching: ReadonlyMap<Part, readonly Part[]>): Paths64[] {
@@ -78,24 +88,24 @@ function withGaps(parts: readonly Part[], touching: ReadonlyMap<Part, readonly P
 }
 
 /** By its color, what can be seen of it. */
-function seen(painted: readonly PaintedRegion[]): Map<string, Paths64> {
+function seen(painted: readonly PaintedRegion[]): { inked: Map<string, Paths64>; light: Paths64 } {
   const byPaint = new Map<string, Paths64[]>()
+  const light: Paths64[] = []
   /** Heaps of what lies above, apart from each other. */
   let above: { region: Paths64; box: Box }[] = []
   for (const { paint, region } of painted.toReversed()) {
     if (!region.length) continue
     const box = boxOf(region)
     const over = above.filter(heap => meet(heap.box, box)).map(heap => heap.region)
-    if (paint !== null) {
-      const others = byPaint.get(paint)
-      const visible = without(region, over.flat())
-      if (others) others.push(visible)
-      else byPaint.set(paint, [visible])
-    }
+    const visible = without(region, over.flat())
+    const others = paint === null ? light : byPaint.get(paint)
+    if (others) others.push(visible)
+    else byPaint.set(paint!, [visible])
     const heap = joined(...over, region)
     above = [...above.filter(other => !over.includes(other.region)), { region: heap, box: boxOf(heap) }]
   }
-  return new Map([...byPaint].map(([paint, regions]) => [paint, joined(...regions)]))
+  const inked = new Map([...byPaint].map(([paint, regions]) => [paint, joined(...regions)]))
+  return { inked, light: joined(...light) }
 }
 
 const partsOf = (seen: ReadonlyMap<string, Paths64>): Part[] =>

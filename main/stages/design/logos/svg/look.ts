@@ -17,6 +17,8 @@ export interface DrawnShape {
   opacity: number
   /** The clip paths and masks that it is cut by. */
   cuts: readonly { id: string; transforms: readonly string[] }[]
+  /** Ids, as far as they can be read. */
+  filters: readonly string[]
 }
 
 /** What the elements within take over. */
@@ -32,7 +34,7 @@ const MARKERS = ['marker', 'marker-start', 'marker-mid', 'marker-end']
 
 type Around = Omit<DrawnShape, 'd'>
 
-const FIRST: Around = { transforms: [], look: {}, opacity: 1, cuts: [] }
+const FIRST: Around = { transforms: [], look: {}, opacity: 1, cuts: [], filters: [] }
 
 export interface Drawing {
   ids: ReadonlyMap<string, SvgElement>
@@ -98,13 +100,22 @@ function placed({ name, attributes }: SvgElement, own: Look, around: Around, isR
   const inForce = [...transforms, ...around.transforms]
   const cuts = [own['clip-path'], own.mask].flatMap(value => {
     if (!value || NONE.test(value)) return []
-    const id = /^url\(#([^)]*)\)$/.exec(value)?.[1]
+    const id = idIn(value)
     if (!id) throw new Error('It is cut by what can’t be read.')
     return { id, transforms: inForce }
   })
-  const opacity = shareOf(own.opacity ?? '1')
-  return { look, transforms: inForce, opacity: around.opacity * opacity, cuts: [...around.cuts, ...cuts] }
+  const filter = idIn(own.filter ?? '')
+  return {
+    look,
+    transforms: inForce,
+    opacity: around.opacity * shareOf(own.opacity ?? '1'),
+    cuts: [...around.cuts, ...cuts],
+    filters: filter === undefined ? around.filters : [...around.filters, filter],
+  }
 }
+
+/** Of "url(#a)". */
+const idIn = (value: string) => /^url\(#([^)]*)\)$/.exec(value)?.[1]
 
 /** Attributes first, then the rules that apply, the more exact ones last, then the element's own style. */
 function lookWith(rules: readonly StyleRule[]) {
