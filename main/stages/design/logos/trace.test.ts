@@ -348,6 +348,15 @@ test.each([
   expect(await vectorize(await clear(inner).toBuffer())).toBe('differs')
 })
 
+test('a small picture is refused where its small parts would lose their shape', async () => {
+  const ring = (x: number) =>
+    `<circle cx="${x}" cy="400" r="28" fill="none" stroke="#584638" stroke-width="20"/>`
+  const logo = `<path d="M30 30H482V482H30Z" fill="#FADE34"/>${[300, 370, 440].map(ring).join('')}`
+  const picture = await drawn(logo).toBuffer()
+  expect(await vectorize(picture)).toMatchObject({ colors: ['#FADE34', '#584638'] })
+  expect(await vectorize(await sharp(picture).resize(96).toBuffer())).toBe('differs')
+})
+
 test('a ground in a color of its own belongs to the logo, unless another one will be behind it', async () => {
   const picture = await drawn('<circle cx="256" cy="256" r="100" fill="#fff"/>', [512, 512], NAVY).toBuffer()
   expect(await vectorize(picture)).toMatchObject({ colors: [NAVY, '#FFFFFF'] })

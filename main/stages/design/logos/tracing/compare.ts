@@ -9,6 +9,8 @@ const SQUARES = 64
 const SMALLEST = 4
 /** How far a square may be off, of 255. */
 const LOST = 60
+/** A square and those around it, in small pictures: of their letters only scraps may be left. */
+const LOST_AROUND = 22.5
 const MOVED = 20
 const SHADE = 8
 const EVEN = 48
@@ -33,16 +35,18 @@ export function looksLike(made: Picture, meant: Picture): boolean {
     squareAt(made, meant, (at % columns) * side, Math.floor(at / columns) * side, side),
   )
   if (squares.some(({ off }) => off > LOST)) return false
+  const around = (at: number) =>
+    [-1, 0, 1]
+      .flatMap(row => [-1, 0, 1].map(column => squares[at + row * columns + column]))
+      .filter(square => square !== undefined)
+  const isScrap = (at: number) => around(at).reduce((sum, { off }) => sum + off, 0) > 9 * LOST_AROUND
+  if (side === SMALLEST && squares.some((_, at) => isScrap(at))) return false
 
   const drawn = squares.filter(square => square.off > SHADE / 2 || !isEven([square]))
   if (drawn.filter(({ off }) => off > MOVED).length > drawn.length * MOST_MOVED) return false
 
   // A gradient or a shadow, away from all edges.
-  const shaded = squares.filter(({ off }, at) => {
-    if (off <= SHADE) return false
-    const near = [-1, 0, 1].flatMap(row => [-1, 0, 1].map(column => squares[at + row * columns + column]))
-    return isEven(near.filter(square => square !== undefined))
-  })
+  const shaded = squares.filter(({ off }, at) => off > SHADE && isEven(around(at)))
   return shaded.length <= Math.max(FEW, squares.length * MOST_SHADED)
 }
 
