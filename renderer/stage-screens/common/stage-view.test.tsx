@@ -139,6 +139,20 @@ test('an approval is of what is seen: edits come first, and whatever is newer is
   expect(callsOf('pipeline:stage02-approve').at(-1)).toEqual(['prj_tidewatch', 'list-3'])
 })
 
+test('whoever comes back during an approval sees it go on, and is led on by it', async () => {
+  const approval = later<Result<Stage02View>>()
+  answer({ 'pipeline:stage02-approve': () => approval.promise })
+  await render(<App />)
+  await button('Approve PRODUCT.md').click()
+  await router.navigate('/projects')
+  await expect.element(button('Approve PRODUCT.md')).not.toBeInTheDocument()
+  await router.navigate('/pipeline/stage/2')
+  await expect.element(button('Approve PRODUCT.md')).toHaveAttribute('aria-busy', 'true')
+  await expect.element(page.getByRole('checkbox', { name: 'Move Login to the backlog' })).toBeDisabled()
+  approval.give(ok({ ...listed, phase: 'approved', stage: stageOf(2, APPROVED) }))
+  await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/3')
+})
+
 test('an edit that is refused stops the approval that waits for it', async () => {
   const edit = later<Result<Stage02View>>()
   answer({ 'pipeline:stage02-decide': () => edit.promise })

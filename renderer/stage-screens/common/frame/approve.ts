@@ -1,29 +1,30 @@
 /** The user’s approval of a stage: of what they see and nothing newer. It leads on to the next stage. */
-import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
 import { hasStageScreen, stagePath } from '../../../ui/format'
 import type { StageHandle } from './stage-view'
+import { useUnderWay } from './under-way'
 
 /** The address without what a screen remembers in it. */
 const place = () => window.location.hash.split('?')[0]
 
 /** `approve` sends the mark of what is shown, and tells whether it was taken. */
 export function useApprove(
-  { markShown }: Pick<StageHandle, 'markShown'>,
+  { state, markShown }: Pick<StageHandle, 'state' | 'markShown'>,
   next: Stage | null,
   approve: (mark: string) => Promise<boolean>,
 ) {
   const navigate = useNavigate()
-  const [approving, setApproving] = useState(false)
+  const [approving, during] = useUnderWay(`approval:${state?.projectId}:${state?.stage.number}`)
+  async function approveShown() {
+    const mark = await markShown()
+    return mark !== null && (await approve(mark))
+  }
   return {
     approving,
     async approve() {
       const from = place()
-      setApproving(true)
-      const mark = await markShown()
-      const approved = mark !== null && (await approve(mark))
-      setApproving(false)
+      const approved = await during(approveShown())
       // It takes seconds, and who has gone elsewhere meanwhile isn’t fetched back.
       if (approved && place() === from && next && hasStageScreen(next)) await navigate(stagePath(next))
     },

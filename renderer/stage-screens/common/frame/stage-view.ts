@@ -10,6 +10,7 @@ import type { Failure, Result } from '../../../../main/core/result'
 import type { StageKind } from '../../../../main/session/records'
 import { ask, type Loaded, NO_ANSWER, useApi, useOnReturn, usePolling } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
+import { useUnderWay } from './under-way'
 
 /** The part of the bridge that every stage has. */
 export interface StageBridge<View> {
@@ -84,7 +85,7 @@ export function useStageView<K extends StageKind>(
   const { data: state, remembered, set, load } = loaded
   const isKnown = state !== null && !remembered
   const [refusal, setRefusal] = useState<Failure | null>(null)
-  const [pending, setPending] = useState(false)
+  const [pending, during] = useUnderWay(`${kind}:${projectId}`)
   const edits = useRef(new Set<Promise<Failure | null>>())
   /** What the last action was answered with, which may not be drawn yet. */
   const answered = useRef<View | null>(null)
@@ -121,11 +122,10 @@ export function useStageView<K extends StageKind>(
   async function submit(request: () => Promise<Result<View>>, quiet = false) {
     clearError()
     const sent = send(request)
-    if (quiet) edits.current.add(sent)
-    else setPending(true)
+    if (!quiet) return during(sent)
+    edits.current.add(sent)
     const refused = await sent
-    if (quiet) edits.current.delete(sent)
-    else setPending(false)
+    edits.current.delete(sent)
     return refused
   }
 
