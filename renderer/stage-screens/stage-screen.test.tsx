@@ -7,10 +7,13 @@ import { ok, openProjectScreen, refused } from '../for-tests/project-screen'
 import { projectOf, stagesOf } from '../projects/pipeline/for-tests'
 import { App } from '../ui/app/app'
 import { router } from '../ui/app/router'
+import { view05 } from './build-plan/for-tests'
 import { review as review07 } from './checks/for-tests'
-import { view01 } from './for-tests'
+import { view01, view02 } from './for-tests'
+import { fresh as fresh03 } from './identity/for-tests'
 import { failed as stopped06 } from './implementation/for-tests'
 import { interrupted as cutOff10, failed as failed10, ready as ready10 } from './release/for-tests'
+import { fresh as fresh04 } from './screen-flow/for-tests'
 import { live as live08, talked as talked08 } from './test-deploy/for-tests'
 import { review as review09 } from './validation/for-tests'
 
@@ -76,6 +79,25 @@ test.each([
   await expect.element(button(leads)).toBeDisabled()
   await expect.element(button(leads)).toHaveAttribute('title', 'Needs an internet connection')
 })
+
+test.each([
+  [2, { 'pipeline:stage02-state': () => ok(view02()) }, 'Generate features'],
+  [3, { 'pipeline:stage03-state': () => ok(fresh03) }, 'Generate directions'],
+  [4, { 'pipeline:stage04-state': () => ok(fresh04) }, 'Generate screen flow'],
+  [5, { 'pipeline:stage05-state': () => ok(view05()) }, 'Plan phases'],
+])(
+  'stage %i can’t be begun from its top bar either while the services are away',
+  async (number, state, begins) => {
+    onTestFinished(() => connect(true))
+    answer(state)
+    await router.navigate(`/pipeline/stage/${number}`)
+    await render(<App />)
+    const inTopBar = button(begins).first()
+    await expect.element(inTopBar).toBeEnabled()
+    connect(false)
+    await expect.element(inTopBar).toBeDisabled()
+  },
+)
 
 test('production can be put back while the services are away, also by whoever only comes then', async () => {
   onTestFinished(() => connect(true))

@@ -2,7 +2,6 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
-import { Button } from '../../ui/kit'
 import { ApproveButton, ApprovedActions, OnlineButton, unfinished } from '../common'
 import type { LoadedStage05 } from './use-stage05'
 
@@ -53,9 +52,9 @@ export function Actions05({
       return null
     case 'not_started':
       return (
-        <Button icon={Sparkles} disabled={busy} onClick={onGenerate}>
+        <OnlineButton icon={Sparkles} disabled={busy} onClick={onGenerate}>
           Plan phases
-        </Button>
+        </OnlineButton>
       )
     case 'review':
       return (

@@ -3,8 +3,7 @@ import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
-import { Button } from '../../ui/kit'
-import { ApproveButton, ApprovedActions, ApproveUnavailable, useApprove } from '../common'
+import { ApproveButton, ApprovedActions, ApproveUnavailable, OnlineButton, useApprove } from '../common'
 import type { LoadedStage02 } from './use-stage02'
 
 /** Why a list in review can’t be approved; null: it can. */
@@ -63,9 +62,9 @@ export function Actions02({
     />
   )
   const regenerate = canRegenerate && (
-    <Button icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
+    <OnlineButton icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
       Regenerate with feedback
-    </Button>
+    </OnlineButton>
   )
 
   switch (phase) {
@@ -74,9 +73,9 @@ export function Actions02({
     case 'not_started':
       return (
         <>
-          <Button icon={Sparkles} disabled={busy} onClick={onGenerate}>
+          <OnlineButton icon={Sparkles} disabled={busy} onClick={onGenerate}>
             Generate features
-          </Button>
+          </OnlineButton>
           {unavailable}
         </>
       )

@@ -2,8 +2,7 @@
 import { Check, RotateCcw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
-import { Button } from '../../ui/kit'
-import { ApproveButton, ApprovedActions, unfinished, useApprove } from '../common'
+import { ApproveButton, ApprovedActions, OnlineButton, unfinished, useApprove } from '../common'
 import { GENERATE_LABEL, regenerateLabel } from './engines'
 import type { LoadedStage03 } from './use-stage03'
 
@@ -45,23 +44,23 @@ export function Actions03({
   const { state, busy } = s
   const { approve, approving } = useApprove(s, next, s.approve)
   const regenerate = canRegenerate && (
-    <Button icon={RotateCcw} disabled={busy} onClick={onRegenerate}>
+    <OnlineButton icon={RotateCcw} disabled={busy} onClick={onRegenerate}>
       {regenerateLabel(state)}
-    </Button>
+    </OnlineButton>
   )
   switch (state.phase) {
     case 'locked':
       return null
     case 'not_started':
       return (
-        <Button
+        <OnlineButton
           variant={leads ? 'primary' : 'secondary'}
           icon={startIcon(task)}
           disabled={busy}
           onClick={onGenerate}
         >
           {GENERATE_LABEL[task]}
-        </Button>
+        </OnlineButton>
       )
     case 'review':
       return (

@@ -2,7 +2,7 @@
 import { ExternalLink, Import, RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import { Button, type ButtonProps } from '../../ui/kit'
-import { ApproveButton, ApprovedActions, unfinished } from '../common'
+import { ApproveButton, ApprovedActions, OnlineButton, unfinished } from '../common'
 import type { LoadedStage04 } from './use-stage04'
 import { designToolOf, isInFigma } from './words'
 
@@ -37,9 +37,9 @@ export function Actions04({
       // The blue button stands in the middle of the page.
       return (
         mode !== 'import' && (
-          <Button icon={Sparkles} disabled={busy || !pen.installed} onClick={onGenerate}>
+          <OnlineButton icon={Sparkles} disabled={busy || !pen.installed} onClick={onGenerate}>
             {mode === 'single_page' ? 'Generate page' : 'Generate screen flow'}
-          </Button>
+          </OnlineButton>
         )
       )
     case 'review':
@@ -64,9 +64,13 @@ export function Actions04({
             next={next}
             again={
               stale && (
-                <Button icon={mode === 'import' ? Import : RefreshCw} disabled={busy} onClick={onRegenerate}>
+                <OnlineButton
+                  icon={mode === 'import' ? Import : RefreshCw}
+                  disabled={busy}
+                  onClick={onRegenerate}
+                >
                   {mode === 'import' ? 'Import again' : 'Regenerate with feedback'}
-                </Button>
+                </OnlineButton>
               )
             }
           />

@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import { integrationPath } from '../../../integrations/catalog'
 import { Button, EmptyState, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { ChangePipeline } from '../../common'
+import { ChangePipeline, OnlineButton } from '../../common'
 import type { LoadedStage03 } from '../use-stage03'
 import { canRetry } from './generation-error'
 import styles from './output.module.css'
@@ -43,9 +43,9 @@ export function NoImages({ s, onUpload, leads, isNew }: NoImagesProps) {
       </StageActionsGuard>
       {canRetry(s.state) && (
         <StageActionsGuard>
-          <Button size={size} icon={RotateCcw} disabled={s.held} onClick={s.retry}>
+          <OnlineButton size={size} icon={RotateCcw} disabled={s.held} onClick={s.retry}>
             Try again
-          </Button>
+          </OnlineButton>
         </StageActionsGuard>
       )}
       <ChangePipeline projectId={s.state.projectId} size={size} />

@@ -1,8 +1,9 @@
 /** How many features the screens cover, and what is missing. */
 import { Plus } from 'lucide-react'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
-import { Button, InlineAlert, SegmentedProgress, type SegmentState } from '../../../ui/kit'
+import { InlineAlert, SegmentedProgress, type SegmentState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
+import { OnlineButton } from '../../common'
 import { designToolOf, missingFlowLabel, nameOf } from '../words'
 import styles from './rail.module.css'
 
@@ -63,9 +64,9 @@ export function Coverage({ view, editable, onGenerateGaps }: CoverageProps) {
       )}
       {isDesigned && gaps.length > 0 && mode !== 'import' && phase !== 'approved' && (
         <StageActionsGuard>
-          <Button icon={Plus} disabled={!editable} className={styles.wide} onClick={onGenerateGaps}>
+          <OnlineButton icon={Plus} disabled={!editable} className={styles.wide} onClick={onGenerateGaps}>
             {missingFlowLabel(gaps)}
-          </Button>
+          </OnlineButton>
         </StageActionsGuard>
       )}
     </section>

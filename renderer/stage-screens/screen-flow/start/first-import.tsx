@@ -1,9 +1,9 @@
 /** The start of a stage whose design exists already. */
 import { Import } from 'lucide-react'
 import { useState } from 'react'
-import { Button, EmptyState } from '../../../ui/kit'
+import { EmptyState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { useStageAgent } from '../../common'
+import { OnlineButton, useStageAgent } from '../../common'
 import { FlowError, NoSource } from '../notices'
 import type { LoadedStage04 } from '../use-stage04'
 import { initialChoice, inputOf } from './import-choice'
@@ -45,9 +45,9 @@ export function FirstImport({ s }: { s: LoadedStage04 }) {
       </StageActionsGuard>
       {!state.elsewhere && (
         <StageActionsGuard>
-          <Button variant="primary" icon={Import} disabled={held || !input} onClick={start}>
+          <OnlineButton variant="primary" icon={Import} disabled={held || !input} onClick={start}>
             Import design
-          </Button>
+          </OnlineButton>
         </StageActionsGuard>
       )}
     </div>
