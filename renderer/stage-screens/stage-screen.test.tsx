@@ -49,6 +49,18 @@ test('a stage that can’t be loaded is asked for again', async () => {
   expect(callsOf('pipeline:stage01-state').at(-1)).toEqual(['prj_tidewatch', true])
 })
 
+test('a project that can’t be loaded is asked for again on its stage', async () => {
+  answer({ 'pipeline:get-project': () => refused('The Pipeline API didn’t answer.') })
+  await render(<App />)
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The Pipeline API didn’t answer.')
+  answer({
+    'pipeline:get-project': () => ok(projectOf(stagesOf([]))),
+    'pipeline:stage01-state': () => ok(view01()),
+  })
+  await button('Try again').click()
+  await expect.element(button('Start stage 01')).toBeVisible()
+})
+
 const connect = (online: boolean) =>
   push('connectivity:changed', { online, since: 0, nextCheckAt: null, checking: false })
 

@@ -9,7 +9,7 @@ import { hasStageScreen, pad2 } from '../ui/format'
 import { type SelectedProject, useSelectedProject } from '../ui/session'
 import { Stage05Screen } from './build-plan/stage05-screen'
 import { Stage07Screen } from './checks/stage07-screen'
-import { Missing, StageAgentProvider, TopBar, useActiveTime } from './common'
+import { Missing, StageAgentProvider, StageLoading, TopBar, useActiveTime } from './common'
 import { Stage02Screen } from './features/stage02-screen'
 import { Stage03Screen } from './identity/stage03-screen'
 import { Stage06Screen } from './implementation/stage06-screen'
@@ -99,15 +99,16 @@ function StageByKind({ project }: { project: SelectedProject }) {
 interface StageScreenOfProps {
   project: SelectedProject
   n: number
-  detail: Pick<Loaded<Project>, 'data' | 'loading' | 'error'>
+  detail: Pick<Loaded<Project>, 'data' | 'loading' | 'error' | 'reload'>
   stage: Stage | null
 }
 
-function StageScreenOf({ project, n, detail: { data, loading, error }, stage }: StageScreenOfProps) {
+function StageScreenOf({ project, n, detail, stage }: StageScreenOfProps) {
+  const { data, loading } = detail
   const unnamed = `Stage ${pad2(n || 0)}`
   if (!data) {
     if (loading) return <TopBar project={project} title={unnamed} />
-    return <Missing title={unnamed} body={error ?? 'Couldn’t load the project.'} />
+    return <StageLoading project={project} title={unnamed} s={detail} />
   }
   if (!stage) return <Missing title={unnamed} body="This project has no such stage." />
 

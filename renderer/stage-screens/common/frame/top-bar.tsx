@@ -48,7 +48,7 @@ export function Missing({ title, body }: { title: string; body: string }) {
 }
 
 export interface StageLoadingProps extends Omit<TopBarProps, 'children'> {
-  s: Pick<StageHandle, 'loading' | 'error' | 'reload'>
+  s: Pick<StageHandle, 'loading' | 'error'> & { reload: () => unknown }
 }
 
 export const StageLoading = ({ s: { loading, error, reload }, ...bar }: StageLoadingProps) => (
