@@ -19,7 +19,8 @@ export interface ChecksLineProps {
 
 export function ChecksLine({ s, phase: { pullRequest, checks } }: ChecksLineProps) {
   if (!pullRequest) return null
-  const isHeld = s.state.settings.requireGreenChecks && checks?.state !== 'success'
+  // A repository without checks is merged without them.
+  const isHeld = s.state.settings.requireGreenChecks && !/success|none/.test(checks?.state ?? '')
   const needed = isHeld ? ' — merging needs green checks' : ''
   return (
     <div className={styles.checksLine}>

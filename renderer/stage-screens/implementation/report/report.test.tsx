@@ -109,3 +109,15 @@ test('without a checkout here nothing can be mended, and the files of a conflict
     .element(button('Fix with Claude Code'))
     .toHaveAttribute('title', 'This computer has no checkout of the project')
 })
+
+test.each([
+  ['none', 'No checks reported'],
+  ['pending', '1 of 3 checks passed — merging needs green checks'],
+] as const)('a merge is said to need green checks only where it waits for them: %s', async (state, said) => {
+  const checks = { state, summary: said.split(' — ')[0]!, checkedAt: '' }
+  const phases = view.phases.map(phase => ({ ...phase, checks }))
+  const settings = { ...view.settings, requireGreenChecks: true }
+  answer({ 'pipeline:stage06-state': () => ok({ ...view, phases, settings }) })
+  await open()
+  await expect.element(page.getByText(said, { exact: true })).toBeInTheDocument()
+})
