@@ -131,6 +131,15 @@ test.each<[string, Stage06View, string[]]>([
   expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
 })
 
+test.each([
+  ['interrupted', idle],
+  ['in progress', { ...idle, elsewhere }],
+])('beside a task on which nobody works here stands that it is %s', async (time, state) => {
+  shows(state)
+  await render(<App />)
+  await expect.element(page.getByText(time, { exact: true })).toBeVisible()
+})
+
 test('whoever is asked finds the question, and no other way on', async () => {
   shows(asking)
   await render(<App />)

@@ -147,7 +147,14 @@ function Work({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
         (fix ? (
           <CurrentFix phase={phase} fix={fix} live={live} />
         ) : (
-          <CurrentTask phase={phase} task={task} live={live} review={waiting === 'review'} told={told} />
+          <CurrentTask
+            phase={phase}
+            task={task}
+            live={live}
+            elsewhere={elsewhere !== null}
+            review={waiting === 'review'}
+            told={told}
+          />
         ))}
       <Terminal
         // Another task’s output is read from its end again.

@@ -10,13 +10,15 @@ export interface CurrentTaskProps {
   phase: PhaseView
   task: TaskView | null
   live: boolean
+  /** Another computer works on the stage. */
+  elsewhere: boolean
   /** The agent waits for the user’s review of it. */
   review: boolean
   /** Why it stopped stands over the panes already. */
   told: boolean
 }
 
-export function CurrentTask({ phase, task, live, review, told }: CurrentTaskProps) {
+export function CurrentTask({ phase, task, live, elsewhere, review, told }: CurrentTaskProps) {
   if (!task) return <PhaseItself phase={phase} live={live} />
   const { label, title, file, steps, reason, status, area, priority, estimate } = task
   const facts = [area, priority, estimate && `estimate ${estimate}`, file].filter(Boolean).join(' · ')
@@ -25,7 +27,7 @@ export function CurrentTask({ phase, task, live, review, told }: CurrentTaskProp
     <WorkCard
       title={`${label} · ${title}`}
       hint={file ?? undefined}
-      time={<TaskTime task={task} live={live} review={review} />}
+      time={<TaskTime task={task} live={live} elsewhere={elsewhere} review={review} />}
     >
       {steps.length > 0 && <Steps steps={steps} live={live} />}
       {why && <Reason tone={status === 'failed' ? 'danger' : 'warning'}>{why}</Reason>}
@@ -34,7 +36,9 @@ export function CurrentTask({ phase, task, live, review, told }: CurrentTaskProp
   )
 }
 
-function TaskTime({ task, live, review }: { task: TaskView; live: boolean; review: boolean }) {
+type TaskTimeProps = Pick<CurrentTaskProps, 'live' | 'elsewhere' | 'review'> & { task: TaskView }
+
+function TaskTime({ task, live, elsewhere, review }: TaskTimeProps) {
   const { status, startedAt, finishedAt, question, dependsOn } = task
   if (live) return startedAt ? <Running since={startedAt} /> : 'starting'
   if (status === 'done' && finishedAt) {
@@ -46,7 +50,8 @@ function TaskTime({ task, live, review }: { task: TaskView; live: boolean; revie
   if (status === 'pending') {
     return dependsOn.length ? `after ${dependsOn.map(taskLabel).join(', ')}` : 'not started'
   }
-  return status === 'canceled' ? 'skipped' : status.replace('_', ' ')
+  if (status === 'in_progress') return elsewhere ? 'in progress' : 'interrupted'
+  return status === 'canceled' ? 'skipped' : status
 }
 
 export const Running = ({ since }: { since: string }) => (
