@@ -1,12 +1,10 @@
 /** What can be done with stage 08 as a whole, in the top bar. */
 import { Check, Download, Play, Rocket, RotateCcw, Settings, Square, Undo2 } from 'lucide-react'
-import { deployRouteOf } from '../../../common/deployments'
-import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage } from '../../../main/session/records'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions, OnlineButton } from '../common'
-import { isNew, retryLabel, retryTitle, wayOn } from './standing'
+import { isNew, rerouteLabel, retryLabel, retryTitle, wayOn } from './standing'
 import type { LoadedStage08 } from './use-stage08'
 
 export type Dialog08 = 'setup' | 'rollback' | 'approve'
@@ -15,12 +13,6 @@ export interface Actions08Props {
   s: LoadedStage08
   next: Stage | null
   onDialog: (dialog: Dialog08) => void
-}
-
-const DEPLOY_ON: Record<DeployRoute, string> = {
-  docker: 'Deploy with Docker',
-  vercel: 'Deploy on Vercel',
-  github_actions: 'Deploy with GitHub Actions',
 }
 
 /** Whoever is at work on the failure mustn’t have it changed under them. */
@@ -123,7 +115,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
               disabled={held}
               onClick={s.start}
             >
-              {DEPLOY_ON[deployRouteOf(stage.tools)]}
+              {rerouteLabel(stage)}
             </OnlineButton>
           ) : (
             <OnlineButton

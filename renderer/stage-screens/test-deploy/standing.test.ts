@@ -108,6 +108,7 @@ test.each<[string, Stage08View]>([
   ['Deploy the changes to go on.', talked],
   ['Deploy the changes to go on.', { ...live, agent: talked.agent }],
   ['Retry from step 1 to go on.', blocked],
+  ['Deploy on Vercel to go on.', { ...diagnosed, stage: { ...diagnosed.stage, tools: ['vercel'] } }],
   ['Approve it to unlock the next stage.', live],
 ])('the head says “%s”, as the button that leads on', (text, state) =>
   expect(onwardOf(state, 'Claude Code')).toBe(text),

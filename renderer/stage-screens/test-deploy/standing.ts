@@ -1,5 +1,6 @@
 /** How a test deployment stands, in the words and choices of its screen. */
 import { deployRouteOf } from '../../../common/deployments'
+import type { DeployRoute } from '../../../main/deploy/records'
 import type { SetupChanges, SetupView, Stage08View } from '../../../main/stages/test-deploy/records'
 import type { BadgeVariant } from '../../ui/kit'
 
@@ -109,6 +110,13 @@ function remedy(state: Stage08View): 'apply' | 'change' | null {
 export const isRerouted = ({ route, stage, early }: Pick<Stage08View, 'route' | 'stage' | 'early'>) =>
   route !== deployRouteOf(stage.tools) && !early
 
+const DEPLOY_ON: Record<DeployRoute, string> = {
+  docker: 'Deploy with Docker',
+  vercel: 'Deploy on Vercel',
+  github_actions: 'Deploy with GitHub Actions',
+}
+export const rerouteLabel = ({ tools }: Stage08View['stage']) => DEPLOY_ON[deployRouteOf(tools)]
+
 /**
  * What leads on after a failure: an agent’s look at it, a change of the setup or of the code that it suggests, another
  * attempt, or another way to deploy. Null: it is being mended already, or the change that the conversation brought is
@@ -123,7 +131,8 @@ export function wayOn(state: Stage08View): 'route' | 'agent' | 'apply' | 'change
 
 /** What leads on, in the words of its button. */
 export function onwardOf(state: Stage08View, product: string): string | null {
-  const { agent, phase, outcome } = state
+  const { agent, phase, outcome, stage } = state
+  if (phase === 'failed' && isRerouted(state)) return `${rerouteLabel(stage)} to go on.`
   if (agent.undeployed) return 'Deploy the changes to go on.'
   if (phase !== 'failed') return outcome?.onward ?? null
   switch (wayOn(state)) {
