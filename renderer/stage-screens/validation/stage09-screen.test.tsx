@@ -228,6 +228,7 @@ test('the report is read beside its comments, saved and shown in its folder', as
   await expect.element(summary).toHaveTextContent('8/10 scenarios passed · 5/6 requirements verified')
   push('stage09:event', planning)
   await expect.element(summary).not.toBeInTheDocument()
+  await expect.element(page.getByText('Kept when a scenario fails')).toBeVisible()
 })
 
 test('whoever may only comment starts, ignores and approves nothing, yet reads the settings', async () => {

@@ -104,7 +104,8 @@ function TestAccount({ s, onAccount }: Pick<RailProps, 's' | 'onAccount'>) {
 }
 
 function Outputs({ s }: { s: LoadedStage09 }) {
-  const { report, counts, requirements, run, outputs } = s.state
+  const { report, counts, requirements, run, outputs, working } = s.state
+  const isOver = report !== null && !working
   const took = run?.durationMs ? ` · ${duration(run.durationMs)}` : ''
   return (
     <PaneSection title="Outputs" flush>
@@ -128,7 +129,7 @@ function Outputs({ s }: { s: LoadedStage09 }) {
         <OutputRow
           icon={Folder}
           name="traces/"
-          sub={tracesLine(outputs.traces, counts)}
+          sub={isOver || outputs.traces ? tracesLine(outputs.traces, counts) : 'Kept when a scenario fails'}
           onOpen={outputs.traces ? () => s.reveal('traces') : undefined}
         />
       </div>
