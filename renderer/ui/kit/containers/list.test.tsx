@@ -69,3 +69,16 @@ test('a line opens with the keyboard, and its own buttons leave it as it is', as
   await expect.element(line).toHaveAttribute('aria-expanded', 'true')
   expect((await axe.run(screen.container)).violations.map(({ id }) => id)).toEqual([])
 })
+
+test.each([800, 400])('a name that is a sentence is shown whole, %i pixels wide', async width => {
+  const sentence = `${LONG}. ${WHY}. ${LONG}.`
+  const screen = await render(
+    <main style={{ width }}>
+      <List aria-label="Scenarios">
+        <ListRow whole name={sentence} time="2s" />
+      </List>
+    </main>,
+  )
+  const name = screen.getByText(sentence).element()
+  expect(name.scrollHeight).toBe(name.clientHeight)
+})
