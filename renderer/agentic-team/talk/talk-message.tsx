@@ -43,7 +43,7 @@ export const TalkMessage = memo(function TalkMessage({
           <Avatar name={name} kind="agent" size="sm" aria-hidden />
         )}
         <strong className={styles.name}>{own ? (writer.isYou ? 'You' : writer.name) : name}</strong>
-        {to && <span className={styles.time}>to {to}</span>}
+        {to && <span className={styles.to}>to {to}</span>}
         <time dateTime={createdAt} className={styles.time}>
           {conversationTime(createdAt, Date.now())}
         </time>
