@@ -8,16 +8,18 @@ import styles from './integrations-screen.module.css'
 export interface ConnectToolMenuProps {
   /** None until they are known. */
   rows: IntegrationRow[] | null
+  /** No tool is being set up already. */
+  leads: boolean
   onPick: (toolId: string) => void
 }
 
-export function ConnectToolMenu({ rows, onPick }: ConnectToolMenuProps) {
+export function ConnectToolMenu({ rows, leads, onPick }: ConnectToolMenuProps) {
   const missing = (rows ?? []).filter(row => row.status === 'disconnected')
   const offered = missing.filter(row => row.setup)
   const later = missing.filter(row => !row.setup)
   return (
     <MenuButton
-      variant="primary"
+      variant={leads ? 'primary' : 'secondary'}
       icon={Plus}
       disabled={!rows}
       label="Connect tool"

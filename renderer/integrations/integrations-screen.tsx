@@ -61,7 +61,7 @@ export function IntegrationsScreen() {
           <Button icon={Activity} loading={testingAll} disabled={!there} onClick={testAll}>
             Test all connections
           </Button>
-          <ConnectToolMenu rows={there ? rows : null} onPick={setSelected} />
+          <ConnectToolMenu rows={there ? rows : null} leads={!open} onPick={setSelected} />
         </>
       }
       aside={

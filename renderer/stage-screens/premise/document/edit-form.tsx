@@ -77,7 +77,8 @@ export function EditForm({ editor, file, version, approved, unavailable }: EditF
         </Button>
         <Button
           type="submit"
-          variant="primary"
+          // Before the approval, that one is blue, and saves too.
+          variant={approved ? 'primary' : 'secondary'}
           icon={Save}
           loading={saving}
           disabled={!text.trim() || conflict || unavailable !== null}
