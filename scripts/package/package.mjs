@@ -8,6 +8,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import { ensureBuild, ensureDependencies, root } from '../prepare.mjs'
+import { canPack } from '../zip.mjs'
 import { layOut, zipped } from './layout.mjs'
 import { addRelease, signingKey } from './release.mjs'
 import { remarks, sharedSettings, whyUseless } from './settings.mjs'
@@ -22,6 +23,9 @@ if (process.platform !== 'linux') {
 }
 if (process.config.variables.node_shared) {
   stop('This Node.js needs libraries that other computers may lack. Use one from nodejs.org.')
+}
+if (!canPack()) {
+  stop('A package is a zip file, and neither zip nor python3 was found. Install one of them and start again.')
 }
 const keyFile = process.env.PLOVIN_UPDATE_SIGNING_KEY?.trim()
 if (!keyFile || resolve(keyFile).startsWith(`${root}/`)) {
@@ -41,32 +45,31 @@ const build = ensureBuild()
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 
 const work = mkdtempSync(join(tmpdir(), 'plovin-package-'))
-try {
-  layOut(work, {
-    version,
-    build,
-    settings: {
-      ...settings,
-      PLOVIN_UPDATE_SOURCE: 'manifest-v1',
-      PLOVIN_UPDATE_PUBLIC_KEY: key.publicKey,
-    },
-  })
-  const folder = join(releases, 'plovin-arbenza-client', 'primary')
-  mkdirSync(folder, { recursive: true })
-  const fileName = `plovin-arbenza-${version}-linux-${process.arch}.zip`
-  const unfinished = join(folder, `.${fileName}.part`)
-  rmSync(unfinished, { force: true })
-  if (!zipped(work, unfinished)) stop('The package couldn’t be zipped: that needs zip or python3.')
-  const { added, message } = addRelease(folder, {
-    version,
-    fileName,
-    unfinished,
-    key,
-    build: basename(build),
-  })
-  if (!added) stop(message)
-  console.log(`${join(folder, fileName)}\n\nWhoever unpacks it starts plovin-arbenza/plovin-arbenza.`)
-  for (const remark of remarks(settings)) console.log(remark)
-} finally {
-  rmSync(work, { recursive: true, force: true })
-}
+// `stop` ends the process at once, past every `finally`.
+process.on('exit', () => rmSync(work, { recursive: true, force: true }))
+
+layOut(work, {
+  version,
+  build,
+  settings: {
+    ...settings,
+    PLOVIN_UPDATE_SOURCE: 'manifest-v1',
+    PLOVIN_UPDATE_PUBLIC_KEY: key.publicKey,
+  },
+})
+const folder = join(releases, 'plovin-arbenza-client', 'primary')
+mkdirSync(folder, { recursive: true })
+const fileName = `plovin-arbenza-${version}-linux-${process.arch}.zip`
+const unfinished = join(folder, `.${fileName}.part`)
+rmSync(unfinished, { force: true })
+if (!zipped(work, unfinished)) stop('The package couldn’t be zipped.')
+const { added, message } = addRelease(folder, {
+  version,
+  fileName,
+  unfinished,
+  key,
+  build: basename(build),
+})
+if (!added) stop(message)
+console.log(`${join(folder, fileName)}\n\nWhoever unpacks it starts plovin-arbenza/plovin-arbenza.`)
+for (const remark of remarks(settings)) console.log(remark)

@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -72,4 +72,15 @@ test('a package leads to the server in whose folder it is made, and never to the
   }
   left('http://10.0.0.4:8790')
   expect(remarks(sharedSettings({}, releases))).toEqual([expect.stringContaining('over https only')])
+})
+
+test.runIf(process.platform === 'linux')('what can’t be zipped is not begun', () => {
+  const folder = temporaryFolder()
+  const key = join(folder, 'key.pem')
+  const { status, stderr } = spawnSync(process.execPath, [join(import.meta.dirname, 'package.mjs'), folder], {
+    env: { PATH: folder, PLOVIN_UPDATE_SIGNING_KEY: key },
+    encoding: 'utf8',
+  })
+  expect([status, stderr]).toEqual([1, expect.stringContaining('neither zip nor python3 was found')])
+  expect(existsSync(key)).toBe(false)
 })
