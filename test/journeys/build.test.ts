@@ -1,14 +1,9 @@
 // Two phases are built as a user sees it, who clicks on nothing but what the screen offers at each stop.
 
-import { join } from 'node:path'
-import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { SPEC } from '../doubles/agents/sample-product.mjs'
 import { openBegunProject } from './begun-project'
-
-const docs = join(import.meta.dirname, '..', '..', 'docs')
-const picture = (page: Page, name: string) =>
-  process.env.PICTURES ? page.screenshot({ path: join(docs, `${name}.png`) }) : undefined
+import { picture } from './picture'
 
 const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n\n#### Host sign-in\n'
 const feature = (id: string, name: string) => ({ id, name, effort: 'S' })
