@@ -10,8 +10,26 @@ import { findPostgres } from './scripts/postgres.mjs'
 import { JOURNEY_MS, PATIENCE_MS, TEST_MS } from './test/patience.mjs'
 
 const root = import.meta.dirname
-const exclude = ['**/node_modules/**', '**/dist/**']
 const browser = findBrowser()
+
+/** They can't do without an installed browser. */
+const WITH_BROWSER = [
+  'main/deploy/checks/browser-check.test.ts',
+  'main/deploy/publish/publish.test.ts',
+  'main/integrations/tools/playwright/playwright.test.ts',
+  'main/session/sign-in/browser.test.ts',
+  'main/shell/browser/browser.test.ts',
+  'main/shell/private-page.test.ts',
+  'main/stages/checks/kinds/playwright/playwright.test.ts',
+  'main/stages/design/logos/clean.test.ts',
+  'main/stages/release/afterwards/validate.test.ts',
+  'main/stages/validation/**/*.test.ts',
+  'renderer/**/*.test.tsx',
+  'services/accounts/portal/portal.test.ts',
+  'test/journeys/**',
+]
+
+const exclude = ['**/node_modules/**', '**/dist/**', ...(browser ? [] : WITH_BROWSER)]
 
 /** One bad moment of a shared machine is no finding there; at a desk it is worth a look. */
 const retry = process.env.CI ? 1 : 0

@@ -18,6 +18,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { moveSync } from '../common/node/move.mjs'
+import { isProgram } from '../main/shell/browser/places.mjs'
 import { findBrowser } from './browser.mjs'
 
 export const root = join(import.meta.dirname, '..')
@@ -38,10 +39,10 @@ const BUILT_FROM = [
 /** An application that still runs loads files from its own build, so the newest few stay. */
 const BUILDS_KEPT = 3
 
-function run(program, args, env = process.env) {
+function run(program, args, env = process.env, stdio = 'inherit') {
   // npm is a batch file on Windows, which only the command interpreter starts.
   const shell = process.platform === 'win32' && program === 'npm'
-  return spawnSync(program, args, { cwd: root, stdio: 'inherit', env, shell }).status === 0
+  return spawnSync(program, args, { cwd: root, stdio, env, shell }).status === 0
 }
 
 function stop(message) {
@@ -80,6 +81,9 @@ export function ensureDependencies() {
   if (existsSync(mark) && readFileSync(mark, 'utf8') === wanted) return
   mustWrite(root, join(root, 'node_modules'))
   console.log('Installing what Plovin Arbenza is built from …')
+  // npm asks for hundreds of packages again and again before it says a word.
+  if (!run('npm', ['view', 'typescript', 'version', '--fetch-retries=0'], process.env, 'ignore'))
+    console.log('The package registry doesn’t answer. Are you online? npm goes on trying for some minutes.')
   // `npm ci` empties the folder first, which would break whatever runs from it.
   const install = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci']
   if (!run('npm', [...install, '--no-progress']))
@@ -112,6 +116,9 @@ export function ensureGit() {
 }
 
 export function ensureBrowser() {
+  const named = process.env.PLOVIN_BROWSER
+  // The application passes over no such setting either.
+  if (named && !isProgram(named)) stop(`PLOVIN_BROWSER is ${named}, which is no program on this computer.`)
   if (findBrowser()) return
   if (installDebianPackages('chromium') && findBrowser()) return
   stop(

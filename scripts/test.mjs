@@ -6,6 +6,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { makeDisk } from '../test/doubles/disk.mjs'
+import { findBrowser } from './browser.mjs'
 import { ensureCompose, findCompose } from './compose.mjs'
 import { DEPLOY_HOST_PACKAGES, findDeployHost } from './deploy-host.mjs'
 import { findNginx } from './nginx.mjs'
@@ -14,23 +15,33 @@ import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackages, 
 import { canZip } from './zip.mjs'
 
 ensureDependencies()
-ensureBrowser()
-if (!findPostgres() && !installDebianPackages('postgresql')) {
-  console.log('PostgreSQL is not installed: the services are tested on SQLite only.')
+
+/** What this machine has nothing for. It is said again at the end, since nobody scrolls back over a thousand tests. */
+const untested = []
+function lacks(message) {
+  untested.push(message)
+  console.log(message)
 }
+
+// Without the screens, a run proves too little to let a change through.
+if (process.env.CI) ensureBrowser()
+else if (!findBrowser() && !(installDebianPackages('chromium') && findBrowser()))
+  lacks(
+    'No Chromium, Google Chrome or Microsoft Edge was found: the screens, the journeys and what else needs a browser are not tested. (PLOVIN_BROWSER can name its program.)',
+  )
+if (!findPostgres() && !installDebianPackages('postgresql'))
+  lacks('PostgreSQL is not installed: the services are tested on SQLite only.')
 if (!findNginx() && !installDebianPackages('nginx-light'))
-  console.log('nginx is not installed: the services are not tested behind it.')
+  lacks('nginx is not installed: the services are not tested behind it.')
 if (!findDeployHost()) installDebianPackages(...DEPLOY_HOST_PACKAGES)
 if (findDeployHost()) ensureCompose()
-else
-  console.log('A Docker engine and an ssh server need root on Linux: deployments to a host are not tested.')
-if (!findCompose())
-  console.log('Docker Compose is not installed: deployments with a compose file are not tested.')
+else lacks('A Docker engine and an ssh server need root on Linux: deployments to a host are not tested.')
+if (!findCompose()) lacks('Docker Compose is not installed: deployments with a compose file are not tested.')
 if (!canZip() && !installDebianPackages('zip', 'unzip'))
-  console.log('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
+  lacks('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
 const disk = makeDisk(8)
 disk?.remove()
-if (!disk) console.log('Cutting off a disk needs root on Linux, and loop devices: power cuts are not tested.')
+if (!disk) lacks('Cutting off a disk needs root on Linux, and loop devices: power cuts are not tested.')
 
 const tool = (path, ...args) => {
   const { status } = spawnSync(process.execPath, [join(root, 'node_modules', ...path.split('/')), ...args], {
@@ -97,6 +108,7 @@ for (const [name, step] of Object.entries(steps)) {
     `${name}: ${passed ? 'passed' : 'FAILED'} in ${((performance.now() - started) / 1000).toFixed(1)} s`,
   )
 }
+for (const message of untested) console.log(message)
 console.log(
   counts
     ? `${counts.passed} passed, ${counts.failed} failed, ${counts.skipped} skipped`

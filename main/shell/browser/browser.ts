@@ -80,7 +80,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       if (!first) await openAnother(browser, `${FIRST_ADDRESS}#${mark}`, look)
       const lost = browser.exited.then(({ reason }) => {
         if (NO_WAY_IN.test(reason)) throw new Error(closedDisplay())
-        throw new Error(`${browser.command.program} ended before it showed a window. It said: ${reason}`)
+        throw new Error(`${browser.command.program} ended before it showed a window: ${reason}`)
       })
       const opened = await Promise.race([page, lost, tooLate(OPENING_MS)])
       // The size on the command line counts for the first window only.
@@ -128,7 +128,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       child.once('error', error => resolve({ reason: error.message, code: null }))
       child.once('exit', (code, signal) => {
         const last = complaint.trim().split('\n').at(-1)
-        resolve({ reason: signal ?? (last || 'The browser ended.'), code })
+        resolve({ reason: signal ?? (last || 'it didn’t say why'), code })
       })
     })
     const browser: Running = { child, connection, command, exited, leaving: false }
