@@ -35,7 +35,10 @@ if (!findNginx() && !installDebianPackages('nginx-light'))
   lacks('nginx is not installed: the services are not tested behind it.')
 if (!findDeployHost()) installDebianPackages(...DEPLOY_HOST_PACKAGES)
 if (findDeployHost()) ensureCompose()
-else lacks('A Docker engine and an ssh server need root on Linux: deployments to a host are not tested.')
+else
+  lacks(
+    'A host needs root on Linux, a Docker engine, an ssh server and iproute2: deployments to one are not tested.',
+  )
 if (!findCompose()) lacks('Docker Compose is not installed: deployments with a compose file are not tested.')
 if (!canZip() && !installDebianPackages('zip', 'unzip'))
   lacks('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
