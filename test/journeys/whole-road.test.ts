@@ -42,10 +42,16 @@ test.runIf(host)(
         .getByText(/is in production/)
         .first()
         .isVisible()
+    const seen = new Set<string>()
     await walk(page, {
       addresses: ADDRESSES,
       until: isLive,
-      takes: name => SIGHTS[name] && picture(page, `road-${SIGHTS[name]}`),
+      async takes(name) {
+        // What was clicked stays for a moment, and would be seen once more, at work.
+        if (!SIGHTS[name] || seen.has(name)) return
+        seen.add(name)
+        await picture(page, `road-${SIGHTS[name]}`)
+      },
     })
     const visit = () => proxy.visit(ADDRESSES.production)
     expect(await visit()).toContain('Guest book')
