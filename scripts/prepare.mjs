@@ -82,7 +82,14 @@ export function ensureDependencies() {
   mustWrite(root, join(root, 'node_modules'))
   console.log('Installing what Plovin Arbenza is built from …')
   // npm asks for hundreds of packages again and again before it says a word.
-  if (!run('npm', ['view', 'typescript', 'version', '--fetch-retries=0'], process.env, 'ignore'))
+  if (
+    !run(
+      'npm',
+      ['view', 'typescript', 'version', '--fetch-retries=0', '--fetch-timeout=10000'],
+      process.env,
+      'ignore',
+    )
+  )
     console.log('The package registry doesn’t answer. Are you online? npm goes on trying for some minutes.')
   // `npm ci` empties the folder first, which would break whatever runs from it.
   const install = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci']
