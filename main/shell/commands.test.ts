@@ -1,11 +1,15 @@
 // What the programs of each system are told. Those of macOS and Windows can't run here.
 
-import { expect, test } from 'vitest'
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import { browserArguments, windowArguments } from './browser/command'
 import { browserPlaces } from './browser/places.mjs'
 import { kdialog, osascript, windowsForms, zenity } from './dialogs/programs'
 import { defaultUserData } from './folders'
-import { launcherFor } from './launcher'
+import { launcherFor, writeLauncher } from './launcher'
 import { bundleCommands, desktopEntry, registryCommands } from './link-scheme'
 import { awakeCommand } from './power'
 import type { Command } from './run'
@@ -107,7 +111,7 @@ test.each([
       program: 'C:\\d\\plovin-arbenza.cmd',
       start: { command: ['C:\\node.exe', 'C:\\a b\\start.mjs'], env: {} },
     })[2]!,
-    'reg.exe add HKCU\\Software\\Classes\\plovin-sdlc\\shell\\open\\command /ve /d "C:\\node.exe" "C:\\a b\\start.mjs" "%1" /f',
+    'reg.exe add HKCU\\Software\\Classes\\plovin-sdlc\\shell\\open\\command /ve /d "C:\\node.exe" "C:\\d\\plovin-arbenza.mjs" "%1" /f',
   ],
 ])('%s: %#', (_, command, expected) => expect(line(command)).toBe(expected))
 
@@ -125,14 +129,29 @@ test.each([
     `#!/bin/sh\nexec env DATA='/data' '/opt/node' '/home/a/it'\\''s "here"/start.mjs' "$@"\n`,
   ],
   ['darwin', '/data/Plovin Arbenza.app/Contents/MacOS/applet', null],
-  [
-    'win32',
-    '\\data\\plovin-arbenza.cmd',
-    `@chcp 65001 >nul\r\n@set "DATA=/data"\r\n@start "" /min "/opt/node" "/home/a/it's "here"/start.mjs"\r\n`,
-  ],
 ])('%s: the application is started again by a program of its own', (platform, path, text) =>
   expect(launcherFor(platform, '/data', 'Plovin Arbenza', start)).toEqual({ path, text }),
 )
+
+test('on Windows a link starts the application with its settings, and no command script gets to read it', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'links-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const starter = join(folder, `it's "here" 100%.mjs`)
+  writeFileSync(starter, 'console.log(JSON.stringify([process.env.DATA, ...process.argv.slice(1)]))')
+  const env = { DATA: 'C:\\new "data" 100%' }
+  const launcher = launcherFor('win32', '/data', 'Plovin Arbenza', {
+    command: [process.execPath, starter],
+    env,
+  })
+  expect(launcher.path).toBe('\\data\\plovin-arbenza.cmd')
+  expect(launcher.text).toBe(
+    `@chcp 65001 >nul\r\n@start "" /min "${process.execPath}" "\\data\\plovin-arbenza.mjs"\r\n`,
+  )
+  const script = join(folder, 'plovin-arbenza.mjs')
+  writeLauncher({ ...launcher, path: join(folder, 'a.cmd'), script: { ...launcher.script!, path: script } })
+  const heard = execFileSync(process.execPath, [script, 'plovin-sdlc://x?a=1&b="2"'], { encoding: 'utf8' })
+  expect(JSON.parse(heard)).toEqual([env.DATA, starter, 'plovin-sdlc://x?a=1&b="2"'])
+})
 
 test('on macOS a small bundle takes the links, and passes each on as one argument', () => {
   const { path: program } = launcherFor('darwin', '/data', 'Plovin Arbenza', start)

@@ -10,6 +10,8 @@ export interface Launcher {
   path: string
   /** Null where the system makes it itself. */
   text: string | null
+  /** On Windows: what Node.js is to run, for a link too. */
+  script?: { path: string; text: string }
 }
 
 const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
@@ -24,13 +26,11 @@ export function launcherFor(platform: string, folder: string, name: string, star
   if (platform === 'darwin')
     return { path: posix.join(folder, `${name}.app`, 'Contents', 'MacOS', 'applet'), text: null }
   if (platform === 'win32') {
-    const settings = Object.entries(start.env).map(([key, value]) => `@set "${key}=${batchText(value)}"`)
+    const path = win32.join(folder, 'plovin-arbenza.cmd')
+    const script = { path: windowsScript(path), text: scriptFor(start) }
     // Takes no arguments: a link could make this kind of script run something else.
-    const line = `@start "" /min ${start.command.map(part => `"${batchText(part)}"`).join(' ')}`
-    return {
-      path: win32.join(folder, 'plovin-arbenza.cmd'),
-      text: ['@chcp 65001 >nul', ...settings, line, ''].join('\r\n'),
-    }
+    const line = `@start "" /min "${batchText(start.command[0] ?? '')}" "${batchText(script.path)}"`
+    return { path, text: ['@chcp 65001 >nul', line, ''].join('\r\n'), script }
   }
   return {
     path: posix.join(folder, 'plovin-arbenza'),
@@ -38,18 +38,35 @@ export function launcherFor(platform: string, folder: string, name: string, star
   }
 }
 
+/** Beside the launcher. The registry has no place for settings, and a link without them would open another workspace. */
+export const windowsScript = (launcher: string): string => launcher.replace(/\.cmd$/, '.mjs')
+
+const scriptFor = ({ command: [, script = ''], env }: Start): string =>
+  [
+    "import { pathToFileURL } from 'node:url'",
+    `Object.assign(process.env, ${JSON.stringify(env)})`,
+    `process.argv[1] = ${JSON.stringify(script)}`,
+    'await import(pathToFileURL(process.argv[1]))',
+    '',
+  ].join('\n')
+
 const batchText = (text: string) => text.replaceAll('%', '%%')
 
 /** Written anew when the application has moved, or runs on another Node.js. Without it everything else still works. */
-export function writeLauncher({ path, text }: Launcher): void {
-  if (text === null || readText(path) === text) return
+export function writeLauncher({ path, text, script }: Launcher): void {
   try {
-    mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, text)
-    chmodSync(path, 0o755)
+    if (script) writeChanged(script.path, script.text)
+    if (text !== null) writeChanged(path, text)
   } catch (error) {
     console.warn(`[plovin] Links can’t open the application: ${(error as Error).message}`)
   }
+}
+
+function writeChanged(path: string, text: string): void {
+  if (readText(path) === text) return
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+  chmodSync(path, 0o755)
 }
 
 function readText(path: string): string | null {

@@ -3,7 +3,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { dataHome } from './folders'
-import { shellCommand } from './launcher'
+import { shellCommand, windowsScript } from './launcher'
 import { type Command, run } from './run'
 import type { Start } from './types'
 
@@ -22,7 +22,9 @@ export interface Scheme {
 export function registryCommands({ scheme, program, start }: Scheme): Command[] {
   const key = `HKCU\\Software\\Classes\\${scheme}`
   const add = (...args: string[]): Command => ({ program: 'reg.exe', args: ['add', ...args, '/f'] })
-  const command = (start?.command ?? [program]).map(part => `"${part}"`).join(' ')
+  const command = (start ? [start.command[0], windowsScript(program)] : [program])
+    .map(part => `"${part}"`)
+    .join(' ')
   return [
     add(key, '/ve', '/d', `URL:${scheme}`),
     add(key, '/v', 'URL Protocol', '/d', ''),
