@@ -144,6 +144,30 @@ describe('nothing is lost, and nothing comes twice', () => {
     await expect.element(log.getByRole('alert')).not.toBeInTheDocument()
   })
 
+  test('what was on its way when the window was reloaded is sent, whatever is on the screen then', async () => {
+    const { unmount } = await open(pathOf(WITH_JONAS))
+    let name = ''
+    answer({
+      'team:send': () => {
+        name = Object.keys(localStorage).find(key => key.endsWith(`team.unsent.${WITH_JONAS.id}`)) ?? ''
+        return refused('No.', 'forbidden')
+      },
+    })
+    await write('Wake the officer')
+    await expect.element(log.getByRole('alert')).toBeVisible()
+    await unmount()
+    const left = localStorage.getItem(name)!
+    const [refusedOne] = JSON.parse(left)
+    const onItsWay = { ...refusedOne, clientId: 'c2', id: 'local:c2', text: 'He sleeps' }
+    const old = { ...onItsWay, clientId: 'c3', id: 'local:c3', createdAt: '2026-01-01T08:00:00.000Z' }
+    const sending = { status: 'sending', attachments: [] }
+    const texts = [refusedOne, ...[onItsWay, old].map(message => ({ ...message, local: sending }))]
+    await openProjectScreen('/projects', team.answers)
+    localStorage.setItem(name, JSON.stringify(texts))
+    await render(<App />)
+    await expect.poll(() => callsOf('team:send').map(([, sent]) => sent)).toMatchObject([{ clientId: 'c2' }])
+  })
+
   test('a line that breaks for a moment keeps no message back', async () => {
     await open(pathOf(WITH_JONAS))
     answer({

@@ -90,6 +90,10 @@ function WorkspaceGate() {
   const workspaceId = me?.workspace?.id ?? null
   const shellWorkspace = useShellWorkspace(workspaceId)
   const onboarding = useOnboarding(me?.user.id ?? null)
+  useEffect(() => {
+    if (status === 'ready' && workspaceId)
+      void import('../../team/messages/thread/outbox').then(({ sendLeft }) => sendLeft())
+  }, [status, workspaceId])
 
   switch (status) {
     case 'ready':

@@ -4,7 +4,13 @@ import { dayLabel } from '../../../ui/format'
 
 /** With `local`: written here, and not confirmed by the service yet. */
 export interface ThreadMessage extends TeamMessage {
-  local?: { status: 'sending' | 'failed'; error?: string; attachments: NewAttachment[] }
+  local?: {
+    status: 'sending' | 'failed'
+    error?: string
+    /** Goes on its way by itself. */
+    waits?: boolean
+    attachments: NewAttachment[]
+  }
 }
 
 export type ThreadItem =

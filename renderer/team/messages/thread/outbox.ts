@@ -5,6 +5,7 @@
 import type { Result } from '../../../../main/core/result'
 import type { MessageAttachment, NewAttachment, TeamMessage } from '../../../../main/team/records'
 import { ask, isOnline, onReconnect } from '../../../ui/data'
+import { draftName } from '../../../ui/data/drafts'
 import { keptLists } from '../kept-list'
 import { mergeMessages, type ThreadMessage } from './messages'
 
@@ -22,11 +23,17 @@ export interface Me {
   name: string
 }
 
-/** Nobody can tell whether a message arrived whose window has gone: its conversation's first page will. */
-export const outboxOf = keptLists<ThreadMessage>('team.unsent', messages =>
-  messages.flatMap(message =>
-    message.local ? { ...message, local: { ...message.local, status: 'failed', error: NOT_SENT } } : [],
-  ),
+const KEPT = 'team.unsent'
+
+/** Nobody can tell whether a message arrived whose window has gone. */
+export const outboxOf = keptLists<ThreadMessage>(KEPT, messages =>
+  messages.flatMap(message => {
+    const { local } = message
+    if (!local) return []
+    return local.status === 'failed'
+      ? message
+      : { ...message, local: { ...local, status: 'failed', error: NOT_SENT, waits: true } }
+  }),
 )
 
 export const newClientId = () =>
@@ -77,6 +84,21 @@ function sendOnReturn(conversationId: string, clientId: string) {
   })
 }
 
+/** What is older may say something that isn't true anymore: the user decides. */
+const LEFT_FOR_MS = 60 * 60_000
+
+/** Sends what was on its way, or waited for the connection, when the window was reloaded or the application ended. */
+export function sendLeft() {
+  const start = draftName(`${KEPT}.`)
+  for (const name of Object.keys(localStorage)) {
+    if (!name.startsWith(start)) continue
+    const conversationId = name.slice(start.length)
+    for (const { local, clientId, createdAt } of outboxOf(conversationId).get())
+      if (local?.waits && clientId && !waiting.has(clientId))
+        if (Date.now() - Date.parse(createdAt) < LEFT_FOR_MS) void deliver(conversationId, clientId)
+  }
+}
+
 /** A line that breaks is mostly there again before anybody has noticed. */
 const SHORT_BREAK_MS = 1500
 
@@ -121,8 +143,9 @@ async function deliverFrom(outbox: Outbox, conversationId: string, clientId: str
   }
   if (sent.ok) outbox.change(all => mergeMessages(all, [sent.data]))
   else {
-    mark({ ...local, status: 'failed', error: sent.error.message })
-    if (isCutOff(sent)) sendOnReturn(conversationId, clientId)
+    const waits = isCutOff(sent)
+    mark({ attachments: local.attachments, status: 'failed', error: sent.error.message, waits })
+    if (waits) sendOnReturn(conversationId, clientId)
   }
   return sent.ok
 }
