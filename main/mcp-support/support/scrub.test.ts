@@ -54,6 +54,11 @@ describe('credentials by their shape', () => {
     [`glpat-${'a1'.repeat(10)} npm_${'a1'.repeat(18)}`, '[redacted token] [redacted token]'],
     [`dckr_pat_${'a1'.repeat(10)} figd_${'a-'.repeat(10)}`, '[redacted token] [redacted token]'],
     [`12345678:AA${'x'.repeat(33)}`, '[redacted token]'],
+    ['mysql -uroot -pcat -h db | gzip -path', 'mysql -uroot -p[redacted] -h db | gzip -path'],
+    ['["mariadb-admin", "ping", "-pcat"]', '["mariadb-admin", "ping", "-p[redacted]"]'],
+    [JSON.stringify('mysqldump -p"cat dog" shop\nls'), JSON.stringify('mysqldump -p[redacted] shop\nls')],
+    ['mysql -p"$PASS" -p shop; mkdir -pv a', 'mysql -p"$PASS" -p shop; mkdir -pv a'],
+    ['docker run --name mysql -p80:80 x', 'docker run --name mysql -p80:80 x'],
     ['https://hooks.slack.com/services/T0/B0/x1', 'https://hooks.slack.com/services/[redacted]'],
   ])('%j', (text, clean) => expect(scrub(text)).toBe(clean))
 })
@@ -130,6 +135,8 @@ test('a text that was made to be slow is read in time', () => {
     'token=/',
     'token:a.',
     'ghp_',
+    'mysql -p',
+    ' -p',
     '\\',
     '+',
     '\n',
@@ -145,6 +152,7 @@ test('a text that was made to be slow is read in time', () => {
     'token="',
     'bearer ',
     'eyJ',
+    'mysql ',
     'a://b:',
     `${KEY('', 'BEGIN')}\n `,
     '-----BEGIN ',

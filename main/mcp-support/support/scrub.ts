@@ -119,9 +119,20 @@ const SHAPES: readonly ((text: string) => string)[] = [
     /\b(hooks\.slack\.com\/(?:services|workflows)|discord(?:app)?\.com\/api\/webhooks)\/[\w/-]+/g,
     '$1/[redacted]',
   ),
+  hideInCommands,
   hideQuotedAssignments,
   hideBareAssignments,
 ]
+
+/** "mysql -uroot -pcat", also as a list of arguments. Without a value it asks, and "-p80:80" is a port. */
+function hideInCommands(text: string): string {
+  return text.replace(/\b(?:mysql|mariadb)[\w-]{0,16}(?=[\s"'])[^\n;|&]{0,400}/g, command =>
+    command.replace(
+      /([\s"']-p)(?!\d+:\d|\[redacted|\\*["']?\$|\\*["']\\*["'])(\\*["'][^"'\\\n]+\\*["']|[^\s"'\\,)\]]+)/g,
+      '$1[redacted]',
+    ),
+  )
+}
 
 /** Found by the dot before their second part, which is there once; their beginning may seem to be in many places. */
 function hideWebTokens(text: string): string {

@@ -163,6 +163,20 @@ test.each([
   ['wp-config.php', "define('DB_PASSWORD', 'cat');", "define('DB_PASSWORD', '[redacted]');"],
   ['wp-config.php', "define( 'AUTH_SALT',         'cat' );", "define( 'AUTH_SALT',         '[redacted]' );"],
   ['config.py', 'SECRET_KEY: str = "cat"', 'SECRET_KEY: str = "[redacted]"'],
+  ['config.py', 'TOKEN = """\ncat\n"""\nPORT = 80', 'TOKEN = """\n[redacted]\n"""\nPORT = 80'],
+  [
+    'a.toml',
+    'password = """\ncat\ndog"""\nport = 80',
+    'password = [redacted]\n[redacted]\n[redacted]\nport = 80',
+  ],
+  ['main.tf', 'password = <<EOT\ncat\nEOT\nport = 80', 'password = [redacted]\n[redacted]\nEOT\nport = 80'],
+  ['appsettings.json', '{"Jwt": {"Key": "cat"}}', '{"Jwt": {"Key": [redacted]'],
+  [
+    'appsettings.json',
+    '"Jwt": {\n  "Issuer": "me",\n  "Key": "cat"\n},\n"Sort": {\n  "Key": "name"\n}',
+    '"Jwt": {\n  "Issuer": "me",\n  "Key": [redacted]\n},\n"Sort": {\n  "Key": "name"\n}',
+  ],
+  ['a.toml', '[jwt]\nkey = "cat"\n[sort]\nkey = "a"', '[jwt]\nkey = [redacted]\n[sort]\nkey = "a"'],
 ])('of the settings in %s, no secret’s value is shown: %j', (path, text, shown) =>
   expect(hideSettings(path, text)).toBe(shown),
 )
@@ -185,16 +199,28 @@ test.each([
   expect(hideSettings(path, text)).toBe(text),
 )
 
-test.each(['a', ' ', 'token', 'token: ', 'token="', "token='a", 'max-', '${{ ', '_key', '(', '\n', '---\n'])(
-  'settings that are made of %j are read in time',
-  piece => {
-    const begun = performance.now()
-    for (const path of ['a.yaml', 'config.ts'])
-      for (const start of ['', 'token: ', 'token: "', 'token: ['])
-        hideSettings(path, `${start}${piece.repeat(2 ** 17 / piece.length)}x`)
-    expect(performance.now() - begun).toBeLessThan(20_000)
-  },
-)
+test.each([
+  'a',
+  ' ',
+  'token',
+  'token: ',
+  'token="',
+  'token="""',
+  'jwt:{',
+  "token='a",
+  'max-',
+  '${{ ',
+  '_key',
+  '(',
+  '\n',
+  '---\n',
+])('settings that are made of %j are read in time', piece => {
+  const begun = performance.now()
+  for (const path of ['a.yaml', 'config.ts'])
+    for (const start of ['', 'token: ', 'token: "', 'token: ['])
+      hideSettings(path, `${start}${piece.repeat(2 ** 17 / piece.length)}x`)
+  expect(performance.now() - begun).toBeLessThan(20_000)
+})
 
 test('of a settings file, support sees the changes as git has them, and no value whose name stands far away', async () => {
   const shop = sharedProject()

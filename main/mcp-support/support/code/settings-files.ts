@@ -21,13 +21,17 @@ const NAMED = [
   `^[ \\t]*(?:ENV|ARG)[ \\t]+\\w{0,48}?${SECRET.source}[ \\t]+`,
   `^[ \\t]*[\\w.-]{0,48}?${SECRET.source}[ \\t]+(?=\\S+\\s*$)`,
   `--[\\w-]{0,48}?${SECRET.source}["']?,?[ \\t]+(?=\\S)`,
+  // "Jwt": {"Key": "cat"}
+  `(?:jwt|signing|encryption|hmac)[\\w.-]{0,24}["']?[ \\t]{0,8}[:=][ \\t]{0,8}\\{(?:[^}\\n]{0,256}?[\\s,{"'])?key["']?[ \\t]{0,8}[:=][ \\t]*`,
 ].map(shape => new RegExp(shape, 'i'))
 
 /** In settings that are code, also behind a type. What isn't in quotes there only says where the secret comes from. */
-const QUOTED = new RegExp(
-  `(${SECRET.source}["'\\])]{0,3}[ \\t]{0,8}(?::[\\w.| [\\]]{1,48}(?==))?(?:=>|[:=,]|\\|\\||\\?\\?)[ \\t]{0,32})(["'\`])((?:(?!\\2)[^\\n]){1,1024})\\2`,
-  'gi',
-)
+const BEFORE_QUOTE = `(${SECRET.source}["'\\])]{0,3}[ \\t]{0,8}(?::[\\w.| [\\]]{1,48}(?==))?(?:=>|[:=,]|\\|\\||\\?\\?)[ \\t]{0,32})`
+const QUOTED = [
+  `${BEFORE_QUOTE}(["'\`])((?:(?!\\2)[^\\n]){1,1024})\\2`,
+  // Of several lines.
+  `${BEFORE_QUOTE}("""|'''|\`)((?:(?!\\2)[^]){1,4096})\\2`,
+].map(shape => new RegExp(shape, 'gi'))
 
 /** Tells no secret: a switch, a version, a color, nothing at all, or where the secret is taken from. */
 const OPEN =
@@ -52,6 +56,12 @@ const MARK = '[redacted]'
 const BELOW = /^(?:[|>][-+\d]{0,2}|[[{(])?\s*$/
 /** It goes on there. */
 const UNCLOSED = /^(?:[[{(](?!.*[\]})][ \t,]*$)|(["'])(?!.*\1))/
+/** It goes on until the same stands there again, however far in. */
+const UNTIL = /^(?:("""|''')(?!.*\1)|<<[-~]?["']?(\w+))/
+/** What is called just "key" in there is a secret. */
+const HAS_KEY =
+  /^\s*(?:-[ \t]+)?["'[]{0,2}[\w.-]{0,48}?(?:jwt|signing|encryption|hmac)[\w.-]{0,24}["'\]]{0,2}[ \t]*(?:[:=][ \t]*\{?[ \t]*)?$/i
+const KEY = /^\s*["']?key["']?[ \t]*[:=][ \t]*/i
 /** "[passwords]", up to the next one. */
 const SECTION = /^\[[^\]=,]*\]+\s*$/
 const ENTRY = /^(\s*(?:-[ \t]+)?["']?([\w.-]+)["']?[ \t]*[:=][ \t]*)(.*)$/
@@ -70,6 +80,8 @@ export function isSettingsFile(path: string): boolean {
 
 interface Block {
   indent: number
+  /** Of a text that goes on until then. */
+  end?: string
   /** A text, whatever it looks like. */
   isText: boolean
 }
@@ -78,8 +90,12 @@ interface Block {
 export function hideSettings(path: string, text: string): string {
   if (!isSettingsFile(path)) return text
   if (AS_CODE.test(segmentsOf(path).at(-1) ?? ''))
-    return text.replace(QUOTED, (whole, start: string, quote: string, value: string) =>
-      value.includes('${') ? whole : start + quote + MARK + quote,
+    return QUOTED.reduce(
+      (clean, shape) =>
+        clean.replace(shape, (whole, start: string, quote: string, value: string) =>
+          value.includes('${') ? whole : start + quote + value.replace(/.*\S.*/g, MARK) + quote,
+        ),
+      text,
     )
   return text
     .split(/^(?=---\s)/m)
@@ -92,8 +108,16 @@ function hideInDocument(text: string): string {
   const lines = text.split('\n')
   let within: Block | null = null
   let isSecret = false
+  let keyed: number | null = null
   return lines
     .map((line, at) => {
+      if (within?.end) {
+        const { end } = within
+        const isEnd = line.trim() === end
+        // A word has a line to itself, quotes needn't.
+        if (isEnd || (!/\w/.test(end) && line.includes(end))) within = null
+        return isEnd || !line.trim() ? line : MARK
+      }
       const indent = indentOf(line)
       if (SECTION.test(line)) within = SECRET.test(line) ? { indent: -1, isText: false } : null
       else if (within && indent >= 0 && indent <= within.indent) within = null
@@ -102,15 +126,24 @@ function hideInDocument(text: string): string {
         if (hidden !== line) return hidden
       }
       if (line.length < SHORTEST) return line
+      if (keyed !== null && (SECTION.test(line) || (indent >= 0 && indent <= keyed))) keyed = null
+      if (HAS_KEY.test(line)) keyed = SECTION.test(line) ? -1 : indent
       const names = namesIn(line)
       if (names.length) isSecret = names.some(name => SECRET.test(name))
       const beside = VALUE.exec(line)
       const named =
-        firstOf(shapes, line) ?? (beside && (isSecret || isSecretBelow(lines, at)) ? beside : null)
+        firstOf(shapes, line) ??
+        (beside && (isSecret || isSecretBelow(lines, at)) ? beside : null) ??
+        (keyed === null ? null : KEY.exec(line))
       if (!named || HARMLESS.test(line)) return line
       const end = named.index + named[0].length
       const value = line.slice(end)
       if (OPEN.test(value) && value.trim()) return line
+      const [, quotes, word] = UNTIL.exec(value) ?? []
+      if (quotes ?? word) {
+        within = { indent, isText: true, end: quotes ?? word }
+        return line.slice(0, end) + MARK
+      }
       const isBelow = BELOW.test(value)
       if (isBelow || UNCLOSED.test(value))
         within ??= { indent, isText: /^["'|>]/.test(value) || MANIFEST_DATA.test(line) }
