@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Result } from '../core/result'
 import { workInFlight } from '../core/work-guard'
-import { startRun } from '../session'
+import { deleteProject, startRun } from '../session'
 import { must } from '../session/for-tests'
 import type { Stage04View } from '../stages/design/screen-flow/records'
 import { shop, testScreens } from './for-tests'
@@ -137,7 +137,10 @@ test('a driver that has handed itself in answers for its stage, works under guar
   show(shown)
   expect(pushed('pipeline:stage04-event')).toEqual([shown])
   expect(workInFlight()).toMatchObject([{ stage: 4, activity: 'Drawing' }])
-  must(await ask('pipeline:delete-project', (await shop(ask)).id))
+  const { id } = await shop(ask)
+  // As by a try before, whose answer got lost.
+  must(await deleteProject(id))
+  must(await ask('pipeline:delete-project', id))
   expect(calls.at(-1)?.[0]).toBe('halt')
   shell.app.quit()
   expect(calls.at(-1)).toEqual(['cancelAll'])

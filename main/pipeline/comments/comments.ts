@@ -4,7 +4,16 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { CommentsChannels } from '../../core/bridge/comments'
 import { handle, push } from '../../core/bridge/handlers'
 import { ok, type Result } from '../../core/result'
-import { activeWorkspaceId, call, callOnce, inWorkspace, listStageRuns, path, readPages } from '../../session'
+import {
+  activeWorkspaceId,
+  call,
+  callOnce,
+  inWorkspace,
+  listStageRuns,
+  orGone,
+  path,
+  readPages,
+} from '../../session'
 import type { Comment } from '../records'
 import { type ChangeRequestLink, cleanComment, cleanLink, isId, type NewComment, refused } from './input'
 
@@ -75,7 +84,7 @@ async function change(
 
 async function remove(id: string, artifactId: string): Promise<Result<null>> {
   if (!isId(id)) return refused('Unknown comment.')
-  const removed = await call<null>('DELETE', path`/comments/${id}`)
+  const removed = await orGone(call<null>('DELETE', path`/comments/${id}`))
   if (!removed.ok) return removed
   if (isId(artifactId)) changed(artifactId)
   return ok(null)

@@ -2,7 +2,7 @@
 
 import type { BacklogItem, Iteration } from '../records'
 import { call, idempotent, path } from './client'
-import { canLoop } from './older-service'
+import { canLoop, orGone } from './older-service'
 import { projectResult } from './project-results'
 
 export const listIterations = (projectId: string) =>
@@ -41,6 +41,6 @@ export const updateBacklogItem = (
 ) => call<BacklogItem>('PATCH', path`/projects/${projectId}/backlog/${itemId}`, change ?? {})
 
 export const deleteBacklogItem = (projectId: string, itemId: string) =>
-  call<null>('DELETE', path`/projects/${projectId}/backlog/${itemId}`)
+  orGone(call<null>('DELETE', path`/projects/${projectId}/backlog/${itemId}`))
 
 const trimmed = (text: unknown) => String(text ?? '').trim()

@@ -1,6 +1,6 @@
 // A service may be older than the application. What it can't do yet is said in plain words, or left out.
 
-import { fail, inIntegrations, type Result, type WayOn } from '../../core/result'
+import { fail, inIntegrations, ok, type Result, type WayOn } from '../../core/result'
 
 /**
  * Other refusals with this code are about a record that doesn't exist. Services from before `missing` tell the two apart only by
@@ -40,3 +40,9 @@ export const canVersionPipelines = needs(
   'pipeline_file_unsupported',
   'The Pipeline API doesn’t version pipelines in the repository yet.',
 )
+
+/** Of a deletion: what isn't there any more is deleted. An earlier try may have done it, and its answer got lost. */
+export async function orGone<T>(deletion: Promise<Result<T>>): Promise<Result<T | null>> {
+  const answer = await deletion
+  return !answer.ok && answer.error.code === 'not_found' && !isMissingRoute(answer) ? ok(null) : answer
+}

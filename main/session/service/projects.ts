@@ -15,7 +15,7 @@ import type {
 } from '../records'
 import { call, callOnce, path } from './client'
 import { seen } from './observations'
-import { canSwitchTemplates, canVersionPipelines, isMissingRoute } from './older-service'
+import { canSwitchTemplates, canVersionPipelines, isMissingRoute, orGone } from './older-service'
 import { projectResult } from './project-results'
 
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -61,7 +61,7 @@ export const updateProject = (
     }),
   )
 
-export const deleteProject = (id: string) => call<null>('DELETE', path`/projects/${id}`)
+export const deleteProject = (id: string) => orGone(call<null>('DELETE', path`/projects/${id}`))
 
 export const pauseProject = (id: string) => projectResult(call('POST', path`/projects/${id}/pause`))
 

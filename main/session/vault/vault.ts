@@ -9,6 +9,7 @@ import { shell } from '../../core/shell'
 import type { MeRecord, SecretEnvelope, SecretRecord } from '../account-records'
 import { newKeys } from '../gateway/key'
 import { call, path } from '../service/client'
+import { orGone } from '../service/older-service'
 import { type Identity, open, seal } from './envelope'
 import { hide } from './hide'
 import { type NewSecret, type NewValue, readNewSecret, readNewValue } from './input'
@@ -120,7 +121,7 @@ async function store(
 }
 
 export async function remove(id: string): Promise<Result<VaultState>> {
-  const removed = await call('DELETE', path`/secrets/${id}`)
+  const removed = await orGone(call('DELETE', path`/secrets/${id}`))
   return removed.ok ? state() : removed
 }
 

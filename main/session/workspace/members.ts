@@ -5,6 +5,7 @@ import { exact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import type { WorkspaceMember, WorkspaceRecord, WorkspaceRole } from '../account-records'
 import { call, idempotent, path } from '../service/client'
+import { orGone } from '../service/older-service'
 import { readPages } from '../service/pages'
 
 const EMAIL = /^[^\s@,;]+@[^\s@,;]+\.[^\s@,;]+$/
@@ -58,7 +59,7 @@ export async function setRole(memberId: string, role: unknown): Promise<Result<W
   return call('PATCH', path`/workspace/members/${memberId}`, { role })
 }
 
-export const remove = (memberId: string) => call<null>('DELETE', path`/workspace/members/${memberId}`)
+export const remove = (memberId: string) => orGone(call<null>('DELETE', path`/workspace/members/${memberId}`))
 
 export const resend = (memberId: string) =>
   call<WorkspaceMember>('POST', path`/workspace/members/${memberId}/resend`)

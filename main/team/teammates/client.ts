@@ -1,7 +1,7 @@
 // The AI teammates as the pipeline service keeps them: who they are, what they are on, and the thread of each.
 
 import { fail, type Result } from '../../core/result'
-import { call, isMissingRoute, path } from '../../session'
+import { call, isMissingRoute, orGone, path } from '../../session'
 import { isId } from '../ids'
 import type {
   AgenticTeamOverview,
@@ -62,7 +62,7 @@ const ofTeammate = <T>(
 export const update = (id: string, change: Partial<TeammateInput>) =>
   ofTeammate<Teammate>('PATCH', id, '', change)
 
-export const remove = (id: string) => ofTeammate<null>('DELETE', id)
+export const remove = (id: string) => orGone(ofTeammate<null>('DELETE', id))
 
 /** Whichever computer works for the teammate learns of it when it next looks at the team. */
 export const pause = (id: string) => ofTeammate<Teammate>('POST', id, '/pause')
