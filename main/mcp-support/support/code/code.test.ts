@@ -169,7 +169,11 @@ test.each([
     'password = """\ncat\ndog"""\nport = 80',
     'password = [redacted]\n[redacted]\n[redacted]\nport = 80',
   ],
-  ['main.tf', 'password = <<EOT\ncat\nEOT\nport = 80', 'password = [redacted]\n[redacted]\nEOT\nport = 80'],
+  [
+    'main.tf',
+    'password = <<EOT\nno EOT yet\ncat\nEOT\nport = 80',
+    'password = [redacted]\n[redacted]\n[redacted]\nEOT\nport = 80',
+  ],
   ['appsettings.json', '{"Jwt": {"Key": "cat"}}', '{"Jwt": {"Key": [redacted]'],
   [
     'appsettings.json',
