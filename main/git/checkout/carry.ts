@@ -11,6 +11,7 @@ import { GitError } from '../commands/git-error'
 import { only } from '../commands/pathspec'
 import { entryName, stash, unstageNew, unstash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
+import { why } from '../commands/why'
 
 const BLOCKED = /overwritten|local changes|untracked working tree files/i
 
@@ -34,10 +35,12 @@ export async function carryChanges<T extends ChildRunResult>(
   const second = await command()
   const back = await unstash(handle, entry)
   await mark(handle, null)
-  if (second.code === 0 && !back)
+  if (!back) {
+    const how = second.code === 0 ? done : `Git failed at ${doing} (${why(second)})`
     throw new GitError(
-      `${done}, but the local changes didn’t apply on it; they’re kept in git stash (${handle.display}).`,
+      `${how}, but the local changes didn’t apply on it; they’re kept in git stash (${handle.display}).`,
     )
+  }
   return second
 }
 

@@ -2,7 +2,7 @@
 // are, and so do those with keys in them.
 
 import { addPossible } from './add'
-import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { ask, type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { identity } from './identity'
 import { only } from './pathspec'
 
@@ -53,21 +53,33 @@ export async function store(handle: CheckoutHandle, label: string, entry: string
 }
 
 /**
- * False when the changes don't apply on what is checked out now: then the entry stays, and the work tree, which has no
- * others, is as before.
+ * False when the changes don't apply on what is checked out now, or on what somebody has saved there meanwhile: then the entry
+ * stays, and the work tree is as before.
  */
 export async function unstash(handle: CheckoutHandle, entry: string): Promise<boolean> {
   const name = await entryName(handle, entry)
   if (!name) return false
+  const since = ['diff', '--name-only', '--no-renames', '--ignore-submodules', '-z', 'HEAD']
+  const saved = (await must(handle, since)).split('\0').filter(Boolean)
+  if (saved.length && (await isInTheWay(handle, entry, saved))) return false
   // What was staged stays staged where that is possible.
   for (const staged of [['--index'], []]) {
     if ((await git(handle, ['stash', 'pop', '--quiet', ...staged, name], LONG)).code === 0) {
       await unstageNew(handle, entry)
       return true
     }
-    await must(handle, ['reset', '--hard', '--quiet'], LONG)
+    if (!saved.length) await must(handle, ['reset', '--hard', '--quiet'], LONG)
   }
   return false
+}
+
+/** Bringing the entry back could end halfway, and only by throwing away what was saved could that be undone. */
+async function isInTheWay(handle: CheckoutHandle, entry: string, saved: readonly string[]): Promise<boolean> {
+  const before = `${entry}^1`
+  const args = ['diff-tree', '-r', '--name-only', '--no-renames', '-z', before, entry]
+  const paths = (await must(handle, args)).split('\0').filter(Boolean)
+  if (paths.some(path => saved.includes(path))) return true
+  return (await ask(handle, ['diff', '--quiet', before, 'HEAD', ...only(paths)])) === null
 }
 
 /** Git takes a new file for staged. */

@@ -1,6 +1,6 @@
 // What a person has in the checkout, committed or not, outlives everything that the application does there.
 
-import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hold } from '../checkout/hold'
@@ -60,6 +60,20 @@ test('changes that don’t go with the branch wait in the user’s stash, whole,
   shop.git('stash', 'pop', '--quiet')
   expect([shop.read('README.md'), shop.read('new.txt')]).toEqual(['Mine\n', 'mine\n'])
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
+})
+
+test('what is saved while the branch changes stays, and what was there before waits in the stash', async () => {
+  const shop = gitProject()
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('README.md', 'A spec\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.write('README.md', 'Mine\n')
+  // As an editor would in that moment.
+  const hook = '.git/hooks/post-checkout'
+  shop.write(hook, '#!/bin/sh\necho "Saved meanwhile" > README.md\n')
+  chmodSync(join(shop.path, hook), 0o755)
+  await expect(enterStage(shop.stage(1))).rejects.toThrow('kept in git stash')
+  expect([shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual(['Saved meanwhile\n', 'Mine'])
 })
 
 test('half-done work in a submodule outlives a switch, whatever git is told to do with it', async () => {
