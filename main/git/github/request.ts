@@ -44,15 +44,20 @@ export async function gh(
     })
     return { response, text: await response.text() }
   }
-  try {
+  const exchange = async () => {
     let { response, text } = await send(token)
     const renewed = response.status === 401 ? await renew('github', token) : null
     if (renewed && renewed.accessToken !== token) ({ response, text } = await send(renewed.accessToken))
     const { status, ok, headers } = response
     return { status, ok, headers, text, body: parse(text) }
-  } catch {
-    throw unreachable()
   }
+  const answer = await exchange().catch(() => {
+    throw unreachable()
+  })
+  // Read as GitHub's, it would say that something is merged, or that no check has failed.
+  if (answer.ok && /^\s*</.test(answer.text))
+    throw new GitHubError('unavailable', 'Something on the way to GitHub has answered in its place.')
+  return answer
 }
 
 /** Like `gh`, with the stored token. */

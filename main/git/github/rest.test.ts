@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { commitCheckRuns } from './checks'
 import { deploymentEnvironmentUrl } from './deployments'
 import { testGitHub } from './for-tests'
@@ -151,6 +151,19 @@ test('takes a pull request from a draft to its merge', async () => {
   expect(await getPullRequest('acme/shop', 1)).toMatchObject({
     data: { state: 'merged', mergeCommitSha: merged.ok && merged.data, changedFiles: 1, headRef: 'phase' },
   })
+})
+
+test('a page that a proxy sends in GitHub’s place is no success', async () => {
+  await testGitHub()
+  const proxy = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('<html>Blocked'))
+  onTestFinished(() => proxy.mockRestore())
+  const asked = [
+    mergePullRequest('acme/shop', 1, { title: 'Merge', message: '' }),
+    markReadyForReview('id'),
+    findPullRequest('acme/shop', 'phase', 'main'),
+    commitCheckRuns('acme/shop', '0'.repeat(40)),
+  ]
+  for (const answer of asked) expect(await answer).toMatchObject(refused('answered in its place'))
 })
 
 test('opens a ready pull request where drafts aren’t allowed', async () => {
