@@ -57,6 +57,14 @@ test.each([
     ].join('\n'),
     "The `acme' organization has enabled or enforced SAML SSO. To access this repository, visit https://github.com/orgs/acme/sso and try your request again.",
   ],
+  [
+    [
+      'remote: GitLab: You are not allowed to push code to protected branches on this project.        ',
+      'To git.example.com:a/b.git',
+      ' ! [remote rejected] main -> main (pre-receive hook declined)',
+    ].join('\n'),
+    'GitLab: You are not allowed to push code to protected branches on this project.',
+  ],
   [`fatal: ${'x'.repeat(400)}`, 'x'.repeat(300)],
   ['\n \n', 'git failed.'],
 ])('%j is told as “%s”', (stderr, reason) =>

@@ -25,10 +25,20 @@ export async function tryPush(
       reason: `${held.what}. Take it out of the commits, or push them yourself if everybody may read it.`,
       isProtected: false,
     }
-  const args = ['push', '--quiet', ...(name ? [] : ['--set-upstream'])]
+  const args = ['push', ...(name ? [] : ['--set-upstream'])]
   const refs = `${localRef(branch)}:${localRef(name ?? branch)}`
   const result = await git(handle, [...args, 'origin', refs], { timeoutMs: PUSH_TIMEOUT_MS })
-  return result.code === 0 ? null : { reason: why(result), isProtected: isProtected(result.stderr) }
+  if (result.code !== 0) return { reason: why(result), isProtected: isProtected(result.stderr) }
+  const reason = takenElsewhere(result.stderr, name ?? branch)
+  return reason === null ? null : { reason, isProtected: false }
+}
+
+/** A server for reviews takes a push to one branch, puts it on another, and git calls that a success. Not with "--quiet". */
+export function takenElsewhere(output: string, branch: string): string | null {
+  const [, place] = /^ [ *+] .* -> (\S+)$/m.exec(output) ?? []
+  return place && place !== branch
+    ? `the remote has put it on ${place}. Merge it into ${branch} there, then retry.`
+    : null
 }
 
 /** The same with the reason alone. */

@@ -42,7 +42,8 @@ export function refusalIn(output: string): string | null {
     const rules = linesOf(output).filter(line => !/^GH0|^Review all|^https?:/.test(line))
     return `${branch} is protected on GitHub${rules.length ? `: ${rules.join(' ').replace(/^- /, '')}` : '.'}`
   }
-  // The company's sign-in, an archived repository, a missing right: git itself only names the number.
-  const said = /The requested URL returned error: 403/.test(output) ? linesOf(output) : []
+  // The company's sign-in, an archived repository, a missing right, a rule of the server's own: git itself names only the
+  // number, or that there is a rule.
+  const said = /The requested URL returned error: 403|hook declined\)/.test(output) ? linesOf(output) : []
   return said.join(' ') || null
 }

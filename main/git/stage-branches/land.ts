@@ -7,7 +7,7 @@ import { beside } from '../checkout/beside'
 import { carryChanges } from '../checkout/carry'
 import { orGiveUp } from '../checkout/merge-here'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { pushBase } from '../checkout/publish-base'
+import { pushBase, standingOf } from '../checkout/publish-base'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
@@ -70,7 +70,7 @@ async function landThere(
   // Also what an earlier attempt has copied and couldn't push.
   const pushed = await pushBase(handle, base)
   if (pushed) await record(run?.id, { action: 'push', branch: pushed })
-  if (pushed && pushed !== base)
+  if ((await standingOf(handle, base)).waitsOn)
     onWaiting?.(`${base} is protected on GitHub: it waits in a pull request until somebody merges that.`)
   if (copied) await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
   return headOfBase()

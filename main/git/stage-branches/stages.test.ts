@@ -1,3 +1,5 @@
+import { chmodSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { lockedGit } from '../checkout/queue'
 import { must } from '../commands/git'
@@ -98,4 +100,45 @@ Plovin-Stage: 01 · premise
 Co-authored-by: Plovin <hello@plovin.invalid>`)
   expect(shop.status()).toBe('?? .vask/pipeline.yaml')
   expect(await stateOf(shop.project, premise.stage)).toMatchObject({ merged: true, unpushed: 0, commits: 0 })
+})
+
+/** Of a server where every push to the base branch waits on a branch of its own to be looked at. */
+const FOR_REVIEW = `#!/usr/bin/env node
+const { execFileSync } = require('node:child_process')
+const { readSync, writeSync } = require('node:fs')
+const read = length => {
+  const bytes = Buffer.alloc(length)
+  for (let at = 0; at < length; ) at += readSync(0, bytes, at, length - at)
+  return bytes.toString()
+}
+const lines = () => {
+  const all = []
+  for (let length; (length = parseInt(read(4), 16)); ) all.push(read(length - 4).trim())
+  return all
+}
+const say = (...texts) =>
+  writeSync(1, texts.map(text => (text.length + 5).toString(16).padStart(4, '0') + text + '\\n').join('') + '0000')
+lines()
+say('version=1')
+const [, commit, ref] = lines()[0].split(' ')
+execFileSync('git', ['update-ref', 'refs/heads/review/1', commit])
+say('ok ' + ref, 'option refname refs/heads/review/1', 'option new-oid ' + commit)
+`
+
+test('what the remote has put on another branch isn’t called pushed', async () => {
+  const shop = gitProject()
+  const premise = shop.stage(1)
+  await enterStage(premise)
+  shop.write('.vask/specs/SPEC.md', '# Spec\n')
+  await commitStage(premise, { subject: 'docs: the spec' })
+  shop.remote.git('config', 'receive.procReceiveRefs', 'refs/heads/main')
+  shop.remote.write('hooks/proc-receive', FOR_REVIEW)
+  chmodSync(join(shop.remote.path, 'hooks/proc-receive'), 0o755)
+  shop.approve(1)
+  const told = 'Couldn’t push main: the remote has put it on review/1. Merge it into main there, then retry.'
+  expect(await mergeStage(premise)).toBe(told)
+  expect(shop.remote.at('review/1', '.vask/specs/SPEC.md')).toBe('# Spec')
+
+  shop.remote.git('update-ref', 'refs/heads/main', 'refs/heads/review/1')
+  expect(await mergeStage(premise)).toBeNull()
 })

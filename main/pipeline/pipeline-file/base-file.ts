@@ -184,9 +184,11 @@ async function publish(
   commit: string,
 ): Promise<'done' | 'late' | 'protected'> {
   const { remote } = await tipsOf(handle, base)
-  const args = ['push', '--quiet', 'origin', `${commit}:${localRef(base)}`]
+  const args = ['push', 'origin', `${commit}:${localRef(base)}`]
   const pushed = await git(handle, args, { timeoutMs: plumbing.PUSH_TIMEOUT_MS })
   if (pushed.code === 0) {
+    const elsewhere = plumbing.takenElsewhere(pushed.stderr, base)
+    if (elsewhere) throw new GitError(`Couldn’t push ${base}: ${elsewhere}`)
     await git(handle, ['update-ref', remoteRef(base), commit])
     await plumbing.catchUp(handle, base)
     return 'done'
