@@ -37,10 +37,11 @@ export const createArtifactVersion = (
     producedByRunId: string | null
     note?: string | null
   } & Content,
-  { ifMatch }: { ifMatch?: string | null } = {},
+  /** `key`: of `idempotent`, for a version that may be sent again. */
+  { ifMatch, key = idempotent() }: { ifMatch?: string | null; key?: Record<string, string> } = {},
 ) =>
   call<Artifact>('POST', path`/artifacts/${id}/versions`, body, {
-    ...idempotent(),
+    ...key,
     ...(ifMatch && { 'if-match': ifMatch }),
   })
 

@@ -6,6 +6,7 @@ import { lstat, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { whyHeld } from '../../../common/runs'
 import { kindOf } from '../../../common/stage-kinds'
+import { retry } from '../../core/retry'
 import { placeInside, readBytesInside, readInside } from '../../git'
 import { reloadStage } from '../../pipeline'
 import {
@@ -13,6 +14,8 @@ import {
   getArtifactContent,
   getArtifactContentTagged,
   getProject,
+  idempotent,
+  mayHaveArrived,
 } from '../../session'
 import type { Artifact } from '../../session/records'
 import { uncapitalized } from '../notices'
@@ -121,11 +124,26 @@ export async function publishTalkEdits(
       continue
     }
     const version = { producedByRunId: runId, content: edited, note: `Talk · ${name}` }
-    const made = now.ok ? await createArtifactVersion(id, version, { ifMatch: now.data.etag }) : now
+    const made = now.ok ? await create(id, version, now.data.etag) : now
     if (made.ok) edits.published.push(`${fileName} v${made.data.currentVersion}`)
     else refuse(made.error.code === 'conflict' ? 'somebody changed it meanwhile' : made.error.message)
     const kind = stage && kindOf(stage)
     if (made.ok && kind) await reloadStage(kind, projectId)
   }
   return edits
+}
+
+const TRIES = 3
+const PAUSE_MS = 2000
+
+/** Where only the answer was lost, the next try gets it: "Not saved" would be wrong, and the copy is gone by then. */
+function create(
+  id: string,
+  version: Parameters<typeof createArtifactVersion>[1],
+  ifMatch: string | null,
+): ReturnType<typeof createArtifactVersion> {
+  const key = idempotent()
+  return retry(() => createArtifactVersion(id, version, { ifMatch, key }), {
+    afterAnswer: (made, tries) => (!made.ok && mayHaveArrived(made.error) && tries < TRIES ? PAUSE_MS : null),
+  })
 }

@@ -130,6 +130,17 @@ test('a teammate answers, and changes nothing but the documents that it was aske
   must(await createArtifactVersion((await t.document()).id, { producedByRunId: null, content: '# Mine\n' }))
   expect(await late).toBe('Done.\n\nNot saved: PRODUCT.md (somebody changed it meanwhile).')
 
+  // The version is stored, and only the answer gets lost.
+  const { fetch } = globalThis
+  const breaking = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const answer = await fetch(url, init)
+    if (!String(url).endsWith('/versions')) return answer
+    breaking.mockRestore()
+    throw new TypeError('fetch failed')
+  })
+  t.planTurn(/Name the price/, [{ write: PRODUCT, content: '# Price\n' }, { say: 'Done.' }])
+  expect(await t.say('Name the price')).toMatch(/^Done\.\n\nIn the pipeline now: PRODUCT\.md v\d+\.$/)
+
   // A colleague has taken the agent out of the pipeline. It is still here.
   must(await call('DELETE', '/integrations/claude_code'))
   must(await resetTalk(t.quill.id))
