@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
@@ -101,6 +101,20 @@ test('what is sent stands there at once, and what the teammate does until it ans
   await expect.element(field).toHaveFocus()
   expect(onTurn).toHaveBeenCalledOnce()
   await expectAccessible()
+})
+
+test('the answer to what was asked before the window was reloaded comes by itself', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const question = said('user', 'Is it ready?')
+  const { teammate } = await open(question)
+  await expect.element(page.getByText('Is it ready?')).toBeVisible()
+  push('agentic-team:activity', { teammateId: teammate.id, activity: { phase: 'writing' } })
+  await expect.element(page.getByRole('status')).toBeVisible()
+  answer({ 'agentic-team:thread': () => ok({ messages: [question, said('teammate', 'Yes.')] }) })
+  vi.advanceTimersByTime(5000)
+  await expect.element(page.getByText('Yes.')).toBeVisible()
+  await expect.element(page.getByRole('status')).not.toBeInTheDocument()
 })
 
 test('words that never arrived are given back, and others’ words aren’t deleted unasked', async () => {

@@ -2,7 +2,7 @@
 import { MessageSquarePlus } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { TalkActivity, TalkThreadMessage, Teammate } from '../../../main/team/records'
-import { useApi, useOnReconnect } from '../../ui/data'
+import { useApi, useOnReconnect, usePolling } from '../../ui/data'
 import { useShared } from '../../ui/data/shared-value'
 import { Button, ConfirmDialog, Drawer, InlineAlert, Loading, useFollowing } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
@@ -28,7 +28,10 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
   const conversation = useShared(conversationWith(id))
   const { loading, resetting, error, turn } = conversation
   const messages = shownMessages(conversation)
-  const activity = useActivity(id, turn !== null)
+  const { activity, isHeard } = useActivity(id, turn !== null)
+  // The window was reloaded in the middle of a turn, or a colleague has asked: the answer comes all the same.
+  const isAwaited = !turn && isUnanswered(messages.at(-1))
+  usePolling(() => void load(id), isAwaited, LOOK_MS)
   const { writerOf, askerOf, othersWrote } = useWriters(messages)
   const mayApprove = useWorkspace().me?.permissions.canApproveDocuments ?? false
   const [asking, setAsking] = useState(false)
@@ -135,7 +138,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
             onListening={onListening}
           />
         ))}
-        {turn && <TalkTyping name={name} activity={activity} />}
+        {(turn || (isAwaited && isHeard)) && <TalkTyping name={name} activity={activity} />}
         {resetting && <Loading>Starting a new session…</Loading>}
       </div>
       {asking && (
@@ -158,15 +161,25 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
   )
 }
 
+const LOOK_MS = 5000
+/** What has no answer by then gets none. */
+const LONGEST_TURN_MS = 30 * 60_000
+
+const isUnanswered = (last: TalkThreadMessage | undefined): boolean =>
+  last?.author === 'user' && Date.now() - Date.parse(last.createdAt) < LONGEST_TURN_MS
+
 const THINKING: TalkActivity = { phase: 'thinking' }
 
 /** What the teammate does in the turn that is running. */
-function useActivity(teammateId: string, running: boolean): TalkActivity {
+function useActivity(teammateId: string, running: boolean) {
   const [activity, setActivity] = useState(THINKING)
+  const [isHeard, setHeard] = useState(false)
   useEffect(
     () =>
       window.plovin!.agenticTeam.onTalkActivity(event => {
-        if (event.teammateId === teammateId) setActivity(event.activity)
+        if (event.teammateId !== teammateId) return
+        setActivity(event.activity)
+        setHeard(true)
       }),
     [teammateId],
   )
@@ -176,7 +189,7 @@ function useActivity(teammateId: string, running: boolean): TalkActivity {
     setRan(running)
     setActivity(THINKING)
   }
-  return activity
+  return { activity, isHeard }
 }
 
 /** The thread is the workspace's: other members may have written in it. */
