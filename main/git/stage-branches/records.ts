@@ -49,6 +49,8 @@ export interface StageGitState {
   unpushed: number | null
   /** Approved, and its branch is on the base branch or gone. */
   merged: boolean
+  /** Its branch isn't gone: neither that nor its documents have ever come here. */
+  lacks?: boolean
   /** Merged here, and for everybody else as soon as somebody merges the pull request that is listed there. */
   waitsAt?: string | null
   /** Nothing is pushed before the user's first approval. */

@@ -30,6 +30,18 @@ test('a repository that was there before its project gets nothing until the firs
   expect(shop.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Spec')
 })
 
+test('what was approved on a computer that hasn’t pushed it isn’t said to be merged here', async () => {
+  const shop = gitProject()
+  const { project, stage } = shop.stage(1)
+  shop.approve(1)
+  expect(await stateOf(project, stage)).toMatchObject({ lacks: true })
+  const colleague = shop.colleague()
+  colleague.commit('.vask/specs/SPEC.md', '# Spec\n')
+  colleague.git('push', '--quiet')
+  shop.git('fetch', '--quiet')
+  expect(await stateOf(project, stage)).toMatchObject({ lacks: false, merged: true })
+})
+
 test('what others have committed to the product since a stage was merged can be told', async () => {
   const shop = gitProject()
   const testing = shop.stage(7)

@@ -19,6 +19,7 @@ import { landed } from './landed'
 import { isListening, pushState } from './listeners'
 import { branchName, branchOf, patternOf } from './names'
 import { noteOf } from './notes'
+import { pathsOf } from './paths'
 import type { GitProject, GitStage, StageGitState, StageTarget } from './records'
 
 export async function describe(project: GitProject, stage: GitStage): Promise<StageGitState> {
@@ -55,6 +56,7 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
   const tip = tips.local ?? tips.remote
   const landing = tip && approved(stage) && (await landed(handle, { project, stage }, tip, base))
   const merged = approved(stage) && (!tip || !!landing)
+  const lacks = merged && !tip && (await lacksDocuments(handle, stage, base))
   const shown = merged ? base : branch
   const [head, work, remote] = await Promise.all([
     lastCommit(handle, localRef(shown)),
@@ -75,11 +77,22 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
     commits: work?.ahead ?? 0,
     unpushed: standing?.isThere || standing?.waitsOn ? 0 : (remote?.ahead ?? null),
     merged,
+    lacks,
     waitsAt: standing?.waitsOn && web ? `${web}/pulls?${listed}` : null,
     held: isReadOnly(project),
     branchUrl: web && `${web}/commits/${shown.split('/').map(encodeURIComponent).join('/')}`,
     commitUrl: web && head && `${web}/commit/${head.sha}`,
   }
+}
+
+/** Of a stage that was approved on a computer that hasn't pushed it yet. */
+async function lacksDocuments(handle: CheckoutHandle, stage: GitStage, base: string): Promise<boolean> {
+  const paths = await pathsOf(handle, stage)
+  if (!paths.length) return false
+  const listed = [localRef(base), remoteRef(base)].map(ref =>
+    git(handle, ['ls-tree', '--full-tree', '--name-only', ref, '--', ...paths]),
+  )
+  return (await Promise.all(listed)).every(({ stdout }) => !stdout)
 }
 
 async function lastCommit(handle: CheckoutHandle, ref: string): Promise<StageGitState['head']> {

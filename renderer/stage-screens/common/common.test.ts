@@ -58,6 +58,7 @@ test.each([
   [{ unpushed: null }, false, 'Not on the remote yet'],
   [{ unpushed: 2 }, false, '2 commits not pushed'],
   [{ merged: true, exists: false }, false, 'Merged into main'],
+  [{ merged: true, exists: false, lacks: true }, false, 'Approved, and not on main yet'],
   [{ merged: true, waitsAt: 'https://github.example/pulls' }, false, 'Waits in a pull request to main'],
   [{ merged: true, error: 'No access.' }, false, 'No access.'],
   [{ error: 'No access.' }, true, 'Retrying…'],

@@ -20,7 +20,7 @@ export interface BranchStatus {
 const notPushed = (commits: number) => `${counted(commits, 'commit')} not pushed`
 
 export function branchStatus(
-  { busy, error, merged, base, unpushed, commits, held, waitsAt }: StageGitState,
+  { busy, error, merged, lacks, base, unpushed, commits, held, waitsAt }: StageGitState,
   retrying: boolean,
 ): BranchStatus {
   if (busy || retrying) return { icon: LoaderCircle, tone: 'accent', text: busy ?? 'Retrying…', spin: true }
@@ -32,6 +32,15 @@ export function branchStatus(
       text: `Waits in a pull request to ${base}`,
       title: `${base} is protected: somebody has to merge the pull request on GitHub.`,
       to: waitsAt,
+    }
+  }
+  if (lacks) {
+    return {
+      icon: TriangleAlert,
+      tone: 'warning',
+      text: `Approved, and not on ${base} yet`,
+      title: 'It was approved on another computer, which hasn’t pushed it yet.',
+      canRetry: true,
     }
   }
   if (merged) {
