@@ -83,9 +83,7 @@ test('a protected base branch keeps the merge here until it may be pushed', asyn
   )
   shop.approve(1)
   await mergeStage(shop.stage(1))
-  expect(noteOf('p1', 1).error).toBe(
-    'Couldn’t push main: remote: error: main is protected: open a pull request',
-  )
+  expect(noteOf('p1', 1).error).toBe('Couldn’t push main: main is protected: open a pull request')
   expect(await stateOf(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, unpushed: 2 })
   expect(shop.at('main', SPEC)).toBe('a spec')
 
