@@ -8,7 +8,7 @@ import { patchRun, path } from '../../session'
 import type { ArtifactVersionRef, FeatureChoice, Run, StageKind } from '../../session/records'
 import { startNextStage, startReturnedStages } from '../starters'
 import { merge } from './approval'
-import type { StageRecord } from './record'
+import { newestRun, type StageRecord } from './record'
 import type { StageStore } from './store-types'
 
 export const isOpen = ({ status }: Run): boolean => status === 'queued' || status === 'running'
@@ -30,6 +30,12 @@ export function interruptionOf(runs: readonly Run[]): Failure | null {
   if (newest?.status !== 'failed' || newest.error?.code !== INTERRUPTED) return null
   return newest.error.message ? failureOfRun(newest) : WAS_QUIT
 }
+
+const CANCELED_BEFORE = newFailure('canceled', 'The run was stopped before it had finished.')
+
+/** Of a stage whose result is there: its run was canceled before the review, and the service takes no approval then. */
+export const stoppedBeforeReview = (r: Pick<StageRecord, 'runs' | 'stage'>): Failure | null =>
+  newestRun(r)?.status === 'canceled' && r.stage.status === 'not_started' ? CANCELED_BEFORE : null
 
 /** A run that was started or changed. */
 export function put(r: StageRecord, run: Run): Run {

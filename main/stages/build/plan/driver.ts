@@ -17,7 +17,7 @@ import { exportToVault } from '../../common/obsidian'
 import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
 import { elsewhereOf, newestRun, pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
-import { finish } from '../../common/runs'
+import { finish, stoppedBeforeReview } from '../../common/runs'
 import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
@@ -33,6 +33,7 @@ import {
   featuresOf,
   fold,
   isFromNewest,
+  phaseOf,
   place,
   planOf,
   type Stage05Memory,
@@ -71,6 +72,7 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   keep: ({ missingRepository }) => ({ missingRepository }),
   loaded(r) {
     resume(r)
+    if (phaseOf(r) === 'review') r.error ??= stoppedBeforeReview(r)
     void handOnLate(r)
   },
   view,

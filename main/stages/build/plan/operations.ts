@@ -10,7 +10,7 @@ import { approve } from '../../common/approval'
 import { type Curation, curate, settle } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
-import { interruptionOf } from '../../common/runs'
+import { interruptionOf, stoppedBeforeReview } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { plural } from '../../common/text'
@@ -109,8 +109,12 @@ const retry = (projectId: string): Answer =>
   store.change(projectId, r => {
     const feedback = r.asked?.feedback ?? null
     if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
+    const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
+    // Only the end is missing, and no agent is needed for that.
+    if (stopped && !r.isDue)
+      return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params), workOf(r, feedback))
     // Another computer was working on it.
-    if (interruptionOf(r.runs) && phaseOf(r) !== 'approved') return begin(r, feedback)
+    if (stopped || (interruptionOf(r.runs) && phaseOf(r) !== 'approved')) return begin(r, feedback)
     return fail('invalid_state', 'There is nothing to retry.')
   })
 
@@ -223,6 +227,7 @@ async function beginPlan(projectId: string): Answer {
     const refused = refuse(r)
     if (refused) return refused
     if (r.step) return takeStep(driver, r, r.step)
+    if (phaseOf(r) === 'review' && stoppedBeforeReview(r)) return retry(projectId)
     return !r.base || newestRun(r)?.status === 'queued' ? begin(r, reason.data) : store.reply(r)
   })
 }

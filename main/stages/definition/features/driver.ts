@@ -16,7 +16,7 @@ import { exportToVault } from '../../common/obsidian'
 import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
 import { pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
-import { finish } from '../../common/runs'
+import { finish, stoppedBeforeReview } from '../../common/runs'
 import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
@@ -33,6 +33,7 @@ import {
   fold,
   inputsOf,
   iterationOf,
+  phaseOf,
   place,
   productOf,
   reservedOf,
@@ -56,7 +57,10 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   },
   fold,
   keep: ({ missingRepository }) => ({ missingRepository }),
-  loaded: resume,
+  loaded(r) {
+    resume(r)
+    if (phaseOf(r) === 'review') r.error ??= stoppedBeforeReview(r)
+  },
   view,
   waits,
   approves,

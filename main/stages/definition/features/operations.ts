@@ -10,7 +10,7 @@ import { approve } from '../../common/approval'
 import { type Curation, curate, settle } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
-import { interruptionOf } from '../../common/runs'
+import { interruptionOf, stoppedBeforeReview } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { idOf, uniqueId } from '../../common/text'
@@ -80,8 +80,13 @@ const retry = (projectId: string): Answer =>
   store.change(projectId, r => {
     const feedback = r.asked?.feedback ?? null
     if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
+    const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
+    // Only the end is missing, and no agent is needed for that.
+    if (stopped && !r.isDue)
+      return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params), workOf(r, feedback))
     // Another computer was working on it.
-    if (interruptionOf(r.runs) && phaseOf(r) !== 'approved') return begin(r, inputsOf(r), feedback)
+    if (stopped || (interruptionOf(r.runs) && phaseOf(r) !== 'approved'))
+      return begin(r, inputsOf(r), feedback)
     return fail('invalid_state', 'There is nothing to retry.')
   })
 
@@ -126,7 +131,10 @@ const approveFeatures = (projectId: string, mark: unknown): Answer =>
     if (!rowsOf(r).some(({ included }) => included))
       return fail('validation_failed', 'Include at least one feature.')
     const run = newestRun(r)
-    return run ? approve(store, r, mark, { body: () => approvalOf(r, run) }) : NO_RUN
+    if (!run) return NO_RUN
+    if (stoppedBeforeReview(r))
+      return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
+    return approve(store, r, mark, { body: () => approvalOf(r, run) })
   })
 
 async function approvalOf(r: Stage02Memory, run: Run): Promise<Result<Approval>> {
@@ -161,6 +169,7 @@ async function beginFeatures(projectId: string): Answer {
     const refused = refuse(r)
     if (refused) return refused
     if (r.step) return takeStep(driver, r, r.step)
+    if (phaseOf(r) === 'review' && stoppedBeforeReview(r)) return retry(projectId)
     return phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
       ? begin(r, inputsOf(r), reason.data)
       : store.reply(r)

@@ -8,7 +8,7 @@ import { stageEnv } from '../../../session'
 import type { RunLogChunk } from '../../../session/records'
 import { line } from '../../common/log'
 import { newestRun, pad2, workNow } from '../../common/record'
-import { close, interruptionOf } from '../../common/runs'
+import { close, interruptionOf, stoppedBeforeReview } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { isObject } from '../../common/text'
@@ -227,7 +227,7 @@ export async function beginIdentity(projectId: string): Answer {
   )
   if (!found.ok) return found
   const { r, feedback } = found.data
-  if (r.step) return retry(projectId)
+  if (r.step || (phaseOf(r) === 'review' && stoppedBeforeReview(r))) return retry(projectId)
   if (phaseOf(r) !== 'not_started' && newestRun(r)?.status !== 'queued') return store.reply(r)
   if (needsBrand(r)) return fail('open_stage', 'Open the stage to start it.')
   const kit = keptKit(r.asked?.kit ?? null)

@@ -6,7 +6,7 @@ import type { RunLogChunk } from '../../../session/records'
 import { keepStep, type Step } from '../../common/kept-step'
 import { line } from '../../common/log'
 import { newestRun, workNow } from '../../common/record'
-import { close, interruptionOf } from '../../common/runs'
+import { close, interruptionOf, stoppedBeforeReview } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { refusedNow } from '../../common/work'
@@ -89,9 +89,12 @@ export const generate = (projectId: string, raw: unknown): Answer =>
 export const retry = (projectId: string): Answer =>
   store.change(projectId, r => {
     if (r.step) return take(r, r.step)
-    // Another computer was working on it.
     const { asked } = r
-    if (!asked || !interruptionOf(r.runs) || phaseOf(r) === 'approved')
+    const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
+    // Only the end is missing, and no agent is needed for that.
+    if (asked && stopped && r.progress.step === 'read') return take(r, newStep(r, [], { scope: asked }))
+    // Another computer was working on it.
+    if (!asked || !(stopped || interruptionOf(r.runs)) || phaseOf(r) === 'approved')
       return fail('invalid_state', 'There is nothing to retry.')
     const isFileThere = asked.kind === 'import' && asked.source.toolId === 'pen_dev'
     return isFileThere ? fail('validation_failed', 'Pick the .pen file again.') : begin(r, asked)
@@ -105,6 +108,7 @@ export const beginDesign = (projectId: string): Answer =>
       const refused = refuse(r)
       if (refused) return refused
       if (modeOf(r) === 'import') return fail('open_stage', 'Open the stage to import its design.')
+      if (!r.step && phaseOf(r) === 'review' && stoppedBeforeReview(r)) return retry(projectId)
       const isWaiting = phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
       if (!r.step && !isWaiting) return store.reply(r)
       const begun = await (r.step ? take(r, r.step) : begin(r, { kind: 'all', feedback: await sentBack(r) }))

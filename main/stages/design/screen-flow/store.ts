@@ -2,6 +2,7 @@
 
 import { ok } from '../../../core/result'
 import { fileOf } from '../../common/documents'
+import { stoppedBeforeReview } from '../../common/runs'
 import { resume } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
@@ -19,6 +20,7 @@ import {
   isUnfinished,
   modeOf,
   ownFiles,
+  phaseOf,
   place,
   type Stage04Memory,
   view,
@@ -57,6 +59,7 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
     // Only the log tells that the folder has half of another one.
     if (isUnfinished(r) || hasOldDescription(r)) r.description = r.savedDescription ?? r.description
     resume(r)
+    if (phaseOf(r) === 'review') r.error ??= stoppedBeforeReview(r)
   },
   paceMs: 250,
   view,

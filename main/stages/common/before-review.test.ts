@@ -1,0 +1,65 @@
+// Somebody, or the end of the application, has canceled a run whose result is there. The service takes no approval then, so
+// another run has to bring it to its review, and no agent is paid for that.
+
+import { expect, test, vi } from 'vitest'
+import type { Result } from '../../core/result'
+import { cancelRun } from '../../session'
+import { must } from '../../session/for-tests'
+import { stage05 } from '../build/plan/operations'
+import { stage02 } from '../definition/features/operations'
+import { draws, TICKETS, testDesign } from '../design/screen-flow/for-tests'
+import { stage04 } from '../design/screen-flow/operations'
+import { type TestStages, testStages } from '../for-tests'
+
+const writes = (name: string, value: unknown) => ({
+  write: `.vask/specs/${name}.json`,
+  content: JSON.stringify(value),
+})
+
+interface Stage {
+  begin(projectId: string): Promise<Result<unknown>>
+  approve(projectId: string, mark: string | undefined): Promise<Result<unknown>>
+  peek(projectId: string): unknown
+}
+
+const FEATURES: Stage = stage02
+const SCREENS: Stage = { ...stage04, approve: (id, mark) => stage04.approve(id, true, mark) }
+const PLAN: Stage = { ...stage05, approve: (id, mark) => stage05.approve(id, {}, mark) }
+
+test.each<[string, Stage, () => Promise<TestStages>, Parameters<TestStages['planTurn']>[1]]>([
+  [
+    'a feature list',
+    FEATURES,
+    () => testStages({ upTo: 'features' }),
+    [writes('features', [{ name: 'Ticket sales' }])],
+  ],
+  ['a screen flow', SCREENS, testDesign, draws({ screens: [TICKETS] })],
+  [
+    'a build plan',
+    PLAN,
+    () => testStages({ upTo: 'phase_breakdown' }),
+    [writes('build-plan', { phases: [{ name: 'Sale', features: ['ticket-sales'] }] })],
+  ],
+])(
+  '%s whose run was canceled before its review gets there when it is begun again',
+  async (_, stage, begin, turn) => {
+    const t = await begin()
+    const idle = async (more: object) => {
+      await vi.waitFor(() => expect(stage.peek(t.id)).toMatchObject({ working: null, ...more }))
+      return stage.peek(t.id) as { run: { id: string }; approves: { mark: string } | null }
+    }
+    t.planTurn(/stage 0\d — /, turn)
+    must(await stage.begin(t.id))
+    const { run } = await idle({ phase: 'review', run: { status: 'needs_review' } })
+    must(await cancelRun(run.id))
+
+    const refused = await stage.approve(t.id, undefined)
+    expect(refused).toMatchObject({ error: { message: 'Run #1 didn’t finish. Try again, then approve.' } })
+    await idle({ error: 'The run was stopped before it had finished.', failure: 'canceled' })
+    must(await stage.begin(t.id))
+    const { approves } = await idle({ error: null, run: { number: 2, status: 'needs_review' } })
+    must(await stage.approve(t.id, approves?.mark))
+    await idle({ phase: 'approved' })
+    expect(t.turns()).toHaveLength(1)
+  },
+)
