@@ -6,11 +6,12 @@ import { getShellEnv, which } from '../../../core/process'
 import { fail, inIntegrations, ok, type Result } from '../../../core/result'
 import { assertToolsReady, ensureOpenCodeCommands } from '../../../integrations'
 import { isStageDone, type StageDriver } from '../../../pipeline'
-import type { Approval, RunLogChunk, Stage } from '../../../session/records'
+import { startRun } from '../../../session'
+import type { Approval, Run, RunLogChunk, Stage } from '../../../session/records'
 import { approve, mustBeShown } from '../../common/approval'
 import { line } from '../../common/log'
 import { newestRun, workNow } from '../../common/record'
-import { isOpen } from '../../common/runs'
+import { isOpen, put, stoppedBeforeReview } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { isIdle, messageOf } from '../../common/work'
 import { bringIn } from './documents'
@@ -150,16 +151,13 @@ async function approveSpec(projectId: string, mark: unknown): Answer {
   }
   return store.change(projectId, r => {
     if (phaseOf(r) !== 'spec_review') return fail('invalid_state', 'SPEC.md isn’t ready for approval yet.')
-    // The end of the application has canceled the run before it came to its review: another one brings the SPEC there.
-    if (newestRun(r)?.status === 'canceled' && r.stage.status === 'not_started')
-      return takeStep(driver, r, newStep(r, []))
     return approve(store, r, mark, { body: () => approvalOf(r), shown: workNow('Approving…') })
   })
 }
 
 async function approvalOf(r: Stage01Memory): Promise<Result<Approval | null>> {
-  const run = newestRun(r)
-  if (run && isOpen(run)) await toReview(r, run)
+  const run = await runToReview(r)
+  if (run) await toReview(r, run)
   if (isStageDone(r.stage)) return ok(null)
   try {
     await bringIn(r, true)
@@ -168,6 +166,15 @@ async function approvalOf(r: Stage01Memory): Promise<Result<Approval | null>> {
     return fail('edit_pending', `${spec} isn’t in ${OS.thisDevice}’s checkout yet: ${messageOf(error)}`)
   }
   return ok({ artifactVersions: versionsOf(r) })
+}
+
+/** The one that waits for the approval, or another in the place of one that was stopped before. */
+async function runToReview(r: Stage01Memory): Promise<Run | null> {
+  const run = newestRun(r)
+  if (!stoppedBeforeReview(r)) return run && isOpen(run) ? run : null
+  const started = await startRun(r.project.id, r.stage.number, { trigger: 'user' })
+  if (!started.ok) throw new Error(`Couldn’t start a run: ${started.error.message}`)
+  return put(r, started.data)
 }
 
 const approveShown = (projectId: string, mark: string): Answer =>

@@ -267,9 +267,8 @@ test('a SPEC whose run was canceled before its review can be approved', async ()
   await t.db.updateTable('stages').set(anew).where('number', '=', 1).execute()
   restart(t)
   must(await stage01.state(t.id))
-  await done(t, approve(t))
+  expect(await approve(t)).toMatchObject({ data: { phase: 'approved', run: { number: 2, status: 'done' } } })
   expect(t.turns()).toHaveLength(2)
-  expect(await done(t, approve(t))).toMatchObject({ phase: 'approved' })
 })
 
 test('a stopped change leaves the SPEC as it was read, and that one is merged', async () => {
