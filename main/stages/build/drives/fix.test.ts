@@ -49,6 +49,22 @@ test('a pull request is mended, and what an attempt leaves unfinished is in no c
   expect(t.remote.git('ls-tree', '-r', '--name-only', row.branch!)).not.toContain('half.js')
 })
 
+test('failing checks aren’t mended by an agent that only says so', async () => {
+  const t = await testPhases({ phases: ['Cart'] })
+  const { r } = t
+  const row = r.phases[0]!
+  await t.build(row)
+  await ensurePullRequest(r, t.run, row)
+  t.github!.repository.statuses.push({ context: 'lint', state: 'failure', description: 'One error' })
+  t.planTurn(/^Fix pull request #/m, [{ say: 'Done.\n\nCOMMIT: fix: all of it' }])
+  fixDrive(r, row)
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  expect(r.error?.message).toBe(
+    `The fix didn’t work on PR #${row.pr!.number}: The agent says that it’s done, and changed nothing.`,
+  )
+  expect(row.fixes.map(({ status }) => status)).toEqual(['failed'])
+})
+
 test('a secret’s value that an agent writes while it merges is in no commit', async () => {
   const t = await testPhases({ phases: ['Cart'] })
   const { r } = t

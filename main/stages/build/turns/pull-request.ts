@@ -146,6 +146,11 @@ export async function fixPullRequest(
         ...(merge ? mergeMessage(attempt, proposed) : fixMessage(attempt, proposed)),
         since: head,
       })
+      if (proposed && !made) {
+        const reason = 'The agent says that it’s done, and changed nothing.'
+        await end('failed', reason)
+        return newFailure('failed', `The fix didn’t work on ${nameOfWork(row)}: ${reason}`)
+      }
       await end('done', null, made?.sha)
       outdateReport(row)
       updatePrBody(r, row)
