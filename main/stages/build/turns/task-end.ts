@@ -2,7 +2,7 @@
 
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
 import { newFailure, type WayOn } from '../../../core/result'
-import type { Tree } from '../../../git'
+import { isSecret, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { plural } from '../../common/text'
 import type { Answer } from '../../common/turn'
@@ -53,11 +53,19 @@ export interface Work {
 type Result = Work & Ending & { durationMs: number }
 
 /** `others` are files that were changed before it began. */
-export const isUntouched = async (
-  tree: Tree,
+export async function isUntouched(
+  tree: Pick<Tree, 'changed' | 'was'>,
   head: string | null,
   others: readonly string[],
-): Promise<boolean> => (await tree.changed(head)).every(path => isMeta(path) || others.includes(path))
+): Promise<boolean> {
+  for (const path of await tree.changed(head)) {
+    if (isMeta(path) || others.includes(path)) continue
+    // Without it in the repository, no commit takes it.
+    if (isSecret(path) && !(head && (await tree.was(path, head)))) continue
+    return false
+  }
+  return true
+}
 
 const FAILED_WITH: Partial<Record<TaskOutcome, string>> = { blocked: 'is blocked', failed: 'failed' }
 
