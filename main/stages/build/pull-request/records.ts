@@ -21,6 +21,8 @@ export interface CiSummary {
   state: 'none' | 'failure' | 'pending' | 'success'
   total: number
   passed: number
+  /** Of those that passed: nothing holds them up, and nothing has run. */
+  skipped?: number
   failed: number
   running: number
   provider: string | null

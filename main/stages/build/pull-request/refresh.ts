@@ -44,13 +44,15 @@ export const checksOf = (ci: CiSummary, checkedAt: string): ChecksSummary => ({
   checkedAt,
 })
 
-function summaryOf({ state, total, passed, failed, unread, ending }: CiSummary): string {
+function summaryOf({ state, total, passed, skipped = 0, failed, unread, ending }: CiSummary): string {
   if (unread) return `Couldn’t read the checks: ${unread}`
   if (state === 'none') return 'No checks reported'
   if (!total) return 'The checks haven’t started yet'
   if (state === 'pending' && ending) return `${plural(total, 'check')} passed, CI is still running`
   if (state === 'pending') return `${passed} of ${total} checks passed, the rest still running`
   if (state === 'failure') return `${failed} of ${total} ${total === 1 ? 'check' : 'checks'} failed`
+  if (skipped === total) return `${total === 1 ? 'The only check was' : `All ${total} checks were`} skipped`
+  if (skipped) return `${plural(total - skipped, 'check')} passed, ${skipped} skipped`
   return `${total === 1 ? 'The check' : `All ${total} checks`} passed`
 }
 

@@ -3,6 +3,7 @@ import { remember } from '../../../core/process'
 import { github } from '../../../git'
 import { testGitHub } from '../../../git/github/for-tests'
 import { failureExcerpt, outputExcerpt } from './excerpt'
+import { checksOf } from './refresh'
 import { buildReport } from './report'
 
 const textOf = (log: string) => failureExcerpt(log)?.map(({ kind, text }) => `${kind}: ${text}`)
@@ -202,4 +203,13 @@ test('checks are green only when all that was started has run', async () => {
   expect(seen[1]!.checks[0]?.excerpt?.[0]?.text).toBe(
     'GitHub couldn’t start the workflow .github/workflows/ci.yml.',
   )
+})
+
+test.each([
+  [0, 'All 3 checks passed'],
+  [1, '2 checks passed, 1 skipped'],
+  [3, 'All 3 checks were skipped'],
+])('of three checks, %i were skipped', (skipped, summary) => {
+  const runs = { provider: null, runNumber: null, durationMs: null, running: 0, failed: 0 }
+  expect(checksOf({ state: 'success', total: 3, passed: 3, skipped, ...runs }, '').summary).toBe(summary)
 })

@@ -93,6 +93,7 @@ async function readChecks(repository: string, sha: string) {
     state: failed ? 'failure' : running ? 'pending' : checks.length ? 'success' : 'none',
     total: checks.length,
     passed: count('passed', 'skipped'),
+    skipped: count('skipped'),
     failed,
     running,
     provider: checks.some(({ actions }) => actions)

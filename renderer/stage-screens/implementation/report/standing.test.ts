@@ -34,6 +34,8 @@ test.each<[number, string, Partial<PullRequestReport>]>([
   [0, 'Behind main, 1 commit to merge in', { mergeable: 'behind', behindBy: 1 }],
   [0, 'Behind main, update the branch first', { mergeable: 'behind', behindBy: null }],
   [1, 'All 3 passing, GitHub Actions · 3m 04s', {}],
+  [1, '2 passing, 1 skipped, GitHub Actions · 3m 04s', ci({ skipped: 1 })],
+  [1, 'All skipped, GitHub Actions · 3m 04s', ci({ skipped: 3 })],
   [1, '1 of 3 failing, GitHub Actions · 3m 04s', blockedReport()],
   [
     1,

@@ -89,7 +89,7 @@ function mergeability({ mergeable, conflicts, base, behindBy }: PullRequestRepor
 }
 
 function ciOf({ ci }: PullRequestReport): Said {
-  const { state, total, failed, running, provider, durationMs, unread } = ci
+  const { state, total, skipped = 0, failed, running, provider, durationMs, unread } = ci
   const facts = [provider, durationMs !== null && formatDuration(durationMs)].filter(Boolean)
   const note = facts.join(' · ') || 'on the latest commit'
   if (unread) return { icon: CircleQuestionMark, tone: 'warning', value: 'Not read', note: unread }
@@ -99,7 +99,11 @@ function ciOf({ ci }: PullRequestReport): Said {
     case 'pending':
       return { ...CHECKING, value: pendingText(total, running), note }
     case 'success':
-      return { icon: CircleCheck, tone: 'success', value: `All ${total} passing`, note }
+      if (skipped === total) return { icon: CircleMinus, tone: 'neutral', value: 'All skipped', note }
+      return {
+        ...{ icon: CircleCheck, tone: 'success', note },
+        value: skipped ? `${total - skipped} passing, ${skipped} skipped` : `All ${total} passing`,
+      }
     case 'none':
       return { icon: CircleMinus, tone: 'neutral', value: 'No checks', note }
   }
