@@ -40,6 +40,7 @@ const SCENARIOS: [steps: ValidationStep[], error: string | null][] = [
   [[goto('/upload'), click('Choose'), shows('Choose')], null],
   [[goto('/advert'), click('Go on'), shows('Nothing')], null],
   [[goto('/loop'), answers(200)], expect.stringContaining('Step 1, open /loop: net::ERR_TOO_MANY_REDIRECTS')],
+  [[goto('/shut'), click('Pay')], 'Step 2, click “Pay”: the page didn’t load'],
   [[goto('/paid'), shows('Thank you')], null],
   [[goto('/tickets.csv'), answers(200)], null],
   [[goto('/tickets.csv'), shows('Thank you')], expect.stringContaining('not on the page')],

@@ -48,6 +48,7 @@ const PAGES: Record<string, [body: string, status?: number]> = {
   '/help': ['<a href="/gone">Payments help</a> <p>Pay at the door.</p>'],
   '/cart': ['<a href="/gone">Payments help</a> <a href="/paid">Pay</a>'],
   '/paid': ['<p>Thank you</p>'],
+  '/shut': ['<a href="http://127.0.0.1:1/">Pay elsewhere</a>'],
   '/unpaid': ['<p>Unpaid: 13 tickets for <b>Ana</b>, <i>Ben</i></p>'],
   '/slow': [
     `<button onclick="setTimeout(() => { document.body.append('Done at last') }, 900)">Start</button>`,

@@ -92,6 +92,11 @@ export class BrowserPage {
     return isExpected ? null : this.named.text
   }
 
+  /** Where a click has led nowhere, the browser shows a page of its own. */
+  get isDead(): boolean {
+    return this.address?.startsWith('chrome-error:') ?? false
+  }
+
   /** Why what it shows doesn't count, wherever it comes from. */
   get strayed(): string | null {
     return this.address && this.strays(this.address)

@@ -98,6 +98,7 @@ export async function failedPage(
   const kind = kindOf(step)
   const name = `Step ${taken.length}, ${kind.name(step)}`
   if (page.failure) return `${name}: ${page.where} answered ${page.failure}`
+  if (page.isDead) return `${name}: the page didn’t load`
   if (page.strayed) return `${name}: ${page.strayed}`
   if (!page.isSentToSignIn) return null
   // Other products show both at the same address.
