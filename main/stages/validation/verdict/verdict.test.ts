@@ -26,6 +26,13 @@ const SCENARIOS = [
   scenario('S-03', 'flaky'),
   // It would have passed on any page.
   scenario('S-04', 'passed', { steps: [{ action: 'goto', path: '/' }] }),
+  // Also on many that only tell of an error.
+  scenario('S-05', 'passed', {
+    steps: [
+      { action: 'goto', path: '/' },
+      { action: 'expect_status', status: 200 },
+    ],
+  }),
 ]
 
 const says = (verified: unknown, evidence: unknown = [], note: unknown = 'Thin') =>
@@ -63,6 +70,13 @@ test.each<[string, string[], string | null, LlmReviewMode, Judged]>([
     says(true),
     'balanced',
     is(false, ['S-04'], 'No passing scenario proves it (S-04 failed).'),
+  ],
+  [
+    'a yes on what only answered',
+    ['S-05'],
+    says(true),
+    'balanced',
+    is(true, ['S-05'], 'Only its address was seen to answer: look at the screenshot. Thin'),
   ],
   ['a yes on unknown scenarios', ['S-01'], says(true, ['S-99']), 'strict', is(true, ['S-01'], 'Thin')],
   ['a yes that is none', ['S-02'], says('yes'), 'balanced', is(false, ['S-02'], 'Thin')],

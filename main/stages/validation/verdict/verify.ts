@@ -5,12 +5,15 @@ import { jsonAnswer } from '../../common/json-answer'
 import { isObject } from '../../common/text'
 import { expectsSomething } from '../plan/steps'
 import { words } from '../plan/words'
-import type { RequirementCheck, ScenarioResult, ValidationPlan, Verdict } from '../records'
+import type { RequirementCheck, ScenarioResult, ValidationPlan, ValidationStep, Verdict } from '../records'
 
 const LONGEST = { id: 40, note: 300, summary: 800 }
 
 /** It would take typing, say. */
 const UNTRIED = 'No scenario tries it: try it yourself, then ignore it here with what you have seen.'
+
+/** Pages of errors and of apps that have one page for all addresses often answer 200. */
+const ONLY_ANSWERED = 'Only its address was seen to answer: look at the screenshot.'
 
 interface Answer {
   verified: boolean
@@ -30,14 +33,21 @@ export function verify(
   const keysOf = (isOne: (scenario: ScenarioResult) => boolean) =>
     new Set(scenarios.filter(isOne).map(({ key }) => key))
   const seen = { passed: keysOf(showsSomething), failed: keysOf(({ status }) => status === 'failed') }
+  const answered = keysOf(({ steps }) => !showsMore(steps))
   return {
     summary: words(answer?.summary, LONGEST.summary) || null,
-    requirements: requirements.map(({ id, text, scenarioIds }) => ({
-      ...{ id, text },
-      ...judge(scenarioIds, answers.get(id) ?? null, seen, mode),
-    })),
+    requirements: requirements.map(({ id, text, scenarioIds }) => {
+      const judged = judge(scenarioIds, answers.get(id) ?? null, seen, mode)
+      const isThin = judged.verified && judged.evidence.every(key => answered.has(key))
+      const note = isThin ? [ONLY_ANSWERED, judged.note].filter(Boolean).join(' ') : judged.note
+      return { id, text, ...judged, note: note?.slice(0, LONGEST.note) ?? null }
+    }),
   }
 }
+
+/** Than that the browser got a page, of whatever. */
+const showsMore = (steps: readonly ValidationStep[]): boolean =>
+  steps.some(step => step.action === 'expect_text' || (step.action === 'expect_status' && step.status >= 300))
 
 const showsSomething = ({ status, steps }: ScenarioResult) =>
   (status === 'passed' || status === 'flaky') && expectsSomething(steps)
