@@ -71,6 +71,8 @@ export interface CheckContext {
   /** "owner/name" */
   repository: string
   commit: Commit | null
+  /** What earlier attempts have found, and nobody has decided about. */
+  open?: readonly NewFinding[]
   timeoutMs: number
   /** Of the review alone. */
   llm?: LlmReviewContext

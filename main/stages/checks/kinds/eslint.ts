@@ -10,7 +10,7 @@ import { pathsIn } from '../findings/source'
 import { tail } from '../findings/words'
 import { configOf, emptyOutput, report } from '../outcome'
 import type { CheckConfig, CheckContext, CheckOutcome } from '../records'
-import { commandLine, versionOf } from '../repository/commands'
+import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { isConfigFile, isTypeScript, madeHere, typeScriptFiles } from '../repository/sources'
 import type { Look } from './in-packages'
@@ -61,10 +61,10 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
     .map(each => ({ ...each, path: pathIn(each.filePath) ?? '' }))
     .filter(({ path }) => !isMade(path))
   const findings = findingsOf(files)
-  const unseen = await notLinted(
-    context,
-    files.map(({ path }) => path),
-  )
+  const paths = files.map(({ path }) => path)
+  const unseen =
+    (await notLinted(context, paths)) ??
+    (findings.length ? null : await withoutRules(context, program, paths))
   const sum = (count: 'errorCount' | 'warningCount') => files.reduce((total, each) => total + each[count], 0)
   const [errors, warnings] = [sum('errorCount'), sum('warningCount')]
   const counts = [errors && plural(errors, 'error'), warnings && plural(warnings, 'warning')].filter(Boolean)
@@ -143,6 +143,41 @@ async function notLinted(context: CheckContext, paths: readonly string[]): Promi
         'Its config ignores all files, or doesn’t know their language (TypeScript needs its own parser and a “files” entry).',
     })
   )
+}
+
+/** With none, it finds no problem in any code. Where Oxlint stands beside it, that one may have them all. */
+async function withoutRules(
+  { exec, repo }: CheckContext,
+  program: string,
+  paths: readonly string[],
+): Promise<Found | null> {
+  const own = paths.filter(path => !isConfigFile(path))
+  // Each language may have its own.
+  const some = [own.find(isTypeScript), own.find(path => !isTypeScript(path))].filter(
+    path => path !== undefined,
+  )
+  if (await localBin(repo, 'oxlint')) return null
+  const configs = await Promise.all(
+    some.map(path => exec(program, ['--print-config', path], { echo: false, timeoutMs: SETTINGS_MS })),
+  )
+  if (configs.some(({ stdout }) => hasRules(stdout))) return null
+  return finding({
+    ...{ severity: 'medium', title: 'ESLint has no rules', rule: `${MISSING_RULE}.linter` },
+    fixHint:
+      'Its config switches none on, so it finds nothing in any code. Begin with its recommended rules.',
+  })
+}
+
+const SETTINGS_MS = 30_000
+
+/** What can't be read may have some. */
+function hasRules(config: string): boolean {
+  try {
+    const { rules = {} } = JSON.parse(config)
+    return Object.values(rules).some(rule => ![0, 'off'].includes([rule].flat()[0] as number | string))
+  } catch {
+    return true
+  }
 }
 
 const couldntRun = (config: CheckConfig, output: string): CheckOutcome => ({

@@ -22,6 +22,9 @@ test.each([
   ['pytest -q', '.                     [100%]\n1 passed in 0.80s', [null, 1, 0]],
   ['pytest without tests', 'collected 0 items\n\n==== no tests ran in 1.26s ====', null],
   ['unittest', 'Ran 2 tests in 0.002s\n\nFAILED (failures=1)', [2, 1, 1]],
+  ['unittest, skipping', 'Ran 2 tests in 0.002s\n\nOK (skipped=2)', [2, 0, 0]],
+  ['RSpec, skipping', '2 examples, 0 failures, 2 pending', [2, 0, 0]],
+  ['Maven, skipping', '[WARNING] Tests run: 3, Failures: 0, Errors: 0, Skipped: 2', [3, 1, 0]],
   ['go test', 'ok  \tshop/pay\t0.002s\n?   \tshop/mail\t[no test files]', [null, 1, 0]],
   ['go test, failing', '--- FAIL: TestPay (0.00s)\nFAIL\tshop/pay\t0.002s', [null, 0, 1]],
   [

@@ -7,6 +7,8 @@ export interface Figures {
   failed: number
 }
 
+type Counted = keyof Figures | 'skipped'
+
 /** Several packages print at once: "web:test: ", "packages/web test: ", "[web]: " */
 const PART = /^(?:\[[^\]\s]+\]:? |\S+:test\S*: |\S+ test\S*: )/
 
@@ -21,14 +23,15 @@ const SUMMARIES: readonly RegExp[] = [
   /^Passed: +(?<passed>\d+)$/,
   // Python's unittest
   /^Ran (?<tests>\d+) tests? in [\d.]+s$/,
+  /^OK \((?:.*, )?skipped=(?<skipped>\d+)/,
   /^FAILED \((?:failures=(?<failed>\d+))?(?:, )?(?:errors=(?<errors>\d+))?/,
   // Jasmine, RSpec, ExUnit, Minitest
-  /^(?<tests>\d+) (?:specs?|examples?|tests?|runs?), (?:\d+ assertions, )?(?<failed>\d+) failures?(?:, (?<errors>\d+) errors)?\b/,
+  /^(?<tests>\d+) (?:specs?|examples?|tests?|runs?), (?:\d+ assertions, )?(?<failed>\d+) failures?(?:, (?<errors>\d+) errors)?(?:, (?<skipped>\d+) (?:pending|skip|excluded))?/,
   // PHPUnit
   /^OK \((?<tests>\d+) tests?, \d+ assertions?\)$/,
-  /^Tests: (?<tests>\d+), Assertions: \d+(?:, Errors: (?<errors>\d+))?(?:, Failures: (?<failed>\d+))?/,
+  /^Tests: (?<tests>\d+), Assertions: \d+(?:, Errors: (?<errors>\d+))?(?:, Failures: (?<failed>\d+))?(?:.*, Skipped: (?<skipped>\d+))?/,
   // Maven, .NET
-  /^(?:\[\w+\] )?Tests run: (?<tests>\d+), Failures: (?<failed>\d+), Errors: (?<errors>\d+), Skipped: \d+$/,
+  /^(?:\[\w+\] )?Tests run: (?<tests>\d+), Failures: (?<failed>\d+), Errors: (?<errors>\d+), Skipped: (?<skipped>\d+)$/,
   /^(?:Passed|Failed)! +- Failed: +(?<failed>\d+), Passed: +(?<passed>\d+)/,
   // Karma, XCTest
   /^TOTAL: (?<passed>\d+) SUCCESS$/,
@@ -53,29 +56,30 @@ const WORDS: readonly [keyof Figures, RegExp][] = [
 
 /** Null: no runner that is known has said anything. */
 export function figuresIn(output: string): Figures | null {
-  const sums = { tests: 0, passed: 0, failed: 0 }
+  const sums = { tests: 0, passed: 0, failed: 0, skipped: 0 }
   const seen = new Set<string>()
-  const add = (name: keyof Figures, count: string | undefined) => {
+  const add = (name: Counted, count: string | undefined) => {
     if (count === undefined) return
     seen.add(name)
     sums[name] += Number(count)
   }
   for (const line of output.split('\n')) {
     const text = line.slice(0, LONGEST_LINE).trim().replace(PART, '').trim()
-    const { tests, passed, failed, errors, ok, not } =
+    const { tests, passed, failed, errors, skipped, ok, not } =
       SUMMARIES.map(pattern => pattern.exec(text)?.groups).find(Boolean) ?? {}
     add('tests', tests)
     add('passed', ok ? '1' : passed)
     add('failed', not ? '1' : failed)
     add('failed', errors)
+    add('skipped', skipped)
     const words = WORDED.exec(text.replace(AFTER_WORDS, ''))?.[1]
     if (words) for (const [name, pattern] of WORDS) add(name, pattern.exec(words)?.[1])
   }
   if (!seen.size) return null
-  const { tests, passed, failed } = sums
+  const { tests, passed, failed, skipped } = sums
   return {
     tests: seen.has('tests') ? tests : null,
-    passed: seen.has('passed') ? passed : Math.max(0, tests - failed),
+    passed: seen.has('passed') ? passed : Math.max(0, tests - failed - skipped),
     failed,
   }
 }

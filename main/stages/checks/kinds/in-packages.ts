@@ -6,12 +6,13 @@ import { mkdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { plural } from '../../common/text'
 import { REPORTS_DIR } from '../outcome'
-import type { CheckContext, CheckOutcome, CheckStat, Verdict } from '../records'
+import type { CheckContext, CheckOutcome, CheckStat, NewFinding, Verdict } from '../records'
 import { repoEnv } from '../repository/commands'
 import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { lacksPackages } from './lacks-packages'
 import type { Language } from './languages'
+import { withLostTests } from './lost-tests'
 
 /** What a check has come to in one place. */
 export interface Look {
@@ -20,6 +21,10 @@ export interface Look {
   covers(part: RepoFacts): boolean
   /** Nothing was there to run. That says nothing about the others. */
   isEmpty?: boolean
+  /** What a script of the product has said. */
+  printed?: string
+  /** A test that had failed has passed now. Its file is named as in the package. */
+  hasPassed?(finding: NewFinding): boolean
 }
 
 export interface Parts {
@@ -67,7 +72,7 @@ export async function inPackages(context: CheckContext, parts: Parts): Promise<C
   const lacking = looks.filter(look => !shown.includes(look) && look.dir).map(({ dir }) => dir)
   const [first, ...others] = shown
   if (!first) return parts.none(context)
-  const outcome = allOf([first, ...others])
+  const outcome = withLostTests(context, allOf([first, ...others]), looks)
   return lacking.length
     ? withStat(outcome, { label: parts.lacking, value: lacking.join(', '), tone: null })
     : outcome
@@ -81,15 +86,32 @@ interface Called {
 
 /** Whether a script that has run has called it: a check may have had a tool of the package run in the script's place. */
 const hasCalled = (name: string, part: RepoFacts, { done, script }: Called, root: string): boolean =>
-  done.some(({ dir, outcome, covers }) => {
+  done.some(({ dir, outcome, covers, printed = '' }) => {
     const ran = outcome.config.settings.find(({ label }) => label === 'Script')?.value
     if (ran === undefined) return false
     // Python's tools find all below. Modules of Go end where another one begins.
     const finds = () =>
-      !name.startsWith('go ') && placesOf(name, ran, root).some(place => isBelow(part.dir, { dir: place }))
+      !name.startsWith('go ') &&
+      placesOf(name, ran, root).some(
+        place => isBelow(part.dir, { dir: place }) && !isLeftOut(part.dir, place, printed),
+      )
     if (ran.includes(name) && (dir === part.dir || (!dir && (runsIn(part, ran, '') || finds())))) return true
     return covers(part) && part.node?.scripts[script]?.includes(name)
   })
+
+/** "api/test_pay.py ..F. [ 50%]" */
+const TEST_FILE = /^(\S+\.py)(?:::| )/gm
+
+/** The settings may have it look at fewer places than it was started for. It names the files as it goes on, unless it is to be quiet. */
+function isLeftOut(dir: string, place: string, printed: string): boolean {
+  const files = Array.from(printed.matchAll(TEST_FILE), ([, file]) => file!)
+  const folders = [dir, posix.relative(place, dir)]
+  return (
+    dir !== place &&
+    files.length > 0 &&
+    !files.some(file => folders.some(each => file.startsWith(`${each}/`)))
+  )
+}
 
 /** Where the root's script has a tool look: in "api" for "cd api && pytest" and for "pytest api", everywhere ("") for "pytest". */
 function placesOf(name: string, script: string, root: string): string[] {

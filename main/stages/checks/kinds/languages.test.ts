@@ -70,7 +70,9 @@ async function checked(check: CheckDefinition, files: object, tools: Record<stri
   }
 }
 
-test.each<[string, CheckDefinition, object, Record<string, [string, number]>, object]>([
+type Case = [string, CheckDefinition, object, Record<string, [string, number]>, object]
+
+test.each<Case>([
   [
     'pytest',
     unitTests,
@@ -81,7 +83,7 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
   [
     'pytest in a package beside one of Node.js',
     unitTests,
-    { 'web/package.json': '{ "scripts": { "test": "echo 1 passing" } }', ...below('api', PYTHON) },
+    { 'web/package.json': '{ "scripts": { "test": "n=1; echo $n passing" } }', ...below('api', PYTHON) },
     { 'api/.venv/bin/pytest': ['== 3 passed in 0.1s ==', 0] },
     {
       status: 'passed',
@@ -141,6 +143,20 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     },
     { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'api/pay/.venv/bin/pytest': [PYTEST, 1] },
     { status: 'passed', found: [] },
+  ],
+  [
+    'pytest in a package that its settings leave out where a script calls it for all',
+    unitTests,
+    {
+      'package.json': '{ "scripts": { "test": "pytest" } }',
+      ...below('api', PYTHON),
+      ...below('worker', PYTHON),
+    },
+    {
+      '.tools/pytest': ['api/tests/test_pay.py ... [100%]\n== 3 passed in 0.1s ==', 0],
+      'worker/.venv/bin/pytest': [PYTEST, 1],
+    },
+    { status: 'failed', found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
   ],
   [
     'pytest once where a script calls it for all packages',
@@ -211,6 +227,27 @@ test.each<[string, CheckDefinition, object, Record<string, [string, number]>, ob
     PYTHON,
     { '.venv/bin/pytest': ['===== 2 skipped, 1 warning in 0.12s =====', 0] },
     { status: 'needs_review', found: [['plovin.missing.tests.python', null, null, 'No unit test ran']] },
+  ],
+  ...[
+    '3 tests collected in 0.01s',
+    '===== 2 xfailed in 0.12s =====',
+    // A test has ended the whole run.
+    'tests/test_pay.py ',
+  ].map(
+    (said): Case => [
+      `pytest that passes nothing: ${said}`,
+      unitTests,
+      PYTHON,
+      { '.venv/bin/pytest': [said, 0] },
+      { status: 'needs_review', found: [['plovin.missing.tests.python', null, null, 'No unit test ran']] },
+    ],
+  ),
+  [
+    'pytest that ends well with a failure',
+    unitTests,
+    PYTHON,
+    { '.venv/bin/pytest': [PYTEST, 0] },
+    { status: 'failed', found: [['test.failed', 'tests/test_pay.py', 4, 'test_pay failed']] },
   ],
   [
     'go test without a test',

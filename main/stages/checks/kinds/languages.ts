@@ -8,12 +8,13 @@ import { plural } from '../../common/text'
 import { type Found, finding, setupFinding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { configOf, emptyOutput } from '../outcome'
-import type { CheckContext, CheckOutcome } from '../records'
+import type { CheckContext, CheckOutcome, NewFinding } from '../records'
 import { commandLine } from '../repository/commands'
 import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { figuresIn } from './figures'
 import type { Look } from './in-packages'
+import { SUITE } from './lost-tests'
 import { judge, outputOf, type ScriptCheck, type ScriptRun } from './script'
 
 /** One tool of a language, for one check. */
@@ -86,7 +87,13 @@ export const pytest: Language = {
   has: async context =>
     context.repo.python !== null && hasFiles(context, 'test_*.py', '*_test.py', '*/test_*.py'),
   async look(context) {
-    const ran = await runPython(context, 'pytest', ['-rfE', '-p', 'no:cacheprovider', '--color=no'])
+    // What has failed before has to be among those that pass.
+    const told = context.open?.length ? '-rpfE' : '-rfE'
+    const ran = await runPython(context, 'pytest', [
+      ...[told, '-p', 'no:cacheprovider', '--color=no'],
+      // The product's settings may have it say nothing of what has passed.
+      '--verbosity=0',
+    ])
     if (!ran) return missing(context, 'pytest', VENV_HINT)
     const { output, result } = ran
     const lacking = [...new Set(Array.from(output.matchAll(LACKS_MODULE), ([, name]) => name!))]
@@ -101,31 +108,44 @@ export const pytest: Language = {
         VENV_HINT,
         `Python packages that the tests need aren’t installed: ${foreign.join(', ')}`,
       )
-    return tested(context, ran, words('pytest', 'passed'), {
-      isEmpty: result.code === NO_TESTS || (result.code === 0 && ALL_SKIPPED.test(output)),
+    const look = await tested(context, ran, words('pytest', 'passed'), {
+      // It may only have listed them, expect them to fail, or have been ended by one of them.
+      isEmpty: result.code === NO_TESTS || (result.code === 0 && !figuresIn(output)?.passed),
       failures: pytestFailures(output),
     })
+    return { ...look, hasPassed: passedIn(output) }
   },
 }
 
 /** What pytest ends with where it has found no test. */
 const NO_TESTS = 5
-/** "=== 3 skipped, 1 warning in 0.02s ===" */
-const ALL_SKIPPED = /^(?:=+ )?(?:\d+ (?:skipped|deselected|warnings?)(?:, )?)+ in /m
 
 /** "FAILED tests/test_pay.py::test_pay - AssertionError: assert 2 == 1" */
 const SUMMARY = /^(FAILED|ERROR) ([^:\n]+?\.py)(?:::(\S+))?(?: - (.*))?$/gm
+
+const failedTitle = (name: string): string =>
+  finding({ severity: 'high', title: `${name.replaceAll('::', ' › ')} failed` }).title
 
 function pytestFailures(output: string): Found[] {
   return Array.from(output.matchAll(SUMMARY), ([, how, file = '', name, message]) => {
     const line = new RegExp(`^${file.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}:(\\d+): `, 'm').exec(output)?.[1]
     return finding({
       severity: 'high',
-      title: name ? `${name.replaceAll('::', ' › ')} failed` : `${file} couldn’t run`,
-      ...{ file, line: Number(line), rule: how === 'ERROR' ? 'test.suite' : 'test.failed', fixHint: message },
+      title: name ? failedTitle(name) : `${file} couldn’t run`,
+      ...{ file, line: Number(line), rule: how === 'ERROR' ? SUITE : 'test.failed', fixHint: message },
     })
   })
 }
+
+/** "PASSED tests/test_pay.py::test_pay" */
+const passedIn =
+  (output: string) =>
+  ({ rule, title, file }: NewFinding): boolean => {
+    const passed = Array.from(output.matchAll(/^PASSED ([^:\n]+?\.py)::(.+)$/gm), ([, ...test]) => test)
+    return passed.some(
+      ([place, name = '']) => place === file && (rule === SUITE || failedTitle(name.trim()) === title),
+    )
+  }
 
 export const ruff: Language = {
   name: 'ruff',
@@ -180,7 +200,9 @@ export const goTest: Language = {
     if ('outcome' in ran) return ran
     const isEmpty = ran.result.code === 0 && !figuresIn(ran.output)?.passed
     const failures = [...goFailures(ran.output, context.repo.go ?? ''), ...notBuilt(ran.output)]
-    return tested(context, ran, words('go test', 'passed'), { isEmpty, failures })
+    const look = await tested(context, ran, words('go test', 'passed'), { isEmpty, failures })
+    // It names only those that fail.
+    return { ...look, hasPassed: ({ file }) => file?.endsWith('.go') ?? false }
   },
 }
 
@@ -205,7 +227,7 @@ function goFailures(output: string, module: string): Found[] {
 /** Without an indent, it is the compiler's, and the tests of that package couldn't run. */
 const notBuilt = (output: string): Found[] =>
   Array.from(output.matchAll(/^(?:\.\/)?([\w./-]+\.go):(\d+):\d+: (.+)$/gm), ([, file, line, title = '']) =>
-    finding({ severity: 'high', title, file, line: Number(line), rule: 'test.suite' }),
+    finding({ severity: 'high', title, file, line: Number(line), rule: SUITE }),
   )
 
 const byGo = (args: string[], work: string): Language => ({
@@ -257,8 +279,10 @@ async function tested(
   const { dir } = context.repo
   // It names the files as it goes on.
   const hasRun: Look['covers'] = part => ran.output.includes(`\n${posix.relative(dir, part.dir)}/`)
-  if (isEmpty) return { covers: hasRun, isEmpty, outcome: { ...outcome, ...noneRan(check.tool) } }
-  if (!failures.length) return { covers: hasRun, outcome }
+  if (!failures.length)
+    return isEmpty
+      ? { covers: hasRun, isEmpty, outcome: { ...outcome, ...noneRan(check.tool) } }
+      : { covers: hasRun, outcome }
   const summary = `${plural(failures.length, 'test')} failed`
   const found = {
     findings: failures,
@@ -266,7 +290,8 @@ async function tested(
     sub: plural(failures.length, 'finding'),
     what: 'failing tests',
   }
-  return { covers: hasRun, outcome: { ...outcome, ...found, looked: true } }
+  // The product may have had it end as if all were fine.
+  return { covers: hasRun, outcome: { ...outcome, ...found, looked: true, status: 'failed' } }
 }
 
 /** It may well end as if all were fine. */

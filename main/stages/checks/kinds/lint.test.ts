@@ -41,6 +41,20 @@ test('ESLint’s messages are findings, and nothing else is', async () => {
   })
 })
 
+test('without a rule, ESLint finds nothing in any code', async () => {
+  const root = testProduct(
+    {
+      'package.json': PACKAGE,
+      'eslint.config.js': 'export default [{ rules: { "no-debugger": "off" } }]\n',
+      'pay.js': 'debugger\n',
+    },
+    { tools: ['eslint'] },
+  )
+  expect(await lint.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: false, status: 'needs_review', summary: 'ESLint has no rules' },
+  })
+})
+
 test('what was built here is no part of the product', async () => {
   const files = {
     ...{ 'package.json': PACKAGE, 'eslint.config.js': CONFIG, 'src/pay.js': '', '.gitignore': 'dist\n' },
@@ -128,7 +142,7 @@ test('where Oxlint stands beside ESLint, both have to be content', async () => {
 test('ESLint lints TypeScript with a configuration of the old form, too', async () => {
   const files = {
     'package.json': {},
-    '.eslintrc.json': { root: true },
+    '.eslintrc.json': { root: true, rules: { 'no-debugger': 'error' } },
     ...TYPESCRIPT,
     'src/pay.ts': 'var a\n',
   }
@@ -194,6 +208,12 @@ test('without a linter of its own a product is linted by its script, or not at a
     writeFileSync(join(root, 'lint.js'), `console.log('${said}')`)
     expect(await lint.run((await testContext(root)).context)).toMatchObject({
       ...{ looked: true, status: 'needs_review', findings: [{ severity: 'low', ...(found as object) }] },
+    })
+  }
+  for (const script of ['eslint . || true', 'eslint . ; exit 0', 'true']) {
+    writeFileSync(join(root, 'package.json'), JSON.stringify({ ...PACKAGE, scripts: { lint: script } }))
+    expect(await lint.run((await testContext(root)).context)).toMatchObject({
+      ...{ looked: false, status: 'needs_review', summary: 'Nothing shows that a linter ran' },
     })
   }
   writeFileSync(join(root, 'package.json'), '{}')

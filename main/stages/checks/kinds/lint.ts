@@ -13,7 +13,7 @@ import { eslint } from './eslint'
 import { commandsIn, inPackages, type Look, type Parts, runsIn } from './in-packages'
 import { goVet, languageOf, ruff } from './languages'
 import { withOxlint } from './oxlint'
-import { type ScriptCheck, scriptOutcome } from './script'
+import { proves, type ScriptCheck, scriptOutcome } from './script'
 
 export const lint: CheckDefinition = {
   key: 'lint',
@@ -64,7 +64,7 @@ async function byScript(context: CheckContext): Promise<Look> {
   const check = lintScript(repo.node!.pm)
   const { outcome, printed } = await scriptOutcome(context, 'lint', check)
   const covers: Look['covers'] = part => runsIn(part, script, printed)
-  const isSeen = LINTED.test(printed) || commandsIn(script, printed).some(command => LINTER.test(command))
+  const isSeen = LINTED.test(printed) || commandsIn(script, printed).some(command => proves(command, LINTER))
   if (outcome.status !== 'passed' || isSeen) return { outcome, covers }
   const title = 'Nothing shows that a linter ran'
   return {
@@ -75,7 +75,7 @@ async function byScript(context: CheckContext): Promise<Look> {
       findings: [
         finding({
           ...{ severity: 'low', title, rule: `${MISSING_RULE}.linter` },
-          fixHint: `The lint script (“${script}”) ended well, but it calls no linter that Plovin knows. Fix has it lint the code. If it does, dismiss this: that counts for later runs, too.`,
+          fixHint: `The lint script (“${script}”) ended well, but it calls no linter that Plovin knows, or ends well whatever that finds. Fix has it lint the code. If it does, dismiss this: that counts for later runs, too.`,
         }),
       ],
     },

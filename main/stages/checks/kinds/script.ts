@@ -85,6 +85,14 @@ export async function judge(
   }
 }
 
+/** "eslint . || true" ends well whatever it finds, also where there is no ESLint; "tsc --version" looks at nothing. */
+const PROVES_NOTHING =
+  /(?:\|\||;)\s*(?:true\b|:(?=\s|$)|exit 0\b|echo\b)|\s--(?:version|help|init|showConfig|print-config)\b/
+
+/** Whether a script's command that has ended well has done what `program` is there for. */
+export const proves = (command: string, program: RegExp): boolean =>
+  program.test(command) && !PROVES_NOTHING.test(command)
+
 /** As Oxlint, Biome and ESLint end. */
 const WARNINGS = /^Found [1-9]\d* warnings?\b|✖ [1-9]\d* problems?\b/m
 

@@ -4,7 +4,8 @@ import { readFile } from 'node:fs/promises'
 import { stripAnsi } from '../../../core/process'
 import { type Found, finding } from '../findings/finding'
 import { pathsIn, withoutRoot } from '../findings/source'
-import type { CheckContext } from '../records'
+import type { CheckContext, NewFinding } from '../records'
+import { SUITE } from './lost-tests'
 
 interface Assertion {
   status: string
@@ -59,17 +60,18 @@ export async function testFindings(
         severity: 'high',
         title: `${file ?? 'A test file'} couldn’t run`,
         file,
-        rule: 'test.suite',
+        rule: SUITE,
         snippet: cleanFailure(short(message)),
         fixHint: 'The file failed before its tests ran (an import, a syntax error…).',
       })
-    return failed.map(({ fullName, ancestorTitles = [], title = '', failureMessages, location }) => {
+    return failed.map(test => {
+      const { failureMessages, location } = test
       const messages = failureMessages ?? []
       const line = location?.line ?? stackLine(messages, path)
       const failure = cleanFailure(short(messages.join('\n')))
       return finding({
         severity: 'high',
-        title: `${fullName || [...ancestorTitles, title].join(' › ')} failed`,
+        title: failureOf(test),
         ...{ file, line, rule: 'test.failed', fixHint: failure },
         // Without a line there is nothing to show but what the test said.
         ...(!line && { snippet: failure }),
@@ -77,6 +79,21 @@ export async function testFindings(
     })
   })
 }
+
+const failureOf = ({ fullName, ancestorTitles = [], title = '' }: Assertion): string =>
+  `${fullName || [...ancestorTitles, title].join(' › ')} failed`
+
+/** A file that couldn't run is mended when it does, a test when it passes. */
+export const passedIn =
+  ({ testResults }: TestReport, pathIn: (path?: string) => string | null) =>
+  ({ rule, title, file }: NewFinding): boolean => {
+    const results = testResults.filter(({ name, testFilePath }) => pathIn(name || testFilePath) === file)
+    const isIt = (test: Assertion) =>
+      test.status === 'passed' && finding({ severity: 'high', title: failureOf(test) }).title === title
+    return rule === SUITE
+      ? results.length > 0
+      : results.some(({ assertionResults = [] }) => assertionResults.some(isIt))
+  }
 
 /** Where the failure's stack passes through the test's own file. */
 export function stackLine(messages: readonly string[], path: string): number | null {

@@ -28,11 +28,13 @@ export async function checkProjects(context: CheckContext, tsc: string): Promise
   const runs: CompilerRun[] = []
   for (const project of context.repo.tsconfigs) {
     if (context.signal.aborted) break
-    const run = (await usesOldParts(context, tsc, project))
-      ? await check(context, tsc, [...BUILD, project])
-      : await check(context, tsc, ['--noEmit', '-p', project])
+    const settings = (await readInside(context.repo.root, project).catch(() => null)) ?? ''
+    const checks = NO_CHECK.test(settings) ? ['--noCheck', 'false'] : []
+    const run = (await usesOldParts(context, tsc, project, settings))
+      ? await check(context, tsc, [...BUILD, project, ...checks])
+      : await check(context, tsc, ['--noEmit', '-p', project, ...checks])
     const isLacking = run.output.includes(NOT_BUILT) && !context.signal.aborted
-    runs.push(isLacking ? await check(context, tsc, [...BUILD, project]) : run)
+    runs.push(isLacking ? await check(context, tsc, [...BUILD, project, ...checks]) : run)
   }
   return runs
 }
@@ -91,15 +93,17 @@ async function check(context: CheckContext, tsc: string, what: readonly string[]
   }
 }
 
+/** The compiler would read the files, and find nothing in them. */
+const NO_CHECK = /"noCheck"\s*:\s*true/
 const REFERENCES = /"references"\s*:\s*\[[^\]]*\{/
 
 async function usesOldParts(
-  { exec, repo, timeoutMs }: CheckContext,
+  { exec, timeoutMs }: CheckContext,
   tsc: string,
   project: string,
+  settings: string,
 ): Promise<boolean> {
-  const settings = await readInside(repo.root, project).catch(() => null)
-  if (!settings || !REFERENCES.test(settings)) return false
+  if (!REFERENCES.test(settings)) return false
   const args = ['--build', project, '--dry', '--verbose', '--pretty', 'false']
   const { stdout } = await exec(tsc, args, { echo: false, timeoutMs })
   const old = stdout.match(/Project '.*' is out of date because .*/g) ?? []

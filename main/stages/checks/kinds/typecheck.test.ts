@@ -178,6 +178,23 @@ test('a compiler that had nothing to read has checked nothing', async () => {
   })
 })
 
+test.each([
+  ['a script that only says which compiler there is', { scripts: { typecheck: 'tsc --version' } }, {}],
+  ['settings that have nothing checked', {}, { noCheck: true }],
+])('types aren’t checked by %s', async (_, pack, compilerOptions) => {
+  const root = testProduct(
+    {
+      'package.json': { name: 'shop', devDependencies: { typescript: '7' }, ...pack },
+      'tsconfig.json': { include: ['pay.ts'], compilerOptions },
+      'pay.ts': 'export const price: string = 1\n',
+    },
+    { tools: ['typescript'] },
+  )
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    ...{ status: 'failed', findings: [{ rule: 'TS2322', file: 'pay.ts' }] },
+  })
+})
+
 test('the product’s own script checks its types; what it said before it was killed isn’t all', async () => {
   const root = testProduct({
     'package.json': { name: 'shop', scripts: { tsc: 'exit 3', 'check-types': 'node check.js' } },

@@ -14,7 +14,7 @@ import type { RepoFacts } from '../repository/records'
 import { typeScriptFiles } from '../repository/sources'
 import { commandsIn, inPackages, type Look, runsIn } from './in-packages'
 import { mypy } from './languages'
-import { endedByItself, failedRun, runScript } from './script'
+import { endedByItself, failedRun, proves, runScript } from './script'
 import { tscErrors } from './tsc-errors'
 import { type CompilerRun, checkProjects, filesOfProjects } from './tsc-projects'
 
@@ -126,7 +126,7 @@ async function checkByScript(context: CheckContext, script: string): Promise<Scr
   const { result, output, config } = await runScript(context, script, TOOL)
   const text = context.repo.node!.scripts[script]!
   const failed = result.code !== 0
-  const isProven = failed || commandsIn(text, output).some(command => COMPILER.test(command))
+  const isProven = failed || commandsIn(text, output).some(command => proves(command, COMPILER))
   return { command: config.command!, output, text, failed, isProven, ended: endedByItself(result), seen: [] }
 }
 

@@ -1,7 +1,9 @@
 import { chmodSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { withSnippets } from '../findings/source'
 import { installTools, testContext, testProduct } from '../for-tests'
+import type { NewFinding } from '../records'
 import { stackLine } from './test-report'
 import { unitTests } from './unit-tests'
 
@@ -101,6 +103,38 @@ test('tests pass only when some ran and all were read', async () => {
   ])
 })
 
+test('a failed test that is skipped or gone isn’t mended', async () => {
+  const root = testProduct(
+    { ...VITEST, 'a.test.js': `${IMPORT}test('ships', () => {})`, 'b.test.js': '' },
+    { tools: ['vitest'] },
+  )
+  const check = async (test: string, open: NewFinding[] = []) => {
+    writeFileSync(join(root, 'b.test.js'), IMPORT + test)
+    return unitTests.run((await testContext(root, { open })).context)
+  }
+  const FAILS = `test('pays', () => expect(1).toBe(2))`
+  const open = await withSnippets(root, (await check(FAILS)).findings)
+  for (const gone of [FAILS.replace('test', 'test.skip'), `test('sends', () => {})`])
+    expect(await check(gone, open)).toMatchObject({
+      ...{ looked: true, status: 'needs_review', findings: open },
+      summary: expect.stringMatching(/ · 1 failed test no longer runs$/),
+    })
+  expect(await check(FAILS.replace('2', '1'), open)).toMatchObject({ status: 'passed', findings: [] })
+})
+
+test('tests of another folder say nothing of the product', async () => {
+  const other = testProduct({ 'a.test.js': `import { test } from 'vitest'\ntest('pays', () => {})` })
+  installTools(other, ['vitest'])
+  const scripts = { test: `vitest run --root "${other}"` }
+  const root = testProduct(
+    { 'package.json': { ...VITEST['package.json'], scripts }, 'a.test.js': '' },
+    { tools: ['vitest'] },
+  )
+  expect(await outcomeOf(root)).toMatchObject({
+    ...{ looked: false, status: 'needs_review', summary: 'The tests that ran aren’t the product’s' },
+  })
+})
+
 /** It writes a report that the real one has written. */
 function jestProduct(recorded: string, then = '', scripts = {}) {
   const root = testProduct({
@@ -156,11 +190,13 @@ test.each([
   [`echo '# tests 2' && echo '# pass 0' && echo '# skipped 2'`, false, 'needs_review', 'No unit test ran'],
   ['echo "No test files found, exiting with code 0"', false, 'needs_review', 'No unit test ran'],
   ['echo "  0 passing (1ms)"', false, 'needs_review', 'No unit test ran'],
+  ['echo "3 tests passed"', false, 'needs_review', 'Nothing shows that a test ran'],
+  ['node says.js', false, 'needs_review', 'Nothing shows that a test ran'],
   ['echo "No tests yet"', false, 'needs_review', 'Nothing shows that a test ran'],
   ['npm test --workspaces --if-present', false, 'needs_review', 'Nothing shows that a test ran'],
   ['node --test broken.js || true', true, 'failed', '1 test failed'],
   [
-    'echo "No tests found" && echo "Tests: 2 skipped, 3 passed, 5 total"',
+    'n=3; echo "No tests found" && echo "Tests: 2 skipped, $n passed, 5 total"',
     true,
     'passed',
     'The test script passed',
@@ -173,6 +209,7 @@ test.each([
       ...(script.includes('--workspaces') && { workspaces: ['mail'] }),
     },
     ...{ 'pay.test.js': `require('node:test').test('pays', () => {})`, 'mail/package.json': {} },
+    'says.js': `console.log('# tests 3\\n# pass 3')`,
     'broken.js': `require('node:test').test('pays', () => { throw new Error('No money') })`,
   })
   expect(await outcomeOf(root)).toMatchObject({ looked, status, summary })
@@ -232,6 +269,8 @@ test('the product’s own command says which tests there are, and with what', as
         scripts: {
           test: 'npm run test:unit',
           'test:unit': 'echo "first" && TZ=UTC vitest run src --globals --bail 1',
+          // As a threshold that isn't reached.
+          'posttest:unit': 'exit 3',
         },
       },
       'src/pay.test.js': `test('pays', () => expect(process.env.TZ).toBe('UTC'))`,
@@ -243,6 +282,7 @@ test('the product’s own command says which tests there are, and with what', as
   expect(await outcomeOf(root)).toMatchObject({
     ...{ looked: true, status: 'passed', summary: '1 test passed in 1 file' },
     config: { command: expect.stringMatching(/^npm run test:unit -- --reporter/) },
+    output: { stats: expect.arrayContaining([{ label: 'Exit code', value: '3', tone: 'danger' }]) },
   })
 })
 

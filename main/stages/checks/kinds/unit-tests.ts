@@ -7,15 +7,17 @@ import { plural } from '../../common/text'
 import { type Found, finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { pathsIn } from '../findings/source'
+import { someOf } from '../findings/words'
 import { configOf, emptyOutput, report } from '../outcome'
 import type { CheckConfig, CheckContext, CheckDefinition, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
-import { type Figures, figuresIn } from './figures'
-import { inPackages, type Look, runsIn } from './in-packages'
+import { inPackages, type Look } from './in-packages'
 import { goTest, languageOf, pytest } from './languages'
-import { failedRun, outputOf, runScript, scriptOutcome } from './script'
-import { readTestReport, type TestReport, testFindings } from './test-report'
+import { noneRan, noTests, nothing } from './no-tests'
+import { failedRun, outputOf, runScript } from './script'
+import { passedIn, readTestReport, type TestReport, testFindings } from './test-report'
+import { byScript } from './test-script'
 
 interface Runner {
   tool: 'vitest' | 'jest'
@@ -161,15 +163,32 @@ async function byRunner(context: CheckContext, runner: Runner, { program, script
   }
   const findings = [...(await testFindings(context, read)), ...(result.code ? strayErrors(output) : [])]
   const outcome = outcomeOf(read, findings, tool, config, report(reportName))
+  if (result.code && outcome.status === 'passed') {
+    const value = `${result.code}`
+    outcome.output.stats.push({ label: 'Exit code', value, tone: 'danger' })
+    context.log(
+      `All tests passed, and the command ended with ${value} all the same: a threshold, a clean-up or a script behind them failed.`,
+      'warn',
+    )
+  }
   const pathIn = await pathsIn(repo.root)
   const files = read.testResults.map(({ name, testFilePath }) => pathIn(name || testFilePath) ?? '')
+  if (files.every(path => NOT_OURS.test(posix.join(repo.dir, path))))
+    return nothing(
+      noTests(tool, config, {
+        title: 'The tests that ran aren’t the product’s',
+        fixHint: `They stand in another folder: ${someOf(files)}. Fix has ${name} run those of the repository, or dismiss to go on without them.`,
+      }),
+    )
   return {
     outcome,
+    hasPassed: passedIn(read, pathIn),
     covers: ({ dir }) => files.some(path => path.startsWith(`${posix.relative(repo.dir, dir)}/`)),
   }
 }
 
-const nothing = (outcome: CheckOutcome): Look => ({ outcome, covers: () => false, isEmpty: true })
+/** Outside of the repository, or in what was installed. */
+const NOT_OURS = /^\.\.\/|(?:^|\/)node_modules\//
 
 /** A server that a test has left open keeps Jest from ending. Its report is complete by then. */
 const STAYS = /^Jest did not exit/
@@ -261,58 +280,6 @@ const unfinished = (count: number): Found =>
     fixHint: 'The test runner ended before them: the log may say why.',
   })
 
-async function byScript(context: CheckContext): Promise<Look> {
-  const { repo } = context
-  const tool = `${repo.node!.pm} test`
-  const text = repo.node!.scripts.test!
-  const { outcome, printed } = await scriptOutcome(context, 'test', {
-    ...{ tool, passed: 'The test script passed', failed: 'The test script failed' },
-    hint: 'The log has the test runner’s output.',
-  })
-  const covers: Look['covers'] = part => runsIn(part, text, printed)
-  const figures = figuresIn(printed)
-  if (outcome.status !== 'passed') return { outcome, covers }
-  if (figures?.failed) return { outcome: hiddenFailures(outcome, figures, text, printed), covers }
-  if (figures?.passed) return { outcome, covers }
-  const { config, output } = outcome
-  const none =
-    NONE.test(printed) || figures ? noneRan(tool, config, figures?.tests ?? 0) : noSign(tool, config, text)
-  return nothing({ ...none, output })
-}
-
-/** As the runners say it. */
-const NONE =
-  /\bno tests? (?:files? found|ran\b|to run)|no tests? found|^[ \t]*0 passing\b|^[ \t]*Tests:? .*\b(?:skipped|todo)\b/im
-
-/** "|| true" keeps them from ending the script. */
-const hiddenFailures = (
-  outcome: CheckOutcome,
-  { failed }: Figures,
-  script: string,
-  printed: string,
-): CheckOutcome => {
-  const title = `${plural(failed, 'test')} failed, and the test script ends as if all had passed`
-  const hint = `See “${script}” in package.json: what comes behind the test runner hides how it ended.`
-  return {
-    ...{ ...outcome, status: 'failed', summary: `${plural(failed, 'test')} failed`, sub: '1 finding' },
-    findings: [failedRun(title, 'script.test', printed, hint)],
-  }
-}
-
-const noSign = (tool: string, config: CheckConfig, script: string): CheckOutcome =>
-  noTests(tool, config, {
-    title: 'Nothing shows that a test ran',
-    fixHint: `The test script (“${script}”) ended well, but its output has no results that Plovin knows. Fix has it run the tests with a runner that reports them. If it does run them, dismiss this: that counts for later runs, too.`,
-  })
-
-const noneRan = (tool: string, config: CheckConfig, total: number) =>
-  noTests(tool, config, {
-    title: 'No unit test ran',
-    fixHint: total
-      ? `${total === 1 ? 'The only test is' : `All ${total} tests are`} skipped. Fix makes them run again, or dismiss to go on without them.`
-      : 'The test script finds no tests. Fix writes tests for the core logic, or dismiss to go on without them.',
-  })
-
 function noRunner(context: CheckContext): CheckOutcome {
   const { elsewhere } = context.repo
   const runner = languageOf(context.repo, { python: 'pytest', go: 'go test' })
@@ -339,25 +306,3 @@ function noRunner(context: CheckContext): CheckOutcome {
         },
   )
 }
-
-const noTests = (
-  tool: string,
-  config: CheckConfig,
-  { title, fixHint, rule }: Partial<Found>,
-): CheckOutcome => ({
-  looked: false,
-  status: 'needs_review',
-  summary: title ?? 'No unit tests in the repository',
-  sub: '1 finding',
-  tool,
-  findings: [
-    finding({
-      severity: 'medium',
-      title: title ?? 'No unit tests',
-      rule: rule ?? `${MISSING_RULE}.tests`,
-      fixHint,
-    }),
-  ],
-  output: emptyOutput(),
-  config,
-})

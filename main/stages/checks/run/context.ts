@@ -44,6 +44,7 @@ export function contextOf(
     display: r.checkout?.display ?? tree.path,
     project: { id: project.id, name: project.name },
     repository: r.github ?? project.facts.repository ?? '',
+    open: reviewable(row.findings),
     ...(isReview && {
       llm: reviewContext(r, row),
       reviewer: {
@@ -77,7 +78,7 @@ export function reviewContext(
   }
 }
 
-/** What the next review has to verify. */
+/** What the next attempt has to see mended. */
 export const reviewable = (
   findings: readonly FindingRecord[],
   isOpen = ({ resolution }: FindingRecord) => resolution === 'open',

@@ -9,9 +9,9 @@ import { configOf, emptyOutput } from '../../outcome'
 import type { CheckContext, CheckDefinition, CheckOutcome } from '../../records'
 import { commandLine, localBin, versionOf } from '../../repository/commands'
 import type { RepoFacts } from '../../repository/records'
-import { inPackages } from '../in-packages'
+import { inPackages, type Look } from '../in-packages'
 import { type Attempt, judge, messagesOf, noTests, REPORT, RESULTS } from './judge'
-import { readReport } from './report'
+import { passedIn, readReport } from './report'
 import { missingBrowsers, strangerIn } from './setup'
 
 export const playwright: CheckDefinition = {
@@ -23,10 +23,7 @@ export const playwright: CheckDefinition = {
   run: context =>
     inPackages(context, {
       has: async repo => (await programOf(repo)) !== null,
-      look: async own => ({
-        outcome: await runTests(own, (await programOf(own.repo))!),
-        covers: () => false,
-      }),
+      look: async own => runTests(own, (await programOf(own.repo))!),
       none: noPlaywright,
       lacking: 'Without UI tests',
     }),
@@ -37,7 +34,7 @@ const programOf = async (repo: RepoFacts) => (repo.playwrightConfig ? localBin(r
 /** A test that is picked out hides all others, also from the report; so does the first that fails, where settings say so. */
 const ALL = ['--forbid-only', '--max-failures=0']
 
-async function runTests(context: CheckContext, program: string): Promise<CheckOutcome> {
+async function runTests(context: CheckContext, program: string): Promise<Look> {
   const { repo, reports, env, timeoutMs, signal, log, exec } = context
   const [file, results] = [join(reports, REPORT), join(reports, RESULTS)]
   const args = ['test', '--reporter=list,json', `--output=${results}`, ...ALL]
@@ -62,7 +59,7 @@ async function runTests(context: CheckContext, program: string): Promise<CheckOu
     if (code === 0) last = await attempt()
   }
   const version = await asked
-  return {
+  const outcome: CheckOutcome = {
     tool: 'Playwright',
     output: emptyOutput(),
     config: configOf(context, version ? `Playwright ${version}` : 'Playwright', {
@@ -72,6 +69,7 @@ async function runTests(context: CheckContext, program: string): Promise<CheckOu
     }),
     ...(await judge(last, repo.root)),
   }
+  return { outcome, covers: () => false, ...(last.report && { hasPassed: passedIn(last.report) }) }
 }
 
 /** Playwright itself asks for this only when its package is installed. */

@@ -7,7 +7,7 @@ import { freePort } from '../../../../../test/deploy-host'
 import { NO_DOWNLOADS, testContext, testProduct } from '../../for-tests'
 import type { CheckContext } from '../../records'
 import { playwright } from './check'
-import { findingsOf } from './report'
+import { findingsOf, passedIn } from './report'
 
 const CONFIG = {
   'package.json': { type: 'module' },
@@ -102,6 +102,11 @@ test('with several projects, a finding names its own', async () => {
     errors: [],
     config: { rootDir: '/shop/e2e' },
   }
+  const mended = { title: 'cart.spec.ts › opens [phone] failed' }
+  expect(passedIn(report)(mended)).toBe(false)
+  const passes = { ...tests[1]!, status: 'expected' as const }
+  const suites = [{ ...report.suites[0]!, specs: [{ ...specs[0]!, tests: [tests[0]!, passes] }] }]
+  expect(passedIn({ ...report, suites })(mended)).toBe(true)
   expect(await findingsOf(report, '/shop', () => true)).toMatchObject([
     {
       title: 'cart.spec.ts › opens [desktop] failed',

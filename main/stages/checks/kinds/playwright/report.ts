@@ -92,15 +92,11 @@ export async function findingsOf(
   tells: (message: string) => boolean,
 ): Promise<Found[]> {
   const pathIn = await pathsIn(root)
-  const specs = walkSpecs(report.suites)
-  const projects = new Set(testsOf(report).map(({ projectName }) => projectName ?? ''))
-  const ofTests = specs.flatMap(({ spec, titles }) =>
-    spec.tests.flatMap(test => {
+  const ofTests = namedTests(report).flatMap(({ spec, tests }) =>
+    tests.flatMap(({ test, name }) => {
       const error = errorOf(test)
       const message = messageOf(error)
       if (!['unexpected', 'flaky'].includes(test.status) || !tells(message)) return []
-      const project = projects.size > 1 && test.projectName ? ` [${test.projectName}]` : ''
-      const name = `${[...titles, spec.title].join(' › ')}${project}`
       const flaky = test.status === 'flaky'
       const file = error?.location?.file ?? (spec.file && resolve(report.config?.rootDir ?? root, spec.file))
       const line = error?.location?.line ?? spec.line
@@ -127,6 +123,28 @@ export async function findingsOf(
       })
     })
   return [...ofTests, ...others]
+}
+
+/** As people know them. */
+function namedTests(report: PlaywrightReport) {
+  const projects = new Set(testsOf(report).map(({ projectName }) => projectName ?? ''))
+  return walkSpecs(report.suites).map(({ spec, titles }) => ({
+    spec,
+    tests: spec.tests.map(test => {
+      const project = projects.size > 1 && test.projectName ? ` [${test.projectName}]` : ''
+      return { test, name: `${[...titles, spec.title].join(' › ')}${project}` }
+    }),
+  }))
+}
+
+const failureOf = (name: string): string => finding({ severity: 'high', title: `${name} failed` }).title
+
+/** A test that had failed has passed now. */
+export function passedIn(report: PlaywrightReport): (finding: Pick<Found, 'title'>) => boolean {
+  const passed = namedTests(report).flatMap(({ tests }) =>
+    tests.flatMap(({ test, name }) => (['expected', 'flaky'].includes(test.status) ? failureOf(name) : [])),
+  )
+  return ({ title }) => passed.includes(title)
 }
 
 const firstLines = (text: string, lines: number): string =>

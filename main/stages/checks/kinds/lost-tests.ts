@@ -1,0 +1,44 @@
+// A test that has failed is mended once it passes. One that was deleted, skipped or left out since says nothing, and whoever should
+// have mended the product may have taken that way.
+
+import { posix } from 'node:path'
+import { plural } from '../../common/text'
+import type { CheckContext, CheckOutcome, NewFinding } from '../records'
+
+export const SUITE = 'test.suite'
+const RULES = ['test.failed', SUITE, 'playwright.failed']
+
+interface Seen {
+  dir: string
+  hasPassed?(finding: NewFinding): boolean
+}
+
+/** The findings of those stay open. */
+export function withLostTests(
+  { open = [], log }: CheckContext,
+  outcome: CheckOutcome,
+  looks: readonly Seen[],
+): CheckOutcome {
+  if (!outcome.looked) return outcome
+  const lost = open.filter(each => {
+    const { rule, title, file } = each
+    if (!file || !RULES.includes(rule ?? '')) return false
+    if (outcome.findings.some(found => found.title === title && found.file === file)) return false
+    return !looks.some(({ dir, hasPassed }) => hasPassed?.({ ...each, file: posix.relative(dir, file) }))
+  })
+  if (!lost.length) return outcome
+  for (const { title } of lost)
+    log(
+      `“${title}” stays open: that test no longer runs, so nothing shows that it’s mended. Bring it back, or dismiss the finding.`,
+      'warn',
+    )
+  const findings = [...outcome.findings, ...lost]
+  return {
+    ...outcome,
+    status: outcome.status === 'passed' ? 'needs_review' : outcome.status,
+    summary: `${outcome.summary} · ${plural(lost.length, 'failed test')} no longer ${lost.length === 1 ? 'runs' : 'run'}`,
+    sub: plural(findings.length, 'finding'),
+    what: outcome.what ?? 'failing tests',
+    findings,
+  }
+}

@@ -1,0 +1,39 @@
+// What the check of the unit tests says where none has run.
+
+import { type Found, finding } from '../findings/finding'
+import { MISSING_RULE } from '../findings/rules'
+import { emptyOutput } from '../outcome'
+import type { CheckConfig, CheckOutcome } from '../records'
+import type { Look } from './in-packages'
+
+export const nothing = (outcome: CheckOutcome): Look => ({ outcome, covers: () => false, isEmpty: true })
+
+export const noTests = (
+  tool: string,
+  config: CheckConfig,
+  { title, fixHint, rule }: Partial<Found>,
+): CheckOutcome => ({
+  looked: false,
+  status: 'needs_review',
+  summary: title ?? 'No unit tests in the repository',
+  sub: '1 finding',
+  tool,
+  findings: [
+    finding({
+      severity: 'medium',
+      title: title ?? 'No unit tests',
+      rule: rule ?? `${MISSING_RULE}.tests`,
+      fixHint,
+    }),
+  ],
+  output: emptyOutput(),
+  config,
+})
+
+export const noneRan = (tool: string, config: CheckConfig, total: number) =>
+  noTests(tool, config, {
+    title: 'No unit test ran',
+    fixHint: total
+      ? `${total === 1 ? 'The only test is' : `All ${total} tests are`} skipped. Fix makes them run again, or dismiss to go on without them.`
+      : 'The test script finds no tests. Fix writes tests for the core logic, or dismiss to go on without them.',
+  })
