@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../ui/kit/tokens.css'
+import type { SonarFacts } from '../../main/connectors/sonarqube/connector'
 import type { GitHubStatus } from '../../main/git/github'
 import type { ToolStatus } from '../../main/integrations/tool-adapter'
 import { expectAccessible } from '../for-tests/accessibility'
@@ -38,6 +39,18 @@ async function open(path: string, answers: Parameters<typeof answer>[0] = {}) {
   })
   await render(<App />)
   await expect.element(page.getByRole('table', { name: 'Tools' })).toBeVisible()
+}
+
+const SONAR: SonarFacts = {
+  platform: 'server',
+  url: 'https://sonar.halden.example',
+  organization: null,
+  user: null,
+  tokenExpiry: null,
+  instance: null,
+  via: 'docker',
+  image: null,
+  projects: null,
 }
 
 const tested = (passed: boolean, local: ToolStatus | null = null) =>
@@ -193,6 +206,22 @@ describe('a program', () => {
     await expect.poll(() => callsOf('integrations:sign-in')).toEqual([['claude_code', 'browser']])
   })
 
+  test('that signs out before it signs in again is shown signed out when nothing came of it', async () => {
+    const codex = programOf({ toolId: 'chatgpt', cli: 'codex', product: 'Codex CLI' })
+    await open('/integrations?tool=chatgpt', {
+      'integrations:list': () => ok([recordOf('chatgpt')]),
+      'integrations:local-status': () => ok(codex),
+      'integrations:sign-in': () => {
+        answer({ 'integrations:local-status': () => ok({ ...codex, auth: SIGNED_OUT }) })
+        return refused('The local sign-in port (1455) is busy.')
+      },
+    })
+    await expect.element(page.getByText('Codex CLI signs you out first')).toBeVisible()
+    await button('Sign in again').click()
+    await expect.element(page.getByText('The local sign-in port (1455) is busy.')).toBeVisible()
+    await expect.element(button('Sign in with Claude')).toBeVisible()
+  })
+
   test('whose sign-in nobody sees any more is given up, an installation goes on', async () => {
     const signedOut = programOf({ auth: SIGNED_OUT })
     await open('/integrations?tool=claude_code', {
@@ -273,6 +302,17 @@ describe('a service', () => {
     await dialog.getByRole('button', { name: 'Remove' }).click()
     await expect.element(drawer('Linear').getByText(left)).toBeVisible()
     expect(callsOf('integrations:disconnect')).toEqual([['linear', true]])
+  })
+
+  test.each([
+    ['linear', { authorized: false, error: 'The authorization for your Linear account expired.' }],
+    ['sonarqube', { kind: 'token', authorized: false, error: 'Docker isn’t running.', sonar: SONAR }],
+  ] as const)('%s can be taken from this computer also while it can’t be used', async (toolId, more) => {
+    await open(`/integrations?tool=${toolId}`, {
+      'integrations:list': () => ok([]),
+      'integrations:mcp-status': () => ok(serviceOf({ toolId, ...more })),
+    })
+    await expect.element(button('Remove from this computer')).toBeEnabled()
   })
 
   test('is authorized in the browser, then connected', async () => {

@@ -39,10 +39,17 @@ interface LocalCliCopy {
   account: string
   /** Named when a broken copy of it has to go. */
   npmPackage?: string
+  /** It gives up the last sign-in before it begins another, which then may not come about. */
+  signsOutFirst?: boolean
 }
 
 export const LOCAL_CLI: Partial<Record<string, LocalCliCopy>> = {
-  chatgpt: { product: 'Codex CLI', account: 'ChatGPT', npmPackage: '@openai/codex' },
+  chatgpt: {
+    product: 'Codex CLI',
+    account: 'ChatGPT',
+    npmPackage: '@openai/codex',
+    signsOutFirst: true,
+  },
   claude_code: { product: 'Claude Code', account: 'Claude', npmPackage: '@anthropic-ai/claude-code' },
   vask: { product: 'VASK', account: 'Claude Code', npmPackage: '@plovin/vask' },
   playwright: { product: 'Playwright MCP', account: 'a browser', npmPackage: '@playwright/mcp' },

@@ -25,7 +25,12 @@ export function useLocalTool(toolId: string, enabled: boolean, onChanged: () => 
   return {
     ...tool,
     install: (method: InstallMethod) => run('install', () => integrations.install(toolId, method), show),
-    signIn: (mode: string) => run('sign_in', () => integrations.signIn(toolId, mode), show),
+    async signIn(mode: string) {
+      const isDone = await run('sign_in', () => integrations.signIn(toolId, mode), show)
+      // Some programs give up the last sign-in before they begin another.
+      if (!isDone) tool.detect()
+      return isDone
+    },
     test: () =>
       run(
         'test',

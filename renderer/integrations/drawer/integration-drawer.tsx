@@ -1,7 +1,7 @@
 /** One tool beside the table: what its state means, the way to set it up, what the workspace knows of it. */
 import { Activity, KeyRound, Play, Unplug, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { ConnectorKind, ConnectorStatus } from '../../../main/integrations/connector'
+import type { ConnectorStatus } from '../../../main/integrations/connector'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import type { Step2 } from '../../../main/integrations/tool-adapter'
 import { useApi } from '../../ui/data'
@@ -82,7 +82,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   const [disconnecting, setDisconnecting] = useState(false)
   const mayNotConnect = useMayNotConnect()
   // What a user has allowed for themselves they can take back, also when the workspace’s connection isn’t theirs to end.
-  const isOwn = mcp.status?.authorized === true && OWN_ACCESS.includes(mcp.status.kind)
+  const isOwn = mcp.status !== null && keepsOwnAccess(mcp.status)
   const onlyHere = isOwn && (!registered || mayNotConnect !== undefined)
   const [rotateSignal, setRotateSignal] = useState(0)
   const panel = { toolId, name, stagesLabel: stages, connected: registered, session }
@@ -202,8 +202,14 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
 const hasLastingToken = (status: ConnectorStatus | null) =>
   Boolean(status?.sonar?.user) && !expiryOf(status!.sonar!.tokenExpiry).soon
 
-/** Kept on this machine for this user alone. Servers, models and GitHub have a removal of their own. */
-const OWN_ACCESS: readonly ConnectorKind[] = ['oauth', 'token', 'login', 'bot', 'plugin']
+/**
+ * Whether something is kept on this machine that lets this user in, also while the service can't be reached or doesn't take it any
+ * more. Servers, models and GitHub have a removal of their own.
+ */
+const keepsOwnAccess = ({ kind, authorized, error, ...parts }: ConnectorStatus): boolean =>
+  kind === 'oauth'
+    ? authorized || error !== null
+    : Boolean(parts.sonar ?? parts.proxyManager?.url ?? (parts.slack?.token || parts.obsidian?.key))
 
 const rotatable = ({ kind, authorized }: ConnectorStatus) =>
   kind === 'token' || (kind === 'oauth' && authorized)

@@ -19,6 +19,8 @@ export default async function codex({ args, folder, state }) {
     return account ? 0 : 1
   }
   if (first === 'login') {
+    // Before anybody has opened the page.
+    state.set({ account: null })
     if (second === '--device-auth') {
       console.log('Open this link in your browser (and sign in):\n   https://auth.openai.com/codex/device.')
       await wait(50)

@@ -4,6 +4,7 @@ import { type FormEvent, useState } from 'react'
 import type { ToolStatus } from '../../../../main/integrations/tool-adapter'
 import { OS } from '../../../ui/format'
 import { Button, cx, Input } from '../../../ui/kit'
+import { LOCAL_CLI } from '../../catalog'
 import type { LocalToolController } from '../../controllers/local-tool'
 import type { TerminalSession } from '../../controllers/terminal'
 import { DeviceCode, ExternalLink, WaitingBox } from '../pieces'
@@ -62,6 +63,11 @@ export function SignIn({
           {label}
         </Button>
       ))}
+      {again && LOCAL_CLI[status.toolId]?.signsOutFirst && (
+        <p className={styles.caption}>
+          {status.product} signs you out first: until you have signed in again, nothing can use it.
+        </p>
+      )}
       {!again && (
         <p className={styles.caption}>
           The CLI keeps your credentials on {OS.thisDevice} — Plovin never sees them.
