@@ -25,13 +25,20 @@ test('an artifact grows by versions, and nobody overwrites what they have not se
   })
   const read = await builder('GET', `/artifacts/${made.id}/content`)
   expect([read.data, read.headers.get('content-type')]).toEqual(['# A\nb\n', 'text/markdown'])
-  const seen = { 'if-match': read.headers.get('etag') ?? '' }
+  const tag = read.headers.get('etag') ?? ''
+  // As proxies pass it on that compress what they hand over.
+  const compressed = { c: `W/${tag}`, d: tag.replace(/"$/, '-gzip"') }
 
   await builder('PATCH', `/runs/${producedByRunId}`, { status: 'needs_review' })
   const old = { artifactVersions: [{ artifactId: made.id, version: 1 }] }
   const saves = await Promise.all(
-    ['# A\nc\n', '# A\nd\n'].map(content =>
-      builder('POST', `/artifacts/${made.id}/versions`, { content }, seen),
+    Object.entries(compressed).map(([letter, seen]) =>
+      builder(
+        'POST',
+        `/artifacts/${made.id}/versions`,
+        { content: `# A\n${letter}\n` },
+        { 'if-match': seen },
+      ),
     ),
   )
   expect(saves.map(({ status }) => status).sort()).toEqual([201, 412])

@@ -50,6 +50,9 @@ const Upload = z.object({
 
 const etagOf = (artifact: Artifact) => `"${artifact.id}:${artifact.currentVersion}"`
 
+/** As it left here. A proxy that compresses an answer makes it W/"…" or "…-gzip", and it comes back like that. */
+const sentTag = (tag: string) => tag.replace(/^W\//, '').replace(/-\w+"$/, '"')
+
 export function artifactRoutes(app: App, house: House): void {
   const { db } = house
 
@@ -133,7 +136,7 @@ export function artifactRoutes(app: App, house: House): void {
     const updated = await inProject(house, caller, known.projectId, async (tx, project) => {
       const artifact = await artifactFor(tx, caller, known.id)
       const based = c.req.header('if-match')
-      if (based !== undefined && based !== etagOf(artifact)) {
+      if (based !== undefined && sentTag(based) !== etagOf(artifact)) {
         throw new Refusal(
           'precondition_failed',
           `${artifact.fileName} was changed by someone else meanwhile.`,
