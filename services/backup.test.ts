@@ -75,7 +75,11 @@ test.skipIf(inject('postgres'))(
   },
 )
 
-test('a copy of damaged data doesn’t pass for a backup', async () => {
+test.each([
+  ['a text', 4096 * 20 + 200, 1000],
+  ['a whole page', 4096 * 20, 100],
+  ['the beginning', 0, 16],
+])('a copy of data with damage in %s doesn’t pass for a backup', async (_, from, length) => {
   const folder = mkdtempSync(join(tmpdir(), 'backup-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const file = join(folder, 'data.db')
@@ -85,7 +89,7 @@ test('a copy of damaged data doesn’t pass for a backup', async () => {
   for (let note = 0; note < 1000; note++) add.run(`${note} ${'x'.repeat(100)}`)
   database.close()
   const bytes = readFileSync(file)
-  writeFileSync(file, bytes.fill(0x41, 4096 * 20 + 200, 4096 * 20 + 1200))
+  writeFileSync(file, bytes.fill(0x41, from, from + length))
   await expect(backUpServer({ folder }, join(folder, 'copy'))).rejects.toThrow(`${file} is damaged`)
 })
 

@@ -33,14 +33,7 @@ export async function backUp(folder: string, into: string): Promise<void> {
   await mkdir(into, { mode: 0o700 })
   // The data before the uploads that it names: those never change.
   if (files.includes(DATA_FILE)) {
-    const data = connect(join(folder, DATA_FILE))
-    try {
-      await copyData(data, join(into, DATA_FILE))
-    } finally {
-      await data.destroy()
-    }
-    // Damage comes along, and nobody could start with such a copy.
-    const damage = damageOf(join(into, DATA_FILE))
+    const damage = await copyWhole(join(folder, DATA_FILE), join(into, DATA_FILE))
     if (damage)
       throw new Error(
         `${join(folder, DATA_FILE)} is damaged: ${damage}. What is in ${into} is no backup: keep the earlier ones.`,
@@ -56,6 +49,19 @@ export async function backUp(folder: string, into: string): Promise<void> {
       if (error.code !== 'ENOENT') throw error
     })
   }
+}
+
+/** Answers what is damaged: some of it comes along, and nobody could start with such a copy. */
+async function copyWhole(file: string, copy: string): Promise<string | null> {
+  try {
+    const data = connect(file)
+    await copyData(data, copy).finally(() => data.destroy())
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    if (/^SQLITE_(?:CORRUPT|NOTADB)/.test(code ?? '')) return message
+    throw error
+  }
+  return damageOf(copy)
 }
 
 async function copyPrivate(from: string, to: string, file: string): Promise<void> {
