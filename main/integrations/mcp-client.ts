@@ -212,8 +212,8 @@ export function explainMcpError(error: unknown): string {
   const { name, message, code, cause } = error as Error & { code?: unknown }
   const someoneElse =
     'Something else answered in place of the MCP server: a proxy, or the sign-in page of a network.'
-  // The library has found no message of the protocol in the answer.
-  if (/ZodError$/.test(name)) return someoneElse
+  // The library has found no message of the protocol in the answer, or nothing at all.
+  if (/ZodError$|^SyntaxError$/.test(name)) return someoneElse
   if (name === 'TimeoutError' || code === NO_ANSWER) return 'The MCP server didn’t answer in time.'
   if (message === 'fetch failed') {
     const reason = (cause as { code?: string } | undefined)?.code

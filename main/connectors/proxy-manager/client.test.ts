@@ -133,6 +133,12 @@ test('failures tell whether to try again, and what is likely behind them', async
     network: false,
     message: `GET ${url}/api/nginx/proxy-hosts → 400: As planned`,
   })
+  // Something on the way answers in its place.
+  proxy.plan(/\/api\/nginx/, 200, 200)
+  expect(await hosts()).toMatchObject({ message: 'Nginx Proxy Manager didn’t return its proxy hosts.' })
+  expect(await failure(upsertProxyHost(session, undefined, await version('one')))).toMatchObject({
+    message: 'Nginx Proxy Manager didn’t return the proxy host.',
+  })
   // Everything new comes to nothing there, and its answer doesn't say why.
   proxy.broken = 'nginx: [emerg] unknown directive "x" in /data/nginx/custom/http.conf:1'
   expect(first(await failure(upsertProxyHost(session, undefined, await version('one'))))).toContain(

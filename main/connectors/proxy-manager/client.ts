@@ -99,8 +99,11 @@ export const listProxyHosts = async (
   { base, token }: ProxySession,
   signal?: AbortSignal,
   onRequest?: OnRequest,
-): Promise<ProxyHost[]> =>
-  (await req<ProxyHost[] | undefined>(base, HOSTS, { token, signal, onRequest })) ?? []
+): Promise<ProxyHost[]> => {
+  const hosts = (await req<ProxyHost[] | undefined>(base, HOSTS, { token, signal, onRequest })) ?? []
+  if (Array.isArray(hosts)) return hosts
+  throw new ProxyError('Nginx Proxy Manager didn’t return its proxy hosts.')
+}
 
 export async function findProxyHost(
   session: ProxySession,
@@ -143,7 +146,9 @@ export async function upsertProxyHost(
       meta: {},
       locations: [],
     }
-    return req<ProxyHost>(base, HOSTS, { ...options, method: 'POST', body })
+    const made = await req<ProxyHost | undefined>(base, HOSTS, { ...options, method: 'POST', body })
+    if (!made?.id) throw new ProxyError('Nginx Proxy Manager didn’t return the proxy host.')
+    return made
   }
   const path = `${HOSTS}/${existing.id}`
   const secured = certificate && !existing.certificate_id && served(certificate.id, isForced)

@@ -149,14 +149,15 @@ test('a connection that breaks is no reason to ask the user again, a refusal is'
     authorized: true,
     error: 'Couldn’t reach the MCP server.',
   })
-  plan('POST /mcp', {
-    status: 200,
-    body: '<html>Sign in to the network</html>',
-    headers: { 'content-type': 'text/html' },
-  })
-  expect(await connector.status()).toMatchObject({
-    error: expect.stringMatching(/^Something else answered in place/),
-  })
+  for (const [body, type] of [
+    ['<html>Sign in to the network</html>', 'text/html'],
+    ['', 'application/json'],
+  ]) {
+    plan('POST /mcp', { status: 200, body, headers: { 'content-type': type! } })
+    expect(await connector.status()).toMatchObject({
+      error: expect.stringMatching(/^Something else answered in place/),
+    })
+  }
   plan('POST /mcp', 'break')
   expect(await connector.status()).toMatchObject({
     error: expect.stringMatching(/^Couldn’t reach the MCP server/),
