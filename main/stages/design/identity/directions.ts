@@ -11,12 +11,13 @@ import type { FilesBefore } from '../files-before'
 import { type EngineChoice, resolveEngine } from './engines'
 import { directionForLog, kitForLog } from './logos-once'
 import { withMark } from './marks'
-import type { Asked, Progress, Stage03Memory } from './memory'
+import { type Asked, directionsShown, type Progress, type Stage03Memory, tokensOf } from './memory'
 import { asItIs, ownDirection } from './own-brand'
 import { beforeTurn, keepMarks, leftProposal } from './paid-for'
 import { propose } from './propose'
-import type { IdentityBrief, LogoDirection } from './records'
+import type { BrandKit, IdentityBrief, LogoDirection } from './records'
 import { store } from './store'
+import { fontsOf } from './tokens'
 
 /** Gives the lines that put the new directions on show, in place of those before: all at once, or none. */
 export async function makeDirections(
@@ -28,12 +29,14 @@ export async function makeDirections(
   const proposal =
     asked.task === 'as_is' && asked.kit ? asItIs(asked.kit) : (await proposed(r, drive, tree, asked)).proposal
   const directions: LogoDirection[] = []
-  for (const direction of proposal.directions)
-    directions.push(
+  const ownFonts = broughtFonts(r, asked.kit)
+  for (const direction of proposal.directions) {
+    const item =
       asked.task !== 'directions' && asked.kit
         ? ownDirection(asked.kit, direction)
-        : await withMark(r, drive, tree, asked, direction),
-    )
+        : await withMark(r, drive, tree, asked, direction)
+    directions.push({ ...item, ...(ownFonts.length > 0 && { ownFonts }) })
+  }
   const scope = asked.task === 'directions' ? asked.scope : null
   const brief = completed(asked.brief, proposal.brief)
   return [
@@ -49,6 +52,17 @@ export async function makeDirections(
       return [...lines, eventLine({ type: 'direction', item: direction })]
     }),
   ]
+}
+
+/** The typefaces that people have chosen, also in what was on show: an agent keeps what it sees there. */
+function broughtFonts(r: Stage03Memory, kit: BrandKit | null): string[] {
+  const typed = directionsShown(r).flatMap(direction => {
+    const { tokens: proposed, ownFonts = [] } = direction
+    const { headingFont, bodyFont } = tokensOf(r, direction)
+    const known = [proposed.headingFont, proposed.bodyFont]
+    return [...ownFonts, ...[headingFont, bodyFont].filter(family => !known.includes(family))]
+  })
+  return [...new Set([...fontsOf(kit), ...typed])]
 }
 
 const completed = (brief: IdentityBrief, found: Progress['proposal']['brief']): IdentityBrief => ({

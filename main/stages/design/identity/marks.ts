@@ -14,7 +14,7 @@ import { propose } from './propose'
 import type { LogoDirection } from './records'
 import { recordOf } from './render-logos'
 import { store } from './store'
-import { fontsOf, lockTokens } from './tokens'
+import { lockTokens } from './tokens'
 
 type Drawn = Pick<LogoDirection, 'imageBy' | 'imageModel'> & { proposal: ProposedDirection; png: Uint8Array }
 
@@ -43,11 +43,7 @@ export async function withMark(
     )
   }
   const tokens = lockTokens(proposal.tokens, asked.kit)
-  const ownFonts = fontsOf(asked.kit)
-  const item = {
-    ...recordOf({ ...proposal, tokens }, traced, imageBy, imageModel),
-    ...(ownFonts.length > 0 && { ownFonts }),
-  }
+  const item = recordOf({ ...proposal, tokens }, traced, imageBy, imageModel)
   store.log(r, run, [eventLine({ type: 'mark', item })])
   return item
 }

@@ -3,7 +3,7 @@
 import { withRoles } from '../../../core/bridge/brand'
 import type { IdentityProposal, ProposedDirection } from './document'
 import type { BrandKit, DesignTokens, LogoDirection } from './records'
-import { fontsOf, lockTokens } from './tokens'
+import { lockTokens } from './tokens'
 
 function kitTokens({ colors, headingFont, bodyFont }: BrandKit): DesignTokens {
   return {
@@ -48,7 +48,6 @@ export function ownDirection(
     mark: { size: 0, layers: [] },
     imageBy: 'upload',
     imageModel: null,
-    ownFonts: fontsOf(kit),
     svg: kit.logo.svg,
     svgDark: kit.logoDark?.svg ?? null,
     ...(kit.logo.oneColor && { svgOneColor: kit.logo.oneColor }),

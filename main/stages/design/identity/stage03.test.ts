@@ -1,12 +1,14 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { STANDARD } from '../../../../services/pipeline/template-store'
 import { picture } from '../../../../test/doubles/agents/picture.mjs'
 import { IDENTITY } from '../../../../test/doubles/agents/sample-product.mjs'
 import { remember } from '../../../core/process'
 import { ok } from '../../../core/result'
 import { producers } from '../../../pipeline/files/producers'
 import {
+  applyTemplateSwitch,
   call,
   createArtifactVersion,
   getArtifactContent,
@@ -205,14 +207,14 @@ test('one direction is made anew; who has seen the old one can’t approve it, n
   const { t, images } = await testIdentity()
   t.planTurn(MARK, [writes()])
   const before = await done(t, stage03.generate(t.id, { brief: BRIEF }))
-  const seen = must(await stage03.decide(t.id, { kind: 'select', directionId: 'A' }))
-  t.planTurn(/This refines direction A/, [
-    {
-      write: '.vask/identity/identity.json',
-      content: JSON.stringify([
-        { ...IDENTITY.directions[0], markPrompt: 'In #7C2D12', markColors: ['#7C2D12'] },
-      ]),
-    },
+  must(await stage03.decide(t.id, { kind: 'select', directionId: 'A' }))
+  const tokens = { ...before.directions[0]!.tokens, headingFont: 'Bought Sans' }
+  const seen = must(await stage03.decide(t.id, { kind: 'tokens', directionId: 'A', tokens }))
+  const [first] = IDENTITY.directions
+  const typography = { ...first!.typography, heading: { font: 'Bought Sans', weight: 700 } }
+  const redder = { ...first, markPrompt: 'In #7C2D12', markColors: ['#7C2D12'], typography }
+  t.planTurn(/This refines direction A[\s\S]*Bought Sans/, [
+    { write: '.vask/identity/identity.json', content: JSON.stringify([redder]) },
   ])
   const request = { brief: BRIEF, scope: 'selected', feedback: 'Redder' } as const
   expect(await stage03.generate(t.id, { ...request, selected: 'B' })).toMatchObject({
@@ -224,6 +226,10 @@ test('one direction is made anew; who has seen the old one can’t approve it, n
   expect(images.prompts().slice(3)).toEqual(['In #7C2D12'])
   expect(view).toMatchObject({ selected: 'A', directions: [{}, before.directions[1], before.directions[2]] })
   expect(view.directions[0]?.svg.color).not.toBe(seen.directions[0]?.svg.color)
+  // The agent has only kept it.
+  const guide = view.deliverables.find(({ fileName }) => fileName === 'styleguide.md')?.content
+  expect(guide).toContain('| Headings | Bought Sans |')
+  expect(guide).toContain('\n\nInter is on Google Fonts.\n')
   expect(await stage03.approve(t.id, seen.approves!.mark)).toMatchObject({
     error: { code: 'conflict', message: 'Logo direction A changed. Look at it, then approve.' },
   })
@@ -235,6 +241,14 @@ test('one direction is made anew; who has seen the old one can’t approve it, n
   expect(must(await getArtifactContent(logo.id))).toBe(color)
   await untilMerged(t, approved)
 })
+
+/** To a pipeline that has no such stage. */
+async function switchPipeline(t: TestStages) {
+  const stages = STANDARD.filter(({ kind }) => kind !== 'visual_identity')
+  const { id } = must(await call<{ id: string }>('POST', '/templates', { name: 'Plain', stages }))
+  must(await call('POST', `/templates/${id}/publish`, undefined, { 'if-match': `"${id}:1"` }))
+  return must(await applyTemplateSwitch(t.id, id, 1)).stages.map(({ kind }) => kind)
+}
 
 test.each([
   ['without models', []],
@@ -255,6 +269,7 @@ test.each([
   expect(must(await listStageRuns(t.id, 3)).map(({ status }) => status)).toEqual(['canceled'])
   // Also when the project has changed meanwhile.
   expect(must(await stage03.state(t.id))).toMatchObject({ noImages: true, stage: { status: 'not_started' } })
+  expect(await switchPipeline(t)).not.toContain('visual_identity')
 })
 
 test('a server that lists an image model but has none leads to the ways that are left', async () => {
