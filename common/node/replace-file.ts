@@ -5,6 +5,12 @@ import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { moveSync } from './move.mjs'
 
+/** What a file is called until all of it is there. When the application ends right then, it stays. */
+export const nameUntilWhole = (path: string): string => `${path}.plovin-${process.pid}.tmp`
+
+/** Such names, whichever process has given them. */
+export const NOT_WHOLE = /\.plovin-\d+\.tmp$/
+
 /**
  * Gives a small file its new content in one step: whoever reads it sees the old text or the new, never a part. Throws when
  * the folder is missing or the disk is full; the old file is still there then.
@@ -16,7 +22,7 @@ export function replaceFile(
   /** Waiting for the disk takes some milliseconds: too many for what is written all the time, and may be lost. */
   flush = true,
 ): void {
-  const fresh = `${path}.${process.pid}.tmp`
+  const fresh = nameUntilWhole(path)
   try {
     // In a repository, a link of this name could lead anywhere.
     rmSync(fresh, { force: true })

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { nameUntilWhole } from '../../../common/node/replace-file'
 import { fakeShell } from '../for-tests/fake-shell'
 import { fail, ok } from '../result'
 import type { RunService, WorkItem } from '.'
@@ -212,7 +213,7 @@ test('a run that couldn’t be closed for a week is forgotten', async () => {
 
 test('what can’t be saved, as on a full disk, is not deleted either', async () => {
   leaveLedger(noSuchPid, { runs: [run('run_1')] })
-  mkdirSync(`${ledgerOf(process.pid)}.${process.pid}.tmp`)
+  mkdirSync(nameUntilWhole(ledgerOf(process.pid)))
   const { ready } = await start()
   await ready()
   await new Promise(resolve => setTimeout(resolve, 100))

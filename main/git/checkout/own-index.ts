@@ -2,7 +2,7 @@
 
 import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { addPossible, isSecret, LINK, leaveOut, stage } from '../commands/add'
+import { addPossible, isUnwanted, LINK, leaveOut, stage } from '../commands/add'
 import { type CheckoutHandle, must } from '../commands/git'
 
 export async function inOwnIndex<T>(
@@ -47,7 +47,7 @@ export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
       const list = async () => listed(await must(apart, ['ls-files', '--stage', '-z']))
       await stage(apart)
       const files = await list()
-      if (![...files].some(([path, what]) => isSecret(path) || what.startsWith(LINK))) return files
+      if (![...files].some(([path, what]) => isUnwanted(path) || what.startsWith(LINK))) return files
       await leaveOut(apart)
       return await list()
     } finally {

@@ -1,5 +1,6 @@
 // Puts the work tree's changes into the next commit, but for what nobody wants there.
 
+import { NOT_WHOLE } from '../../../common/node/replace-file'
 import { existing } from '../exists'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
@@ -23,8 +24,14 @@ const EXAMPLE = /\.(?:example|sample|template|dist|defaults?|schema)$/i
 
 export const isSecret = (path: string) => ENV_FILE.test(path) && !EXAMPLE.test(path)
 
-/** What we were writing when the application ended: half a file, beside the one that it was to replace. */
-const UNWRITTEN = /\.\d+\.tmp$/
+/**
+ * What we were writing when the application ended: half a file, beside the one that it was to replace. Earlier versions gave it a
+ * name that a user's own file may have, too, but hardly in this folder.
+ */
+const isUnwritten = (path: string) => NOT_WHOLE.test(path) || /^\.vask\/.*\.\d+\.tmp$/.test(path)
+
+/** In a commit, when it is new there. */
+export const isUnwanted = (path: string) => isSecret(path) || isUnwritten(path)
 
 /** Everything, or what is below these paths. Gives the files of the next commit. */
 export async function add(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
@@ -58,9 +65,7 @@ export async function leaveOut(handle: CheckoutHandle): Promise<{ staged: string
   const submodules = links.length ? await submodulePaths(handle) : []
   // Their files would be in no commit, and on no other machine.
   const embedded = links.filter(path => !submodules.includes(path))
-  const unwanted = staged
-    .filter(({ path, isNew }) => isNew && (isSecret(path) || UNWRITTEN.test(path)))
-    .map(file => file.path)
+  const unwanted = staged.filter(({ path, isNew }) => isNew && isUnwanted(path)).map(file => file.path)
   const out = [...embedded, ...unwanted]
   if (out.length) await must(handle, ['reset', '--quiet', ...only(out)])
   return { staged: staged.map(file => file.path).filter(path => !out.includes(path)), embedded }

@@ -3,6 +3,7 @@
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { nameUntilWhole } from '../../../common/node/replace-file'
 import { hold } from '../checkout/hold'
 import { gitProject } from '../for-tests'
 import { commitFiles, commitStage, commitStageFile } from './commit'
@@ -369,9 +370,18 @@ test('a stage’s file stays inside the repository, and out of git’s own folde
   // Whoever guesses the name that a file has while it is written.
   const mine = join(shop.folder, 'private')
   writeFileSync(mine, 'private')
-  symlinkSync(mine, join(shop.path, `SPEC.md.${process.pid}.tmp`))
+  symlinkSync(mine, nameUntilWhole(join(shop.path, 'SPEC.md')))
   await commitStageFile(shop.stage(1), wording, { path: 'SPEC.md', content: 'A spec' })
   expect([readFileSync(mine, 'utf8'), shop.read('SPEC.md')]).toEqual(['private', 'A spec'])
+})
+
+test('half a file that was being written when the application ended is in no commit, yet a user’s own is', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(7))
+  const halves = [nameUntilWhole('README.md'), nameUntilWhole('.vask/tasks.md'), '.vask/tasks.md.4711.tmp']
+  for (const path of [...halves, 'data/model.7.tmp']) shop.write(path, 'x')
+  await commitStage(shop.stage(7), wording)
+  expect(shop.git('ls-files')).toBe('README.md\ndata/model.7.tmp')
 })
 
 test('who gets the newest code hears that the user’s edit of the same lines has to wait', async () => {

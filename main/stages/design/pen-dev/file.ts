@@ -2,8 +2,9 @@
 
 import { createHash } from 'node:crypto'
 import { readdir, rm, stat } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises'
+import { nameUntilWhole } from '../../../../common/node/replace-file'
 import { noteDesign } from '../../../agents'
 import { placeInside, readBytesInside } from '../../../git'
 import { apart } from './apart'
@@ -15,7 +16,8 @@ import type { Design } from './whole'
 /** Far more than any design has, and less than would stop the application. */
 const LARGEST = 200 * 1024 * 1024
 const SAVING_MS = 500
-const LEFT = /^design\.pen\.\d+\.tmp$/
+/** Earlier versions had no name of their own in it. */
+const LEFT = /^design\.pen\.(?:plovin-)?\d+\.tmp$/
 
 export async function readPenFile(checkout: string): Promise<Buffer | null> {
   const { size } = await stat(join(checkout, PEN_FILE)).catch(() => ({ size: 0 }))
@@ -29,8 +31,9 @@ const placeOf = (checkout: string): Promise<string> =>
 /** Of a design that an earlier process was still writing when it ended. It would be committed with the others. */
 export async function clearUnwritten(checkout: string): Promise<void> {
   const folder = dirname(PEN_FILE)
+  const own = basename(nameUntilWhole(PEN_FILE))
   for (const name of await readdir(join(checkout, folder)).catch(() => []))
-    if (LEFT.test(name) && !name.includes(`.${process.pid}.`))
+    if (LEFT.test(name) && name !== own)
       await rm(await placeInside({ dir: checkout, display: 'the repository' }, `${folder}/${name}`))
 }
 
