@@ -100,14 +100,17 @@ test('redacts bytes that are text, and leaves others alone', () => {
 })
 
 test('a long text is redacted in pieces as it would be whole', async () => {
-  const inTurns = async (content: Uint8Array) => {
+  const inTurns = async (content: Uint8Array | string) => {
     const pieces: Uint8Array[] = []
     for await (const piece of redactedInTurns(content)) pieces.push(piece)
     return Buffer.concat(pieces)
   }
   // Both the characters and the secrets lie across the ends of pieces.
   const text = `\ufeff${'é😀tok-12345678 '.repeat(150_000)}tok-1234`
-  expect((await inTurns(Buffer.from(text))).equals(Buffer.from(redact(text)))).toBe(true)
+  for (const content of [text, Buffer.from(text)])
+    expect((await inTurns(content)).equals(Buffer.from(redact(text)))).toBe(true)
+  const faces = `a${'😀'.repeat(600_000)}`
+  expect((await inTurns(faces)).toString()).toBe(faces)
   const picture = Buffer.concat([Buffer.from(text), Buffer.from([0xff])])
   expect((await inTurns(picture)).equals(picture)).toBe(true)
 })

@@ -71,15 +71,20 @@ export function redactBytes(bytes: Uint8Array): Uint8Array {
 const PIECE = 1024 * 1024
 
 /** The same for many megabytes, while everything else goes on. Gives them in pieces. */
-export async function* redactedInTurns(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
-  const redacted = names.size && isUtf8(bytes) ? redactPieces() : null
+export async function* redactedInTurns(content: Uint8Array | string): AsyncGenerator<Uint8Array> {
+  const isText = typeof content === 'string' || (names.size > 0 && isUtf8(content))
+  const redacted = redactPieces()
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
-  for (let at = 0; at < bytes.byteLength; at += PIECE) {
+  for (let at = 0, end = 0; at < content.length; at = end) {
     if (at) await others()
-    const piece = bytes.subarray(at, at + PIECE)
-    yield redacted ? Buffer.from(redacted.take(decoder.decode(piece, { stream: true }))) : piece
+    end = at + PIECE
+    // No sign may be torn in two.
+    if (typeof content === 'string' && /[\uD800-\uDBFF]/.test(content.charAt(end - 1))) end++
+    const piece = typeof content === 'string' ? content.slice(at, end) : content.subarray(at, end)
+    const text = typeof piece === 'string' ? piece : isText && decoder.decode(piece, { stream: true })
+    yield text === false ? (piece as Uint8Array) : Buffer.from(redacted.take(text))
   }
-  if (redacted) yield Buffer.from(redacted.rest())
+  yield Buffer.from(redacted.rest())
 }
 
 /**

@@ -86,18 +86,20 @@ const isContent = ({ ok, headers }: Response): boolean =>
 export async function uploadBlob(
   fileName: string,
   contentType: string,
-  bytes: Uint8Array,
+  content: Uint8Array | string,
   { route = '/artifacts/uploads', failure = 'The upload failed', code = 'internal_error' } = {},
 ): Promise<Result<string>> {
-  const pieces: Uint8Array[] = []
-  for await (const piece of redactedInTurns(bytes)) pieces.push(piece)
-  const content = Buffer.concat(pieces)
-  const asked = { fileName, contentType, sizeBytes: content.byteLength }
+  // Whole, it would be copied several times while everything else stands still.
+  const pieces: Blob[] = []
+  for await (const piece of redactedInTurns(content))
+    pieces.push(new Blob([piece as Uint8Array<ArrayBuffer>]))
+  const body = new Blob(pieces)
+  const asked = { fileName, contentType, sizeBytes: body.size }
   const ticket = await call<UploadTicket & { fileId?: string }>('POST', route, asked)
   if (!ticket.ok) return ticket
   const { uploadUrl, method = 'PUT', headers = { 'content-type': contentType } } = ticket.data
   // The address authorises itself: whoever keeps the files learns nothing of who we are.
-  const sent = await exchange(uploadUrl, { method, headers, body: content as Uint8Array<ArrayBuffer> })
+  const sent = await exchange(uploadUrl, { method, headers, body })
   if (!sent.ok) return sent
   if (sent.data.ok) return ok(ticket.data.fileId ?? ticket.data.blobId)
   const reason = await readBody(sent.data, response => response.text())

@@ -18,7 +18,7 @@ export const digestOf = (content: string | Uint8Array): string =>
 /** The same for a text that may have many megabytes, while everything else goes on. */
 export async function digestOfLong(content: string): Promise<string> {
   const hash = createHash('sha256')
-  for await (const piece of redactedInTurns(Buffer.from(content))) hash.update(piece)
+  for await (const piece of redactedInTurns(content)) hash.update(piece)
   return hash.digest('hex')
 }
 
@@ -32,6 +32,8 @@ export const stampOf = (path: string): Promise<string | null> =>
 export interface Upload {
   file: string
   content: string | Uint8Array
+  /** It is too long to go as a text. */
+  isLong?: boolean
   /** "text/markdown" when left out. */
   type?: string
   note: string
@@ -43,11 +45,11 @@ export interface Upload {
 export async function upload(
   { project, stage }: StageRecord,
   artifact: Artifact | null,
-  { file, content, type = 'text/markdown', note, run }: Upload,
+  { file, content, isLong = false, type = 'text/markdown', note, run }: Upload,
 ): Promise<Artifact> {
   const refused = (error: { message: string }) => new Error(`Couldn’t upload ${file}: ${error.message}`)
   let stored: { content: string } | { blobId: string }
-  if (typeof content === 'string') stored = { content }
+  if (typeof content === 'string' && !isLong) stored = { content }
   else {
     const blob = await uploadBlob(file, type, content)
     if (!blob.ok) throw refused(blob.error)

@@ -25,8 +25,8 @@ export async function saveOutputs(
     if (known?.checksum === sha256) continue
     const artifact = await upload(r, known, {
       file,
-      // Designs are too large to go as texts.
-      content: file === DESIGN ? Buffer.from(content) : content,
+      content,
+      isLong: file === DESIGN,
       type,
       note,
       run,
