@@ -3,8 +3,15 @@
 
 import { expect, test, vi } from 'vitest'
 import type { Result } from '../../core/result'
-import { cancelRun } from '../../session'
+import {
+  approveStage,
+  cancelRun,
+  createArtifactVersion,
+  getArtifactContent,
+  getArtifacts,
+} from '../../session'
 import { must } from '../../session/for-tests'
+import type { StageKind } from '../../session/records'
 import { stage05 } from '../build/plan/operations'
 import { stage02 } from '../definition/features/operations'
 import { draws, TICKETS, testDesign } from '../design/screen-flow/for-tests'
@@ -63,3 +70,30 @@ test.each<[string, Stage, () => Promise<TestStages>, Parameters<TestStages['plan
     expect(t.turns()).toHaveLength(1)
   },
 )
+
+test.each<[string, Stage, string, StageKind, (name: string) => Parameters<TestStages['planTurn']>[1]]>([
+  ['features', FEATURES, 'SPEC.md', 'features', name => [writes('features', [{ name }])]],
+  [
+    'a plan',
+    PLAN,
+    'PRODUCT.md',
+    'phase_breakdown',
+    name => [writes('build-plan', { phases: [{ name, features: ['ticket-sales'] }] })],
+  ],
+])('%s of a document that has changed since are made anew', async (_, stage, file, upTo, turn) => {
+  const t = await testStages({ upTo })
+  const idle = () => vi.waitFor(() => expect(stage.peek(t.id)).toMatchObject({ working: null }))
+  t.planTurn(/stage 0\d — /, turn('Sale'))
+  must(await stage.begin(t.id))
+  await idle()
+  must(await cancelRun((stage.peek(t.id) as { run: { id: string } }).run.id))
+  const { id, stageNumber } = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === file)!
+  const content = file === 'SPEC.md' ? '# Another\n' : must(await getArtifactContent(id)).concat('\n')
+  must(await createArtifactVersion(id, { producedByRunId: null, content, note: null }))
+  must(await approveStage(t.id, stageNumber, { artifactVersions: [{ artifactId: id, version: 2 }] }))
+  t.planTurn(/stage 0\d — /, turn('Resale'))
+  must(await stage.begin(t.id))
+  await idle()
+  expect(t.turns()).toHaveLength(2)
+  expect(stage.peek(t.id)).toMatchObject({ error: null, run: { status: 'needs_review' } })
+})

@@ -19,7 +19,16 @@ import { lockedBy } from './begun'
 import { describe } from './curate'
 import { driver, handOnLate, planFiles, savePlan, sizeOf, store, unplannedOf } from './driver'
 import { cleanDecision } from './fields'
-import { DOCUMENT, featuresDoc, featuresOf, phaseOf, planOf, type Stage05Memory, versionsOf } from './memory'
+import {
+  DOCUMENT,
+  featuresDoc,
+  featuresOf,
+  isFromNewest,
+  phaseOf,
+  planOf,
+  type Stage05Memory,
+  versionsOf,
+} from './memory'
 import { handOn, tooLate } from './phases'
 import type { CuratedPlan, PlanDecision, Stage05View } from './records'
 
@@ -111,7 +120,7 @@ const retry = (projectId: string): Answer =>
     if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
     const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
     // Only the end is missing, and no agent is needed for that.
-    if (stopped && !r.isDue)
+    if (stopped && !r.isDue && isFromNewest(r))
       return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params), workOf(r, feedback))
     // Another computer was working on it.
     if (stopped || (interruptionOf(r.runs) && phaseOf(r) !== 'approved')) return begin(r, feedback)

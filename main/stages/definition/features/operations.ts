@@ -81,8 +81,9 @@ const retry = (projectId: string): Answer =>
     const feedback = r.asked?.feedback ?? null
     if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
     const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
+    const isFromNewest = r.asked?.specVersion === r.spec?.currentVersion
     // Only the end is missing, and no agent is needed for that.
-    if (stopped && !r.isDue)
+    if (stopped && !r.isDue && isFromNewest)
       return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params), workOf(r, feedback))
     // Another computer was working on it.
     if (stopped || (interruptionOf(r.runs) && phaseOf(r) !== 'approved'))
