@@ -62,7 +62,7 @@ test.each<[string, Stage, () => Promise<TestStages>, Parameters<TestStages['plan
 
     const refused = await stage.approve(t.id, undefined)
     expect(refused).toMatchObject({ error: { message: 'Run #1 didn’t finish. Try again, then approve.' } })
-    await idle({ error: 'The run was stopped before it had finished.', failure: 'canceled' })
+    await idle({ error: expect.stringMatching(/the run was stopped before it had finished\.$/i) })
     must(await stage.begin(t.id))
     const { approves } = await idle({ error: null, run: { number: 2, status: 'needs_review' } })
     must(await stage.approve(t.id, approves?.mark))

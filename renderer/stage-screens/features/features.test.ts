@@ -131,6 +131,13 @@ test.each([
   expect(gateOf(state, context)?.title).toBe(title)
 })
 
+test('a list whose run somebody has stopped leads to “Try again”, which costs nothing', () => {
+  const run = runOf(1, { status: 'canceled' })
+  const state = { ...review('not_started'), run, failure: 'interrupted' as const }
+  const context = { next: null, canApprove: true, agentName: 'Claude', approver: '', premise: 1, scope: [] }
+  expect(gateOf(state, context)?.description).toMatch(/^The run was stopped\. Try again: /)
+})
+
 test('feedback is lost only with the run that failed', () => {
   const run = runOf(2, { status: 'failed', inputs: { params: { feedback: ' Shorter. ' } } })
   expect(failedFeedback(run, null)).toBe('Shorter.')

@@ -25,16 +25,18 @@ export const listed = (items: readonly string[]) =>
 
 /** Null: there is nothing to say. */
 export function gateOf(state: Stage02View, context: GateContext02): GateCardProps | null {
-  const { stage, phase, working, failure, features } = state
+  const { stage, phase, working, failure, features, run } = state
   const phrase = approvalPhrase(context.next, context.canApprove)
   const number = pad2(stage.number)
 
   if (failure === 'interrupted' && !working) {
+    const isCanceled = run?.status === 'canceled'
+    const why = isCanceled ? 'The run was stopped' : 'Plovin wasn’t running when this generation ended'
     return {
       tone: 'warning',
       icon: Pause,
       title: `Stage ${number} interrupted`,
-      description: `Plovin wasn’t running when this generation ended. Try again: a new run picks up from here. ${phrase}`,
+      description: `${why}. Try again: a new run picks up from here. ${phrase}`,
     }
   }
   if (stage.status === 'failed' && !working) {

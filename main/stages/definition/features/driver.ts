@@ -16,7 +16,7 @@ import { exportToVault } from '../../common/obsidian'
 import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
 import { pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
-import { finish, stoppedBeforeReview } from '../../common/runs'
+import { finish, SOMEBODY_STOPPED, stoppedBeforeReview } from '../../common/runs'
 import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
@@ -59,7 +59,8 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   keep: ({ missingRepository }) => ({ missingRepository }),
   loaded(r) {
     resume(r)
-    if (phaseOf(r) === 'review') r.error ??= stoppedBeforeReview(r)
+    // Who has stopped it may be anybody, and the screen takes a cancel for its user's own.
+    if (phaseOf(r) === 'review' && stoppedBeforeReview(r)) r.error ??= SOMEBODY_STOPPED
   },
   view,
   waits,
