@@ -98,9 +98,8 @@ export const driver: StepDriver<'features', Stage02Memory> = {
     say('Committing…')
     const list = { path: FEATURES_FILE, content: await readStageFile(targetOf(r), FEATURES_FILE) }
     // The stage's branch tells of a commit that fails, and the next one takes it along.
-    await commitFiles(targetOf(r), { ...generationMessage(r), run }, [list, ...productFiles(r)]).catch(
-      () => {},
-    )
+    const wording = { ...generationMessage(r), run }
+    await commitFiles(targetOf(r), wording, [list, ...productFiles(r)], { isMade: true }).catch(() => {})
     const outputs = ownVersions(r.stage.number, [r.product])
     const featureSelection = selectionOf(r)
     await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs, featureSelection })

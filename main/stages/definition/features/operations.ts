@@ -146,7 +146,8 @@ async function approvalOf(r: Stage02Memory, run: Run): Promise<Result<Approval>>
     const included = rows.filter(row => row.included).length
     const what = `${docName(r)} v${r.product?.currentVersion ?? 1}`
     const subject = `docs(stage-${pad2(r.stage.number)}): ${what} for approval (${included} of ${rows.length} features)`
-    await commitFiles(targetOf(r), { subject, run }, productFiles(r, await approvedText(r)))
+    const files = productFiles(r, await approvedText(r))
+    await commitFiles(targetOf(r), { subject, run }, files, { isMade: true })
   }
   return ok({
     artifactVersions: ownVersions(r.stage.number, [r.product]),

@@ -206,3 +206,18 @@ test('a list that was made anew isn’t approved by whoever has seen the one bef
   expect(await stage02.approve(t.id, seen.approves!.mark)).toMatchObject({ error: { code: 'conflict' } })
   expect(stage02.peek(t.id)).toMatchObject({ phase: 'review' })
 })
+
+test('what somebody has written into PRODUCT.md by hand stays in the branch’s history', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES)])
+  await done(t, stage02.generate(t.id, INPUTS))
+  const kept = (text: string) => t.remote.git('log', '--format=%s', '-S', text, 'plovin/stage-02-features')
+  t.checkout.write('.vask/specs/PRODUCT.md', 'Before a new list\n')
+  t.planTurn(MARK, [writes(FEATURES.slice(1))])
+  await done(t, stage02.generate(t.id, INPUTS, 'Fewer'))
+  expect(kept('Before a new list')).toContain('PRODUCT.md as it was in the checkout')
+  t.checkout.write('.vask/specs/PRODUCT.md', 'Before the approval\n')
+  const seen = must(await approve(t))
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(seen.preview?.trimEnd()))
+  expect(t.remote.git('log', '--format=%s', '-S', 'Before the approval', 'main')).toContain('as it was')
+})
