@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { AGENT_PRODUCT, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
-import { commitFiles, readStageFile, type Tree } from '../../../git'
+import { commitFiles, readStageFile, type Tree, writeInside } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
 import { getArtifactContent, inDrive, inWorkspace, listIterations } from '../../../session'
 import type { Project, Run } from '../../../session/records'
@@ -90,12 +90,18 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
   async work(r, drive, tree) {
     const { run, say, signal } = drive
     await settle(r)
-    if (r.isDue) store.log(r, run, [line.event({ type: 'plan', plan: await generate(r, drive, tree) })])
+    if (r.isDue) {
+      store.log(r, run, [line.event({ type: 'plan', plan: await generate(r, drive, tree) })])
+      // What the agent has written there is nobody's edit of the plan.
+      for (const { path, content } of planFiles(r))
+        if (path === PLAN_FILE) await writeInside(tree.path, path, content)
+    }
     say(`Saving ${DOCUMENT}…`)
     await savePlan(r, run, `Run #${run.number}`)
     say('Committing…')
     // The stage's branch tells of a commit that fails, and the next one takes it along.
-    await commitFiles(targetOf(r), { ...generationMessage(r), run }, planFiles(r)).catch(() => {})
+    const wording = { ...generationMessage(r), run }
+    await commitFiles(targetOf(r), wording, planFiles(r), { isMade: true }).catch(() => {})
     const holdReasons = [...holdReasonsOf(r), ...(await tooLate(r))]
     if (r.stage.gateMode !== 'approval' && !holdReasons.length && !signal.aborted) {
       // The next stage begins as soon as the gate opens.

@@ -216,6 +216,7 @@ async function approvalOf(
       targetOf(r),
       { subject, body: body.filter(Boolean).join('\n\n') || null, run },
       planFiles(r),
+      { isMade: true },
     )
   }
   const acknowledged =

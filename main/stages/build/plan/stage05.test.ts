@@ -184,6 +184,21 @@ test('a new plan keeps what was confirmed word for word, and replaces the phases
   expect(await phasesOf(t)).toEqual(['Theirs: Ticket sales'])
 })
 
+test('what somebody has written into Build-plan.md by hand stays in the branch’s history', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  t.planTurn(MARK, [writes(PLAN)])
+  await done(t, stage05.generate(t.id))
+  t.checkout.write('.vask/specs/Build-plan.md', 'Before a new plan\n')
+  t.planTurn(MARK, [writes(PLAN)])
+  await done(t, stage05.generate(t.id, 'Shorter'))
+  t.checkout.write('.vask/specs/Build-plan.md', 'Before the approval\n')
+  const { preview } = must(await approve(t, { acknowledge: true }))
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toBe(preview?.trimEnd()))
+  const edits = t.remote.subjects('main').filter(subject => subject.includes('as it was in the checkout'))
+  const edit = 'docs(stage-05): .vask/specs/Build-plan.md as it was in the checkout'
+  expect(edits).toEqual([edit, edit])
+})
+
 test('an approval counts that a proxy has answered for a service that was gone right after', async () => {
   const t = await testStages({ upTo: 'phase_breakdown' })
   t.planTurn(MARK, [writes(PLAN)])
