@@ -153,6 +153,31 @@ test('whoever comes back during an approval sees it go on, and is led on by it',
   await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/3')
 })
 
+test.each(['before', 'after'])(
+  'whoever left during an approval is told that it was refused %s they came back',
+  async when => {
+    const approval = later<Result<Stage02View>>()
+    answer({ 'pipeline:stage02-approve': () => approval.promise })
+    await render(<App />)
+    await button('Approve PRODUCT.md').click()
+    await expect.poll(() => callsOf('pipeline:stage02-approve')).toHaveLength(1)
+    await router.navigate('/projects')
+    await expect.element(button('Approve PRODUCT.md')).not.toBeInTheDocument()
+    const refuse = () => approval.give(refused('Only an admin can approve this stage.', 'forbidden'))
+    if (when === 'before') refuse()
+    await router.navigate('/pipeline/stage/2')
+    await expect.element(button('Approve PRODUCT.md')).toBeVisible()
+    refuse()
+    await expect.element(page.getByRole('alert')).toHaveTextContent('Only an admin can approve this stage.')
+    await expect.element(button('Approve PRODUCT.md')).toBeEnabled()
+    await router.navigate('/projects')
+    await expect.element(button('Approve PRODUCT.md')).not.toBeInTheDocument()
+    await router.navigate('/pipeline/stage/2')
+    await expect.element(button('Approve PRODUCT.md')).toBeEnabled()
+    await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+  },
+)
+
 test('an edit that is refused stops the approval that waits for it', async () => {
   const edit = later<Result<Stage02View>>()
   answer({ 'pipeline:stage02-decide': () => edit.promise })

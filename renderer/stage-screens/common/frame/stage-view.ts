@@ -2,7 +2,7 @@
  * What the main process shows of a stage, as its screen follows it: what was known last time at once, then the loaded
  * view, then every one that is pushed or that answers an action. A refused action leaves the view as it was.
  */
-import { useRef, useState } from 'react'
+import { useRef } from 'react'
 import { STAGE_KINDS } from '../../../../common/stage-kinds'
 import { type WayOn, wayOf } from '../../../../common/way-on'
 import type { StageView, StageViews } from '../../../../main/core/bridge/stage-views'
@@ -10,7 +10,7 @@ import type { Failure, Result } from '../../../../main/core/result'
 import type { StageKind } from '../../../../main/session/records'
 import { ask, type Loaded, NO_ANSWER, useApi, useOnReturn, usePolling } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
-import { useUnderWay } from './under-way'
+import { useRefusal, useUnderWay } from './under-way'
 
 /** The part of the bridge that every stage has. */
 export interface StageBridge<View> {
@@ -84,7 +84,7 @@ export function useStageView<K extends StageKind>(
   })
   const { data: state, remembered, set, load } = loaded
   const isKnown = state !== null && !remembered
-  const [refusal, setRefusal] = useState<Failure | null>(null)
+  const { refusal, tell, hasLeft } = useRefusal(`${kind}:${projectId}`)
   const [pending, during] = useUnderWay(`${kind}:${projectId}`)
   const edits = useRef(new Set<Promise<Failure | null>>())
   /** What the last action was answered with, which may not be drawn yet. */
@@ -115,17 +115,17 @@ export function useStageView<K extends StageKind>(
   }
 
   const clearError = () => {
-    setRefusal(null)
+    tell(null)
     loaded.clearError()
   }
 
   async function submit(request: () => Promise<Result<View>>, quiet = false) {
     clearError()
     const sent = send(request)
-    if (!quiet) return during(sent)
-    edits.current.add(sent)
-    const refused = await sent
+    if (quiet) edits.current.add(sent)
+    const refused = await (quiet ? sent : during(sent))
     edits.current.delete(sent)
+    if (refused && hasLeft()) tell(refused)
     return refused
   }
 
@@ -157,10 +157,10 @@ export function useStageView<K extends StageKind>(
       return shown?.approves?.mark ?? ''
     },
     submit,
-    tell: setRefusal,
+    tell,
     async act(request, quiet = false) {
       const refused = await submit(request, quiet)
-      if (refused) setRefusal(refused)
+      if (refused) tell(refused)
       return refused === null
     },
   }
