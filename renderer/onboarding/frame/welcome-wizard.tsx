@@ -41,7 +41,8 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
   }
   const skip = () => leave('skipped')
   /** Who goes on with nothing set up has skipped the step. */
-  const ended = (isSetUp: boolean) => leave(isSetUp ? 'done' : 'skipped')
+  const ended = (isSetUp: boolean, more?: Partial<OnboardingState>) =>
+    leave(isSetUp ? 'done' : 'skipped', more)
   const toRepository = () => go('repository')
 
   const name = me?.user.displayName || user?.displayName || ''
@@ -52,7 +53,11 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
       <StepRepository workspaceName={me?.workspace?.name ?? null} onNext={ended} onSkip={skip} />
     ),
     template: () => (
-      <StepTemplate {...around} {...rights} onNext={templateId => leave('done', { templateId })} />
+      <StepTemplate
+        {...around}
+        {...rights}
+        onNext={templateId => ended(templateId !== null, { templateId })}
+      />
     ),
     integrations: () => <StepIntegrations {...around} onRepository={toRepository} onNext={ended} />,
     project: () => (

@@ -77,6 +77,13 @@ test.each([
   expect(callsOf('templates:update').map(([id]) => id)).toEqual(changed)
 })
 
+test('whoever goes on without a template has skipped the step', async () => {
+  await open({ 'templates:list': () => refused('It took too long.') })
+  await expect.element(page.getByText('Couldn’t load the templates: It took too long.')).toBeVisible()
+  await goOn()
+  expect(chosen()).toMatchObject({ templateId: null, steps: { template: 'skipped' } })
+})
+
 test('picked stages keep their order, and a second try goes on with the first one’s draft', async () => {
   stored = [...stored, short({ id: 'tpl_c', name: ' custom ', status: 'draft' })]
   await open({ 'templates:publish': () => refused('Not now.') })
