@@ -63,8 +63,8 @@ const ReviewersEnd = ({ onBack, onFinish }: StepProjectProps) => (
     }
   >
     <Note icon={Info}>
-      As a reviewer you review and approve what each stage produces; admins and product builders start
-      projects. The workspace’s projects are in Projects once you finish.
+      As a reviewer you review what each stage produces and comment on it; admins and product builders start
+      projects and approve. The workspace’s projects are in Projects once you finish.
     </Note>
   </WizardStep>
 )
