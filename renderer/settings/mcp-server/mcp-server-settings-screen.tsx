@@ -36,7 +36,9 @@ export function McpServerSettingsScreen() {
                 description={
                   running && url
                     ? `Listening at ${url}`
-                    : 'External tools connect here while the app is open.'
+                    : status.enabled
+                      ? 'On, but not listening. Try another port.'
+                      : 'External tools connect here while the app is open.'
                 }
                 on={status.enabled}
                 disabled={disabled}
@@ -104,7 +106,9 @@ export function McpServerSettingsScreen() {
           description={
             configs.length
               ? 'Paste into the client’s MCP config. The app has to be open.'
-              : 'Turn the listener on to copy a config.'
+              : status.enabled
+                ? undefined
+                : 'Turn the listener on to copy a config.'
           }
         >
           <div className={styles.stack}>

@@ -118,6 +118,8 @@ test('when it can’t listen, the page says why and shows what holds now', async
   await expect.element(page.getByLabelText('Bearer token')).not.toBeInTheDocument()
   await button('Dismiss').click()
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+  await expect.element(page.getByText('On, but not listening. Try another port.')).toBeVisible()
+  await expect.element(page.getByText('Turn the listener on')).not.toBeInTheDocument()
 })
 
 test('new calls appear while the page is open', async () => {
