@@ -38,6 +38,7 @@ export function AgenticTeamScreen() {
   const mayAssign = mayManage || (me?.permissions.canApproveDocuments ?? false)
   const workspace = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
   const isEmpty = data?.teammates.length === 0
+  const failed = !data && !team.loading
 
   const done = (message: string) => {
     setOpen(null)
@@ -75,7 +76,7 @@ export function AgenticTeamScreen() {
           {/* Elsewhere on the screen is what leads on. */}
           <Button
             {...addTeammate}
-            variant={isEmpty || data?.teammates.some(waitsForUser) ? 'secondary' : 'primary'}
+            variant={isEmpty || failed || data?.teammates.some(waitsForUser) ? 'secondary' : 'primary'}
           >
             New teammate
           </Button>

@@ -42,7 +42,8 @@ export function TeamScreen() {
       actions={
         <>
           <ProjectFilter projects={data?.projects ?? null} chosen={chosen} onChoose={setProjectId} />
-          <InviteButton variant="primary" onClick={invite} />
+          {/* Before there is a team to see, trying again leads on. */}
+          <InviteButton variant={data || team.loading ? 'primary' : 'secondary'} onClick={invite} />
         </>
       }
     >
