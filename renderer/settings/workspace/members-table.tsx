@@ -87,9 +87,11 @@ function MemberRow({ member, own, ...actions }: { member: WorkspaceMember; own: 
                 </Pill>
               )}
             </div>
-            <div title={member.email} className={styles.email}>
-              {member.email}
-            </div>
+            {member.email !== name && (
+              <div title={member.email} className={styles.email}>
+                {member.email}
+              </div>
+            )}
           </div>
         </div>
       </TD>
