@@ -29,22 +29,35 @@ export function wrapFocus(event: KeyboardEvent, panel: Element) {
   to?.focus()
 }
 
+/** What it stands in, from the inside out. */
+function around(element: Element | null | undefined): Element[] {
+  const places: Element[] = []
+  for (let at = element?.parentElement; at && at !== document.body; at = at.parentElement) places.push(at)
+  return places
+}
+
+const firstIn = (places: Element[]) => places.map(place => focusables(place)[0]).find(Boolean)
+
 /** When the panel goes while the focus is in it, or nowhere, the focus returns to where the panel was opened from. */
 export function useFocusReturn(
   panel: RefObject<HTMLElement | null>,
   opener: () => Element | null | undefined,
 ) {
-  const giveBack = useEffectEvent(() => (opener() as HTMLElement | null)?.focus())
+  const openedFrom = useEffectEvent(() => opener() as HTMLElement | null | undefined)
   const held = useRef<Element>(null)
   useLayoutEffect(() => {
     const own = panel.current!
     // In development React takes every panel away once, and puts it back.
     if (held.current) (held.current as HTMLElement).focus()
+    const places = around(openedFrom())
     return () => {
       const active = document.activeElement
       if (active !== document.body && !own.contains(active)) return
       held.current = active
-      giveBack()
+      const from = openedFrom()
+      // What was deleted in the panel may have taken the button with it: then it goes to what is left around that.
+      if (from?.isConnected === false) firstIn(places.filter(place => place.isConnected))?.focus()
+      else from?.focus()
     }
   }, [panel])
 }

@@ -70,6 +70,29 @@ function Opened({ children, ...dialog }: Partial<ComponentProps<typeof Dialog>>)
   )
 }
 
+/** Its question is answered after the row has gone. */
+function Deletable() {
+  const [rows, setRows] = useState(['One', 'Two'])
+  const [asked, setAsked] = useState<string | null>(null)
+  return (
+    <>
+      <Button>Elsewhere</Button>
+      <ul>
+        {rows.map(row => (
+          <li key={row}>
+            <Button onClick={() => setAsked(row)}>{row}</Button>
+          </li>
+        ))}
+      </ul>
+      {asked && (
+        <Dialog title="Delete?" onClose={() => setAsked(null)}>
+          <Button onClick={() => setRows(rows.filter(row => row !== asked))}>Delete</Button>
+        </Dialog>
+      )}
+    </>
+  )
+}
+
 function TwoSteps() {
   const [step, setStep] = useState(0)
   return (
@@ -211,6 +234,15 @@ describe('a dialog', () => {
     await expect.element(screen.getByRole('textbox', { name: 'Name' })).toHaveFocus()
     await press('{Escape}')
     await expect.element(screen.getByText('Begin')).toHaveFocus()
+  })
+
+  test('that has deleted what it was opened from leaves the focus beside it', async () => {
+    const screen = await render(<Deletable />)
+    await screen.getByText('Two').click()
+    await screen.getByText('Delete', { exact: true }).click()
+    await expect.element(screen.getByText('Two')).not.toBeInTheDocument()
+    await press('{Escape}')
+    await expect.element(screen.getByText('One')).toHaveFocus()
   })
 
   test('stays open under what closes above it: a menu, an open list, another dialog', async () => {
