@@ -16,6 +16,8 @@ export function PassOnDialog({ members, onClose }: PassOnDialogProps) {
   const [copied, setCopied] = useState<WorkspaceMember[]>([])
   const { busy, error, run } = useAction<string>()
   const close = () => onClose(copied)
+  const isCopied = ({ id }: WorkspaceMember) => copied.some(member => member.id === id)
+  const next = members.find(member => !isCopied(member))
 
   async function copy(member: WorkspaceMember) {
     const letter = await run(
@@ -34,25 +36,24 @@ export function PassOnDialog({ members, onClose }: PassOnDialogProps) {
     <Dialog
       icon={UserPlus}
       title="Pass the invite on"
-      subtitle="No e-mail went out. Copy the invite and send it to nobody else: it lets them choose their password."
+      subtitle="No e-mail went out. Copy the invite and send it only to the person it is for: it lets them choose their password."
       onClose={close}
       footer={
-        <Button variant={copied.length === members.length ? 'primary' : 'secondary'} onClick={close}>
+        <Button variant={next ? 'secondary' : 'primary'} onClick={close}>
           Done
         </Button>
       }
     >
       <ul className={styles.invite}>
         {members.map(member => {
-          const isCopied = copied.some(({ id }) => id === member.id)
-          const words = isCopied ? 'Copied' : 'Copy invite'
+          const words = isCopied(member) ? 'Copied' : 'Copy invite'
           return (
             <li key={member.id} className={styles.passOn}>
               <span>{member.email}</span>
               <Button
                 size="sm"
-                variant={isCopied ? 'secondary' : 'primary'}
-                icon={isCopied ? Check : Copy}
+                variant={member === next ? 'primary' : 'secondary'}
+                icon={isCopied(member) ? Check : Copy}
                 aria-label={`${words}: ${member.email}`}
                 loading={busy === member.id}
                 onClick={() => copy(member)}
