@@ -43,11 +43,12 @@ const HANDLERS: Handlers = {
     // Whatever it showed before, it says nothing of the code as it is now.
     if (row) Object.assign(row, { attempt, startedAt: ts, code: null })
   },
-  check(r, { key, tool, sub, output, config, attempt, costUsd, review, code, blind }) {
+  check(r, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, lost }) {
     const row = rowOf(r, key)
     if (!row) return
     const spent = { costUsd: row.costUsd + costUsd }
-    Object.assign(row, { tool, sub, output, config, attempt, code, blind: blind ?? [], ...spent })
+    const known = { blind: blind ?? [], lost: lost ?? (blind?.length ? row.lost : []) }
+    Object.assign(row, { tool, sub, output, config, attempt, code, ...known, ...spent })
     if (review) row.review = review
     if (!blind?.length) notMended(r, row)
   },
@@ -78,11 +79,14 @@ const HANDLERS: Handlers = {
 }
 
 /** The check has looked again, and the finding is still there. */
-function notMended({ fixes }: Stage07Memory, { def, findings }: CheckState): void {
+function notMended({ fixes }: Stage07Memory, { def, findings, lost }: CheckState): void {
   for (const { id, resolution } of findings) {
     const fix = fixes.get(id)
     if (resolution === 'open' && fix?.status === 'done')
-      fixes.set(id, { ...fix, reason: `${def.name} still finds it.` })
+      fixes.set(id, {
+        ...fix,
+        reason: lost.includes(id) ? 'The test no longer runs.' : `${def.name} still finds it.`,
+      })
   }
 }
 

@@ -139,6 +139,8 @@ export interface CheckOutcome {
   findings: Found[]
   /** What they are together: "ESLint problems" */
   what?: string
+  /** Those of tests that had failed, and no longer run. */
+  lost?: readonly NewFinding[]
   output: CheckOutput
   config: CheckConfig
   costUsd?: number
@@ -206,6 +208,8 @@ export interface CheckState {
   code: string | null
   /** The findings of an attempt that couldn't look, by id: the next one takes their place. */
   blind: string[]
+  /** The findings whose tests no longer run, by id. */
+  lost: string[]
 }
 
 export type FixStatus = 'queued' | 'running' | 'done' | 'failed' | 'blocked'
@@ -266,6 +270,7 @@ export type Stage07Event =
       /** What it has written into the checkout: no part of the product. */
       wrote: string[]
       blind: string[]
+      lost?: string[]
     }
   /** A fix of an earlier run was stopped or cut off: what it has left changed belongs to the next one. */
   | { type: 'left'; files: string[] }

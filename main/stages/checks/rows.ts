@@ -35,7 +35,14 @@ export const newRow = (
   review: null,
   code: null,
   blind: [],
+  lost: [],
 })
+
+/** What is to be done about a finding: its test may have gone since it failed. */
+export const hintOf = ({ lost }: CheckState, { id, fixHint }: FindingRecord): string | null =>
+  lost.includes(id)
+    ? 'The test failed, and no longer runs: nothing shows that it’s mended. Bring it back. If it was renamed or went with its feature, dismiss this.'
+    : fixHint
 
 /** Of two records of one check, the first counts. */
 export function rowsOf(

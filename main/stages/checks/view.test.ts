@@ -177,13 +177,14 @@ test('a run that goes on has every check run that came to no result', () => {
 })
 
 test.each([
-  ['has looked and still finds it', [], 'Lint still finds it.'],
-  ['couldn’t look', ['f2'], null],
-])('a fix is held to be one until its check %s', (_, blind, reason) => {
+  ['has looked and still finds it', { blind: [] }, 'Lint still finds it.', null],
+  ['couldn’t look', { blind: ['f2'] }, null, null],
+  ['misses the test', { lost: ['f1'] }, 'The test no longer runs.', expect.stringContaining('dismiss this')],
+])('a fix is held to be one until its check %s', (_, more, reason, fixHint) => {
   const r = memory({ lint: { status: 'failed', findings: [finding()] } }, { fixes: fix('done') })
-  const { text } = line.event({ type: 'check', key: 'lint', attempt: 2, code: 'c1', costUsd: 0, blind })
+  const { text } = line.event({ type: 'check', key: 'lint', attempt: 2, code: 'c1', costUsd: 0, ...more })
   fold(r, parseLine(text, '', 1, '')!)
-  expect(view(r).checks[0]!.findings[0]!.fix).toMatchObject({ status: 'done', reason })
+  expect(view(r).checks[0]!.findings[0]).toMatchObject({ fixHint, fix: { status: 'done', reason } })
 })
 
 test('a terminal that goes on for long is shown by its end', () => {

@@ -14,6 +14,7 @@ import type { Stage07Memory } from './memory'
 import type { CheckState, CheckView, FindingRecord, FindingView, Stage07View } from './records'
 import { NO_REPO } from './repository/records'
 import { workedSince } from './rounds'
+import { hintOf } from './rows'
 
 /** The rest of a terminal is read when somebody opens it. */
 const LIVE_LINES = 400
@@ -139,12 +140,13 @@ const inOrder = (findings: readonly FindingRecord[]): FindingRecord[] =>
       (one.line ?? 0) - (other.line ?? 0),
   )
 
-export const viewFinding = (r: Stage07Memory, { def }: CheckState, finding: FindingRecord): FindingView => ({
+export const viewFinding = (r: Stage07Memory, row: CheckState, finding: FindingRecord): FindingView => ({
   ...finding,
-  check: def.key,
+  fixHint: hintOf(row, finding),
+  check: row.def.key,
   fixable: isAgentFixable(finding.rule),
   fix: r.fixes.get(finding.id) ?? null,
-  way: wayToMend(r, def, finding),
+  way: wayToMend(r, row.def, finding),
   url: urlOf(r, finding),
 })
 

@@ -23,8 +23,8 @@ export interface Look {
   isEmpty?: boolean
   /** What a script of the product has said. */
   printed?: string
-  /** A test that had failed has passed now. Its file is named as in the package. */
-  hasPassed?(finding: NewFinding): boolean
+  /** A test that had failed has passed now. Its file is named as in the package, and may have moved since. */
+  hasPassed?(finding: NewFinding, hasMoved: boolean): boolean
 }
 
 export interface Parts {

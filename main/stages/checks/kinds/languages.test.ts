@@ -1,6 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { which } from '../../../core/process'
+import { withSnippets } from '../findings/source'
 import { testContext, testProduct } from '../for-tests'
 import type { CheckDefinition } from '../records'
 import { build } from './docker/check'
@@ -323,5 +325,29 @@ test.each<Case>([
   'products in other languages are checked by their own tools: %s',
   async (_, check, files, tools, outcome) => {
     expect(await checked(check, files, tools)).toMatchObject(outcome)
+  },
+)
+
+/** Where this computer has it. */
+const OWN_PYTEST = await which('pytest', process.env)
+
+test.runIf(OWN_PYTEST)(
+  'the real pytest runs all tests whatever the settings say, and names them',
+  async () => {
+    const testOf = (sign: string) => `import pytest
+@pytest.mark.parametrize("way", ["by card", "a - b"])
+def test_pay(way): assert way ${sign} 1
+def test_ship(): pass
+`
+    const root = testProduct({
+      'pyproject.toml': '[tool.pytest.ini_options]\naddopts = "--ff -x -q"\n',
+      'tests/test_pay.py': testOf('=='),
+    })
+    const check = async (open: Awaited<ReturnType<typeof withSnippets>>) =>
+      unitTests.run((await testContext(root, { open })).context)
+    const { findings } = await check([])
+    expect(findings.map(({ title }) => title)).toEqual(['test_pay[by card] failed', 'test_pay[a - b] failed'])
+    writeFileSync(join(root, 'tests/test_pay.py'), testOf('!='))
+    expect(await check(await withSnippets(root, findings))).toMatchObject({ status: 'passed', findings: [] })
   },
 )

@@ -1,5 +1,6 @@
 // Products in Python and Go are checked by their languages' own tools, beside what their package.json may have.
 
+import { rm } from 'node:fs/promises'
 import { devNull } from 'node:os'
 import { delimiter, join, posix } from 'node:path'
 import { OS } from '../../../core/platform'
@@ -14,7 +15,7 @@ import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { figuresIn } from './figures'
 import type { Look } from './in-packages'
-import { SUITE } from './lost-tests'
+import { mayHave, SUITE } from './lost-tests'
 import { judge, outputOf, type ScriptCheck, type ScriptRun } from './script'
 
 /** One tool of a language, for one check. */
@@ -89,10 +90,13 @@ export const pytest: Language = {
   async look(context) {
     // What has failed before has to be among those that pass.
     const told = context.open?.length ? '-rpfE' : '-rfE'
+    const cache = join(context.reports, 'pytest-cache')
+    await rm(cache, { recursive: true, force: true })
     const ran = await runPython(context, 'pytest', [
-      ...[told, '-p', 'no:cacheprovider', '--color=no'],
-      // The product's settings may have it say nothing of what has passed.
-      '--verbosity=0',
+      // Without a cache it refuses settings that need one ("--ff"). With an old one, it may leave tests out.
+      ...[told, '-o', `cache_dir=${cache}`, '--color=no'],
+      // The product's settings may have it stop at the first that fails, and say nothing of what has passed.
+      ...['--maxfail=0', '--verbosity=0'],
     ])
     if (!ran) return missing(context, 'pytest', VENV_HINT)
     const { output, result } = ran
@@ -120,8 +124,8 @@ export const pytest: Language = {
 /** What pytest ends with where it has found no test. */
 const NO_TESTS = 5
 
-/** "FAILED tests/test_pay.py::test_pay - AssertionError: assert 2 == 1" */
-const SUMMARY = /^(FAILED|ERROR) ([^:\n]+?\.py)(?:::(\S+))?(?: - (.*))?$/gm
+/** "FAILED tests/test_pay.py::test_pay[by card] - AssertionError: assert 2 == 1" */
+const SUMMARY = /^(FAILED|ERROR) ([^:\n]+?\.py)(?:::([^\s[]+(?:\[.*?\](?= - |$))?))?(?: - (.*))?$/gm
 
 const failedTitle = (name: string): string =>
   finding({ severity: 'high', title: `${name.replaceAll('::', ' › ')} failed` }).title
@@ -140,10 +144,12 @@ function pytestFailures(output: string): Found[] {
 /** "PASSED tests/test_pay.py::test_pay" */
 const passedIn =
   (output: string) =>
-  ({ rule, title, file }: NewFinding): boolean => {
+  (mended: NewFinding, hasMoved: boolean): boolean => {
+    const { rule, title } = mended
     const passed = Array.from(output.matchAll(/^PASSED ([^:\n]+?\.py)::(.+)$/gm), ([, ...test]) => test)
     return passed.some(
-      ([place, name = '']) => place === file && (rule === SUITE || failedTitle(name.trim()) === title),
+      ([place = '', name = '']) =>
+        mayHave(mended, hasMoved, place) && (rule === SUITE || failedTitle(name.trim()) === title),
     )
   }
 

@@ -1,7 +1,8 @@
 // A test that has failed is mended once it passes. One that was deleted, skipped or left out since says nothing, and whoever should
 // have mended the product may have taken that way.
 
-import { posix } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, posix } from 'node:path'
 import { plural } from '../../common/text'
 import type { CheckContext, CheckOutcome, NewFinding } from '../records'
 
@@ -10,12 +11,12 @@ const RULES = ['test.failed', SUITE, 'playwright.failed']
 
 interface Seen {
   dir: string
-  hasPassed?(finding: NewFinding): boolean
+  hasPassed?(finding: NewFinding, hasMoved: boolean): boolean
 }
 
 /** The findings of those stay open. */
 export function withLostTests(
-  { open = [], log }: CheckContext,
+  { open = [], log, repo: { root } }: Pick<CheckContext, 'open' | 'log' | 'repo'>,
   outcome: CheckOutcome,
   looks: readonly Seen[],
 ): CheckOutcome {
@@ -24,7 +25,11 @@ export function withLostTests(
     const { rule, title, file } = each
     if (!file || !RULES.includes(rule ?? '')) return false
     if (outcome.findings.some(found => found.title === title && found.file === file)) return false
-    return !looks.some(({ dir, hasPassed }) => hasPassed?.({ ...each, file: posix.relative(dir, file) }))
+    const hasMoved = !existsSync(join(root, file))
+    return !looks.some(({ dir, hasPassed }) => {
+      const place = posix.relative(dir, file)
+      return (hasMoved || !place.startsWith('../')) && hasPassed?.({ ...each, file: place }, hasMoved)
+    })
   })
   if (!lost.length) return outcome
   for (const { title } of lost)
@@ -40,5 +45,12 @@ export function withLostTests(
     sub: plural(findings.length, 'finding'),
     what: outcome.what ?? 'failing tests',
     findings,
+    lost,
   }
 }
+
+const nameOf = (path: string) => posix.basename(path).replace(/\.\w+$/, '')
+
+/** Whether a file may have the test now: where the old one is gone, by the test's name, or else by the file's own. */
+export const mayHave = ({ rule, file }: NewFinding, hasMoved: boolean, path: string | null): boolean =>
+  path === file || (hasMoved && (rule !== SUITE || nameOf(path ?? '') === nameOf(file ?? '')))

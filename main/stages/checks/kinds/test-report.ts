@@ -5,7 +5,7 @@ import { stripAnsi } from '../../../core/process'
 import { type Found, finding } from '../findings/finding'
 import { pathsIn, withoutRoot } from '../findings/source'
 import type { CheckContext, NewFinding } from '../records'
-import { SUITE } from './lost-tests'
+import { mayHave, SUITE } from './lost-tests'
 
 interface Assertion {
   status: string
@@ -86,8 +86,11 @@ const failureOf = ({ fullName, ancestorTitles = [], title = '' }: Assertion): st
 /** A file that couldn't run is mended when it does, a test when it passes. */
 export const passedIn =
   ({ testResults }: TestReport, pathIn: (path?: string) => string | null) =>
-  ({ rule, title, file }: NewFinding): boolean => {
-    const results = testResults.filter(({ name, testFilePath }) => pathIn(name || testFilePath) === file)
+  (mended: NewFinding, hasMoved: boolean): boolean => {
+    const { rule, title } = mended
+    const results = testResults.filter(({ name, testFilePath }) =>
+      mayHave(mended, hasMoved, pathIn(name || testFilePath)),
+    )
     const isIt = (test: Assertion) =>
       test.status === 'passed' && finding({ severity: 'high', title: failureOf(test) }).title === title
     return rule === SUITE

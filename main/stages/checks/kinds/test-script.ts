@@ -21,7 +21,9 @@ export async function byScript(context: CheckContext): Promise<Look> {
   const figures = figuresIn(printed)
   if (outcome.status !== 'passed') return { outcome, covers, printed }
   if (figures?.failed) return { outcome: hiddenFailures(outcome, figures, text, printed), covers, printed }
-  if (figures?.passed && figuresIn(await counted(repo, printed))?.passed) return { outcome, covers, printed }
+  if (figures?.passed && figuresIn(await counted(repo, printed))?.passed)
+    // It may not name the tests: all that are still there have passed.
+    return { outcome, covers, printed, hasPassed: (_, hasMoved) => !hasMoved }
   const { config, output } = outcome
   const none =
     !figures?.passed && (NONE.test(printed) || figures)

@@ -122,6 +122,26 @@ test('a failed test that is skipped or gone isn’t mended', async () => {
   expect(await check(FAILS.replace('2', '1'), open)).toMatchObject({ status: 'passed', findings: [] })
 })
 
+test('a failed test that passes elsewhere, or by another script, is mended', async () => {
+  const FAILS = `${IMPORT}test('pays', () => expect(1).toBe(2))`
+  const root = testProduct({ ...VITEST, 'a.test.js': FAILS, 'b.test.js': 'let = 1' }, { tools: ['vitest'] })
+  const check = async (open: NewFinding[]) => unitTests.run((await testContext(root, { open })).context)
+  const open = await withSnippets(root, (await check([])).findings)
+  expect(open.map(({ rule }) => rule).sort()).toEqual(['test.failed', 'test.suite'])
+  rmSync(join(root, 'a.test.js'))
+  rmSync(join(root, 'b.test.js'))
+  writeFileSync(join(root, 'pay.test.js'), FAILS.replace('2', '1'))
+  writeFileSync(join(root, 'b.test.ts'), `${IMPORT}test('sends', () => {})`)
+  expect(await check(open)).toMatchObject({ status: 'passed', findings: [] })
+  // Its report names the tests, what a script prints need not.
+  const scripts = { test: 'vitest run && node more.js' }
+  writeFileSync(join(root, 'package.json'), JSON.stringify({ ...VITEST['package.json'], scripts }))
+  writeFileSync(join(root, 'more.js'), '')
+  const there = open.map(each => ({ ...each, file: 'pay.test.js' }))
+  expect(await check(there)).toMatchObject({ status: 'passed', findings: [] })
+  expect(await check(open)).toMatchObject({ status: 'needs_review', findings: open, lost: open })
+})
+
 test('tests of another folder say nothing of the product', async () => {
   const other = testProduct({ 'a.test.js': `import { test } from 'vitest'\ntest('pays', () => {})` })
   installTools(other, ['vitest'])

@@ -10,11 +10,12 @@ import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { isStopped, messageOf } from '../../common/work'
 import { finding, timeoutFinding } from '../findings/finding'
+import { fingerprint } from '../findings/fingerprint'
 import { ERROR_RULE } from '../findings/rules'
 import { minutesText, someOf, tail } from '../findings/words'
 import type { Stage07Memory } from '../memory'
 import { configOf, emptyOutput } from '../outcome'
-import type { CheckOutcome, CheckState, LineLevel, OutputLine, Verdict } from '../records'
+import type { CheckOutcome, CheckState, FindingRecord, LineLevel, OutputLine, Verdict } from '../records'
 import { CANCELED } from '../rows'
 import { log, store, workOn } from '../store'
 import { contextOf, type Place, stepMs } from './context'
@@ -76,13 +77,16 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
     const { status, output, review, looked, costUsd = 0 } = outcome
     const summary = redact(outcome.summary)
     const blind = await keepFindings(r, drive, row, checkId, outcome, place.tree.path)
+    const gone = new Set(outcome.lost?.map(fingerprint))
+    const isLost = (each: FindingRecord) => each.resolution === 'open' && gone.has(fingerprint(each))
+    const lost = row.findings.filter(isLost).map(({ id }) => id)
     const config = { ...outcome.config }
     config.command = config.command?.replaceAll(`${place.tree.path}/`, '') ?? null
     add(`${ENDS[status][0]} ${summary}`, ENDS[status][1])
     log(r, run, {
       ...{ type: 'check', key, checkId, attempt, tool: outcome.tool ?? row.tool, status, summary },
       ...{ sub: outcome.sub ?? null, durationMs, output, config, costUsd, ...(review && { review }) },
-      ...{ code, wrote, blind: looked ? [] : blind },
+      ...{ code, wrote, blind: looked ? [] : blind, ...(lost.length && { lost }) },
     })
     Object.assign(row, { status, summary, durationMs, progress: null })
     // The review's agent tells of itself.

@@ -20,7 +20,7 @@ import { askAgent } from '../../common/turn'
 import { isStopped, isTakenOver } from '../../common/work'
 import type { Stage07Memory } from '../memory'
 import type { CheckKey, CheckState, FindingRecord, FixEnd, LineLevel } from '../records'
-import { findingIn } from '../rows'
+import { findingIn, hintOf } from '../rows'
 import { log, store, workOn } from '../store'
 import { commandName } from './attempt'
 import type { Place } from './context'
@@ -169,7 +169,13 @@ async function mend(
     )
   const { features } = await documentsIn(tree.path, r.project)
   const request = {
-    ...{ project: r.project.name, finding, taskId, left, featuresDoc: features },
+    ...{
+      project: r.project.name,
+      finding: { ...finding, fixHint: hintOf(row, finding) },
+      taskId,
+      left,
+      featuresDoc: features,
+    },
     ...{ check: key, tool: row.tool, command: row.config?.command },
   }
   const result = await fixFinding(drive, tree, request, ask)

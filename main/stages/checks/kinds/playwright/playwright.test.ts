@@ -107,6 +107,13 @@ test('with several projects, a finding names its own', async () => {
   const passes = { ...tests[1]!, status: 'expected' as const }
   const suites = [{ ...report.suites[0]!, specs: [{ ...specs[0]!, tests: [tests[0]!, passes] }] }]
   expect(passedIn({ ...report, suites })(mended)).toBe(true)
+  // It had failed when there was one project.
+  const before = { title: 'cart.spec.ts › opens failed' }
+  expect(passedIn({ ...report, suites })(before)).toBe(false)
+  const all = [
+    { ...suites[0]!, specs: [{ ...specs[0]!, tests: [passes, { ...passes, projectName: 'desktop' }] }] },
+  ]
+  expect(passedIn({ ...report, suites: all })(before)).toBe(true)
   expect(await findingsOf(report, '/shop', () => true)).toMatchObject([
     {
       title: 'cart.spec.ts › opens [desktop] failed',

@@ -134,6 +134,7 @@ function namedTests(report: PlaywrightReport) {
       const project = projects.size > 1 && test.projectName ? ` [${test.projectName}]` : ''
       return { test, name: `${[...titles, spec.title].join(' › ')}${project}` }
     }),
+    name: [...titles, spec.title].join(' › '),
   }))
 }
 
@@ -141,9 +142,11 @@ const failureOf = (name: string): string => finding({ severity: 'high', title: `
 
 /** A test that had failed has passed now. */
 export function passedIn(report: PlaywrightReport): (finding: Pick<Found, 'title'>) => boolean {
-  const passed = namedTests(report).flatMap(({ tests }) =>
-    tests.flatMap(({ test, name }) => (['expected', 'flaky'].includes(test.status) ? failureOf(name) : [])),
-  )
+  const passed = namedTests(report).flatMap(({ tests, name: whole }) => {
+    const good = tests.filter(({ test }) => ['expected', 'flaky'].includes(test.status))
+    // It may have had one browser then, and several now.
+    return [...good.map(({ name }) => name), ...(good.length === tests.length ? [whole] : [])].map(failureOf)
+  })
   return ({ title }) => passed.includes(title)
 }
 
