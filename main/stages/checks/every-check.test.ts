@@ -160,7 +160,11 @@ const SCENES: Record<string, Scene> = {
     ...{ works: tests(3), idles: `console.error('No tests found, exiting with code 1'); process.exit(1)` },
   }),
   'The test script': withTool('unit', {
-    ...{ ...scripted('test'), silent: false, works: `console.log('# tests 3\\n# pass 3')` },
+    ...{
+      ...scripted('test'),
+      silent: false,
+      works: `const n = 3; console.log('# tests ' + n + '\\n# pass ' + n)`,
+    },
     idles: `console.log('# tests 0\\n# pass 0')`,
   }),
   // Docker itself: see its own tests, which have an engine.

@@ -35,7 +35,7 @@ interface FileResult {
 }
 
 export async function eslint(context: CheckContext, program: string): Promise<Look> {
-  const { repo, reports, timeoutMs } = context
+  const { repo, reports, timeoutMs, env } = context
   const file = join(reports, REPORT)
   await rm(file, { recursive: true, force: true })
   const args = [
@@ -46,7 +46,8 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
   ]
   const [version, result] = await Promise.all([
     versionOf(context, program),
-    context.exec(program, args, { timeoutMs }),
+    // It says then which rules have run, however many configurations there are.
+    context.exec(program, args, { timeoutMs, env: { ...env, TIMING: '1' } }),
   ])
   const config = configOf(context, version ? `ESLint ${version}` : 'ESLint', {
     version,
@@ -64,7 +65,7 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
   const paths = files.map(({ path }) => path)
   const unseen =
     (await notLinted(context, paths)) ??
-    (findings.length ? null : await withoutRules(context, program, paths))
+    (findings.length || RULES_RAN.test(result.stdout) ? null : await withoutRules(context, program, paths))
   const sum = (count: 'errorCount' | 'warningCount') => files.reduce((total, each) => total + each[count], 0)
   const [errors, warnings] = [sum('errorCount'), sum('warningCount')]
   const counts = [errors && plural(errors, 'error'), warnings && plural(warnings, 'warning')].filter(Boolean)
@@ -144,6 +145,8 @@ async function notLinted(context: CheckContext, paths: readonly string[]): Promi
     })
   )
 }
+
+const RULES_RAN = /^Rule +\| Time/m
 
 /** With none, it finds no problem in any code. Where Oxlint stands beside it, that one may have them all. */
 async function withoutRules(

@@ -6,6 +6,8 @@ test.each([
   ['node --test', 'ℹ tests 3\nℹ suites 0\nℹ pass 1\nℹ fail 1\nℹ cancelled 0\nℹ skipped 1', [3, 1, 1]],
   ['node --test, TAP', '1..3\n# tests 3\n# suites 0\n# pass 3\n# fail 0\n# todo 0', [3, 3, 0]],
   ['tape', '1..2\n# tests 2\n# pass  1\n# fail  1', [2, 1, 1]],
+  ['node-tap', '# No coverage generated\n# { total: 3, pass: 1, fail: 1, skip: 1 }', [3, 1, 1]],
+  ['one of its own', '✓ 3 tests passed\nResults: 2 passed, 1 failed', [null, 5, 1]],
   ['Vitest', ' Test Files  1 failed (1)\n      Tests  1 failed | 1 passed | 1 skipped (3)', [null, 1, 1]],
   ['Vitest, all skipped', ' Test Files  1 skipped (1)\n      Tests  2 skipped (2)', null],
   [

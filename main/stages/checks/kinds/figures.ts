@@ -18,6 +18,8 @@ const SUMMARIES: readonly RegExp[] = [
   /^[ℹ#] tests +(?<tests>\d+)$/,
   /^[ℹ#] pass +(?<passed>\d+)$/,
   /^[ℹ#] fail +(?<failed>\d+)$/,
+  // node-tap
+  /^# \{ total: (?<tests>\d+)(?:, pass: (?<passed>\d+))?(?:, fail: (?<failed>\d+))?.* \}$/,
   // uvu
   /^Total: +(?<tests>\d+)$/,
   /^Passed: +(?<passed>\d+)$/,
@@ -46,7 +48,7 @@ const SUMMARIES: readonly RegExp[] = [
 
 /** "Tests  1 failed | 2 passed (3)", "== 3 passed in 0.1s ==", "test result: ok. 3 passed; 0 failed; …", "2 passing (3ms)" */
 const WORDED =
-  /^(?:Tests:? +|=+ |test result: \w+\. |(?:ok|FAILED) \| |Summary \[.*: )?(\d+ [a-z][a-z ]*(?:(?:, | \| |; )\d+ [a-z][a-z ]*)*)$/
+  /^(?:Tests:? +|Results?: +|[✓✔✅] +|=+ |test result: \w+\. |(?:ok|FAILED) \| |Summary \[.*: )?(\d+ [a-z][a-z ]*(?:(?:, | \| |; )\d+ [a-z][a-z ]*)*)$/
 const AFTER_WORDS = /(?: in [\d.]+m?s.*| \([^()]*\)|; finished in .*)$/
 const WORDS: readonly [keyof Figures, RegExp][] = [
   ['tests', /(\d+) total\b/],

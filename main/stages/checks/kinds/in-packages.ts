@@ -272,9 +272,14 @@ function summed(stats: readonly CheckStat[]): CheckStat[] {
 /** "> eslint .", "$ eslint .", "web:lint: > eslint .", "packages/web lint$ eslint ." */
 const ECHO = /^(?:\S+ )?\S*[>$│] ?(?=\S)(.+)$/gm
 
-/** The commands that a script has called, as package managers show them, after its own text. */
-export const commandsIn = (script: string, output: string): string[] => [
+/** A script that is called by another: "npm run -s lint:js" and "yarn lint:js" don't show its command. */
+const calls = (script: string, name: string): boolean =>
+  /\b(?:run|run-[sp]|npm-run-all|yarn|pnpm|bun)\s/.test(script) && script.split(/[\s"']+/).includes(name)
+
+/** The commands that a script has called, by its own text, and as package managers show them. */
+export const commandsIn = (script: string, output: string, { node }: Pick<RepoFacts, 'node'>): string[] => [
   script,
+  ...Object.entries(node?.scripts ?? {}).flatMap(([name, text]) => (calls(script, name) ? text : [])),
   ...Array.from(output.matchAll(ECHO), ([, command]) => command!),
 ]
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { installTools, testContext, testProduct } from '../for-tests'
@@ -50,9 +50,16 @@ test('without a rule, ESLint finds nothing in any code', async () => {
     },
     { tools: ['eslint'] },
   )
-  expect(await lint.run((await testContext(root)).context)).toMatchObject({
+  const result = async () => lint.run((await testContext(root)).context)
+  expect(await result()).toMatchObject({
     ...{ looked: false, status: 'needs_review', summary: 'ESLint has no rules' },
   })
+  // One folder may have them, and another none.
+  const config = 'export default [{ files: ["src/**"], rules: { "no-debugger": "error" } }]\n'
+  writeFileSync(join(root, 'eslint.config.js'), config)
+  mkdirSync(join(root, 'src'))
+  writeFileSync(join(root, 'src/pay.js'), '')
+  expect(await result()).toMatchObject({ looked: true, status: 'passed' })
 })
 
 test('what was built here is no part of the product', async () => {
@@ -210,10 +217,24 @@ test('without a linter of its own a product is linted by its script, or not at a
       ...{ looked: true, status: 'needs_review', findings: [{ severity: 'low', ...(found as object) }] },
     })
   }
-  for (const script of ['eslint . || true', 'eslint . ; exit 0', 'true']) {
+  for (const script of ['eslint . || true', 'eslint . && prettier . || true', 'eslint . ; exit 0', 'true']) {
     writeFileSync(join(root, 'package.json'), JSON.stringify({ ...PACKAGE, scripts: { lint: script } }))
     expect(await lint.run((await testContext(root)).context)).toMatchObject({
       ...{ looked: false, status: 'needs_review', summary: 'Nothing shows that a linter ran' },
+    })
+  }
+  mkdirSync(join(root, 'node_modules/.bin'), { recursive: true })
+  writeFileSync(join(root, 'node_modules/.bin/stylelint'), '#!/bin/sh\n', { mode: 0o755 })
+  for (const script of [
+    'npm run -s lint:css',
+    'stylelint --version && stylelint .',
+    'echo "Now"; echo "CSS"; stylelint .',
+  ]) {
+    const scripts = { lint: script, 'lint:css': 'stylelint src' }
+    writeFileSync(join(root, 'package.json'), JSON.stringify({ ...PACKAGE, scripts }))
+    expect(await lint.run((await testContext(root)).context)).toMatchObject({
+      looked: true,
+      status: 'passed',
     })
   }
   writeFileSync(join(root, 'package.json'), '{}')

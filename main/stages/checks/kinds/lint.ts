@@ -64,7 +64,8 @@ async function byScript(context: CheckContext): Promise<Look> {
   const check = lintScript(repo.node!.pm)
   const { outcome, printed } = await scriptOutcome(context, 'lint', check)
   const covers: Look['covers'] = part => runsIn(part, script, printed)
-  const isSeen = LINTED.test(printed) || commandsIn(script, printed).some(command => proves(command, LINTER))
+  const isSeen =
+    LINTED.test(printed) || commandsIn(script, printed, repo).some(command => proves(command, LINTER))
   if (outcome.status !== 'passed' || isSeen) return { outcome, covers }
   const title = 'Nothing shows that a linter ran'
   return {

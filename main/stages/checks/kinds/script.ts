@@ -85,13 +85,16 @@ export async function judge(
   }
 }
 
-/** "eslint . || true" ends well whatever it finds, also where there is no ESLint; "tsc --version" looks at nothing. */
-const PROVES_NOTHING =
-  /(?:\|\||;)\s*(?:true\b|:(?=\s|$)|exit 0\b|echo\b)|\s--(?:version|help|init|showConfig|print-config)\b/
+/** "eslint . || true" ends well whatever it finds, also where there is no ESLint. */
+const HIDES_END = /(?:\|\||;)\s*(?:true\b|:(?=\s|$)|exit 0\b|echo\b)/
+/** "tsc --version" */
+const LOOKS_AT_NOTHING = /^[^&|;]*\s--(?:version|help|init|showConfig|print-config)\b/
 
-/** Whether a script's command that has ended well has done what `program` is there for. */
+/** Whether a script's command that has ended well has done what `program` is there for. What stands before it hides nothing. */
 export const proves = (command: string, program: RegExp): boolean =>
-  program.test(command) && !PROVES_NOTHING.test(command)
+  Array.from(command.matchAll(new RegExp(program, 'g')), ({ index, 0: found }) =>
+    command.slice(index + found.length),
+  ).some(rest => !HIDES_END.test(rest) && !LOOKS_AT_NOTHING.test(rest))
 
 /** As Oxlint, Biome and ESLint end. */
 const WARNINGS = /^Found [1-9]\d* warnings?\b|✖ [1-9]\d* problems?\b/m

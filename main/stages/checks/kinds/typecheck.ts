@@ -126,7 +126,7 @@ async function checkByScript(context: CheckContext, script: string): Promise<Scr
   const { result, output, config } = await runScript(context, script, TOOL)
   const text = context.repo.node!.scripts[script]!
   const failed = result.code !== 0
-  const isProven = failed || commandsIn(text, output).some(command => proves(command, COMPILER))
+  const isProven = failed || commandsIn(text, output, context.repo).some(command => proves(command, COMPILER))
   return { command: config.command!, output, text, failed, isProven, ended: endedByItself(result), seen: [] }
 }
 
