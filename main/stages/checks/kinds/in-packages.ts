@@ -276,12 +276,18 @@ const ECHO = /^(?:\S+ )?\S*[>$│] ?(?=\S)(.+)$/gm
 const calls = (script: string, name: string): boolean =>
   /\b(?:run|run-[sp]|npm-run-all|yarn|pnpm|bun)\s/.test(script) && script.split(/[\s"']+/).includes(name)
 
+/** "npm run lint:js || true" says nothing of how that has ended. */
+const ENDS_WELL = /(?:\|\||;)\s*(?:true|:|exit 0|echo\b[^&|;]*)\s*$/
+
 /** The commands that a script has called, by its own text, and as package managers show them. */
-export const commandsIn = (script: string, output: string, { node }: Pick<RepoFacts, 'node'>): string[] => [
-  script,
-  ...Object.entries(node?.scripts ?? {}).flatMap(([name, text]) => (calls(script, name) ? text : [])),
-  ...Array.from(output.matchAll(ECHO), ([, command]) => command!),
-]
+export const commandsIn = (script: string, output: string, { node }: Pick<RepoFacts, 'node'>): string[] =>
+  ENDS_WELL.test(script)
+    ? []
+    : [
+        script,
+        ...Object.entries(node?.scripts ?? {}).flatMap(([name, text]) => (calls(script, name) ? text : [])),
+        ...Array.from(output.matchAll(ECHO), ([, command]) => command!),
+      ]
 
 /** "> web@1.0.0 test", "web:test: …", "packages/web test$ …", "[web]: …", and "cd packages/web" in the script itself */
 export function runsIn(

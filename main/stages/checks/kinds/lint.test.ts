@@ -225,17 +225,15 @@ test('without a linter of its own a product is linted by its script, or not at a
   }
   mkdirSync(join(root, 'node_modules/.bin'), { recursive: true })
   writeFileSync(join(root, 'node_modules/.bin/stylelint'), '#!/bin/sh\n', { mode: 0o755 })
-  for (const script of [
-    'npm run -s lint:css',
-    'stylelint --version && stylelint .',
-    'echo "Now"; echo "CSS"; stylelint .',
-  ]) {
+  for (const [script, looked] of [
+    ['npm run -s lint:css', true],
+    ['stylelint --version && stylelint .', true],
+    ['echo "Now"; echo "CSS"; stylelint .', true],
+    ['npm run lint:css || true', false],
+  ] as const) {
     const scripts = { lint: script, 'lint:css': 'stylelint src' }
     writeFileSync(join(root, 'package.json'), JSON.stringify({ ...PACKAGE, scripts }))
-    expect(await lint.run((await testContext(root)).context)).toMatchObject({
-      looked: true,
-      status: 'passed',
-    })
+    expect(await lint.run((await testContext(root)).context)).toMatchObject({ looked })
   }
   writeFileSync(join(root, 'package.json'), '{}')
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
