@@ -2,11 +2,16 @@
 // are, and so do those with keys in them.
 
 import { addPossible } from './add'
-import { ask, type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { GitError } from './git-error'
 import { identity } from './identity'
 import { only } from './pathspec'
 
 const LONG = { timeoutMs: WORK_TREE_TIMEOUT_MS }
+
+/** Then whoever saves all the time, like a server its log, keeps those files in the folder. */
+const TRIES_WITH_ALL = 2
+const TRIES = 5
 
 /**
  * Gives the entry’s commit, null when there was nothing to move. A merge that is under way is given up with it.
@@ -19,16 +24,36 @@ export async function stash(
 ): Promise<string | null> {
   // Git's own command fails after "git add --intent-to-add", and takes the files with keys along.
   const index = await git(handle, ['write-tree'])
-  const { staged } = await addPossible(handle)
-  let entry: string | null = null
-  if (staged.length) {
-    const all = (await must(handle, ['write-tree'])).trim()
-    entry = await storable(handle, label, all, index.code === 0 ? index.stdout.trim() : all)
-    await before(entry)
-    await store(handle, label, entry)
+  const busy: string[] = []
+  for (let tries = 1; ; tries++) {
+    const { staged } = await addPossible(handle)
+    const leave = staged.filter(path => busy.includes(path))
+    if (leave.length) await must(handle, ['reset', '--quiet', ...only(leave)])
+    let entry: string | null = null
+    if (staged.length > leave.length) {
+      const all = (await must(handle, ['write-tree'])).trim()
+      entry = await storable(handle, label, all, index.code === 0 ? index.stdout.trim() : all)
+      await before(entry)
+      await store(handle, label, entry)
+    }
+    // Unlike "--hard", it does nothing when something has been saved since.
+    if ((await git(handle, ['reset', '--merge', '--quiet'], LONG)).code === 0) return entry
+    if (tries >= TRIES_WITH_ALL)
+      busy.push(...listed(await must(handle, ['diff', '--name-only', '--no-renames', '-z'])))
+    if (entry) await takeBack(handle, entry)
+    if (tries === TRIES)
+      throw new GitError(
+        `Files in ${handle.display} are being changed all the time. Stop the program that does it, then retry.`,
+      )
   }
-  await must(handle, ['reset', '--hard', '--quiet'], LONG)
-  return entry
+}
+
+const listed = (paths: string): string[] => paths.split('\0').filter(Boolean)
+
+async function takeBack(handle: CheckoutHandle, entry: string): Promise<void> {
+  const name = await entryName(handle, entry)
+  if (name) await must(handle, ['stash', 'drop', '--quiet', name])
+  await unstageNew(handle, entry)
 }
 
 const textOf = (label: string) => `plovin: ${label}`
@@ -58,28 +83,26 @@ export async function store(handle: CheckoutHandle, label: string, entry: string
  */
 export async function unstash(handle: CheckoutHandle, entry: string): Promise<boolean> {
   const name = await entryName(handle, entry)
-  if (!name) return false
-  const since = ['diff', '--name-only', '--no-renames', '--ignore-submodules', '-z', 'HEAD']
-  const saved = (await must(handle, since)).split('\0').filter(Boolean)
-  if (saved.length && (await isInTheWay(handle, entry, saved))) return false
+  if (!name || !(await applies(handle, entry))) return false
   // What was staged stays staged where that is possible.
   for (const staged of [['--index'], []]) {
     if ((await git(handle, ['stash', 'pop', '--quiet', ...staged, name], LONG)).code === 0) {
       await unstageNew(handle, entry)
       return true
     }
-    if (!saved.length) await must(handle, ['reset', '--hard', '--quiet'], LONG)
+    // What a git left that can't tell beforehand. Nothing that was saved meanwhile goes with it.
+    await git(handle, ['reset', '--merge', '--quiet'], LONG)
   }
   return false
 }
 
-/** Bringing the entry back could end halfway, and only by throwing away what was saved could that be undone. */
-async function isInTheWay(handle: CheckoutHandle, entry: string, saved: readonly string[]): Promise<boolean> {
-  const before = `${entry}^1`
-  const args = ['diff-tree', '-r', '--name-only', '--no-renames', '-z', before, entry]
-  const paths = (await must(handle, args)).split('\0').filter(Boolean)
-  if (paths.some(path => saved.includes(path))) return true
-  return (await ask(handle, ['diff', '--quiet', before, 'HEAD', ...only(paths)])) === null
+/** Tried beside the folder: there, conflicts could only be taken back with what is being saved in that moment. */
+async function applies(handle: CheckoutHandle, entry: string): Promise<boolean> {
+  const commit = ['commit-tree', 'HEAD^{tree}', '-p', `${entry}^1`, '-m', 'now']
+  const now = (await must(handle, [...(await identity(handle)), ...commit])).trim()
+  const { code } = await git(handle, ['merge-tree', '--write-tree', '--no-messages', now, entry])
+  // 1 stands for conflicts; everything above for a git that can't do this.
+  return code !== 1
 }
 
 /** Git takes a new file for staged. */
@@ -94,7 +117,7 @@ export async function unstageNew(handle: CheckoutHandle, entry: string): Promise
     `${entry}^2`,
     entry,
   ]
-  const added = (await must(handle, args)).split('\0').filter(Boolean)
+  const added = listed(await must(handle, args))
   if (added.length) await must(handle, ['reset', '--quiet', ...only(added)])
 }
 

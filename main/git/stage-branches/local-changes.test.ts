@@ -77,6 +77,34 @@ test('what is saved while the branch changes stays, and what was there before wa
   expect([shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual(['Saved meanwhile\n', 'Mine'])
 })
 
+test.each([
+  [
+    'before the changes are out of the folder',
+    'reset --merge',
+    LINES.replace('one', 'newer').replace('five', 'FIVE'),
+    '',
+  ],
+  ['before they come back', 'stash pop', LINES.replace('one', 'newer'), 'kept in git stash'],
+])('what is saved %s isn’t thrown away', async (_, moment, kept, told) => {
+  const shop = gitProject()
+  shop.commit('list.txt', LINES)
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('list.txt', LINES.replace('five', 'FIVE'))
+  shop.git('switch', '--quiet', 'main')
+  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  const bin = join(shop.folder, 'bin')
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'saved'), LINES.replace('one', 'newer'))
+  const script = `#!/bin/sh
+case "$*" in *"${moment}"*) mv "\${0%/*}/saved" "$2/list.txt" 2> /dev/null ;; esac
+PATH="\${PATH#*:}" exec git "$@"
+`
+  writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
+  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+  expect(await enterStage(shop.stage(1), { env }).catch(String)).toContain(told)
+  expect(shop.read('list.txt')).toBe(kept)
+})
+
 test('half-done work in a submodule outlives a switch, whatever git is told to do with it', async () => {
   const shop = gitProject()
   const library = shop.colleague()
