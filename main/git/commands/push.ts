@@ -35,10 +35,10 @@ export async function tryPush(
 
 /** A server for reviews takes a push to one branch, puts it on another, and git calls that a success. Not with "--quiet". */
 export function takenElsewhere(output: string, branch: string): string | null {
-  const [, place] = /^ [ *+] .* -> (\S+)$/m.exec(output) ?? []
-  return place && place !== branch
-    ? `the remote has put it on ${place}. Merge it into ${branch} there, then retry.`
-    : null
+  // The user's own settings may have git push tags and submodules too, each to its own name.
+  const places = [...output.matchAll(/^ [ *+] .*?(\S+) -> (\S+)$/gm)]
+  const [, , place] = places.find(([, from, to]) => to !== from && to !== branch) ?? []
+  return place ? `the remote has put it on ${place}. Merge it into ${branch} there, then retry.` : null
 }
 
 /** The same with the reason alone. */

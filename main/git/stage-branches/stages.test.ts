@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { lockedGit } from '../checkout/queue'
 import { must } from '../commands/git'
+import { push } from '../commands/push'
 import { gitProject } from '../for-tests'
 import { commitStage } from './commit'
 import { enterStage } from './enter'
@@ -153,4 +154,12 @@ test('what the remote has put on another branch isn’t called pushed', async ()
 
   shop.remote.git('update-ref', 'refs/heads/main', 'refs/heads/review/1')
   expect(await mergeStage(premise)).toBeNull()
+})
+
+test('a tag that git pushes with a branch isn’t where the remote has put that', async () => {
+  const shop = gitProject()
+  shop.git('config', 'push.followTags', 'true')
+  shop.git('tag', '--annotate', '--message', 'First', 'v1')
+  expect(await lockedGit(shop.checkout, handle => push(handle, 'main'))).toBeNull()
+  expect(shop.remote.git('tag')).toBe('v1')
 })
