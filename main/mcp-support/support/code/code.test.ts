@@ -221,8 +221,8 @@ test.each([
 ])('settings that are made of %j are read in time', piece => {
   const begun = performance.now()
   for (const path of ['a.yaml', 'config.ts'])
-    for (const start of ['', 'token: ', 'token: "', 'token: ['])
-      hideSettings(path, `${start}${piece.repeat(2 ** 17 / piece.length)}x`)
+    for (const start of ['', 'token: ', 'token: "', 'token: [', 'jwt:'])
+      hideSettings(path, `${start}${piece.repeat(2 ** 18 / piece.length)}x`)
   expect(performance.now() - begun).toBeLessThan(20_000)
 })
 

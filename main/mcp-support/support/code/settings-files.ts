@@ -60,7 +60,7 @@ const UNCLOSED = /^(?:[[{(](?!.*[\]})][ \t,]*$)|(["'])(?!.*\1))/
 const UNTIL = /^(?:("""|''')(?!.*\1)|<<[-~]?["']?(\w+))/
 /** What is called just "key" in there is a secret. */
 const HAS_KEY =
-  /^\s*(?:-[ \t]+)?["'[]{0,2}[\w.-]{0,48}?(?:jwt|signing|encryption|hmac)[\w.-]{0,24}["'\]]{0,2}[ \t]*(?:[:=][ \t]*\{?[ \t]*)?$/i
+  /^\s*(?:-[ \t]+)?["'[]{0,2}[\w.-]{0,48}?(?:jwt|signing|encryption|hmac)[\w.-]{0,24}["'\]]{0,2}[ \t]*(?:[:=][ \t]*(?:\{[ \t]*)?)?$/i
 const KEY = /^\s*["']?key["']?[ \t]*[:=][ \t]*/i
 /** "[passwords]", up to the next one. */
 const SECTION = /^\[[^\]=,]*\]+\s*$/
