@@ -19,16 +19,20 @@ export interface GitHubRequest {
   body?: unknown
   /** Of the answer; JSON when not given. */
   accept?: string
+  /** GitHub is asked for JSON, and sends on to a text. */
+  isText?: boolean
   /** Who a refusal is about: the user or organization that the repository belongs to. */
   owner?: string
 }
+
+const JSON_TYPE = 'application/vnd.github+json'
 
 /** Any answer is one, also a refusal. */
 export async function gh(
   token: string,
   method: string,
   path: string,
-  { body, accept = 'application/vnd.github+json' }: GitHubRequest = {},
+  { body, accept = JSON_TYPE, isText = accept !== JSON_TYPE }: GitHubRequest = {},
 ): Promise<GitHubAnswer> {
   const send = async (bearer: string) => {
     const response = await fetch(config().githubApiUrl + path, {
@@ -55,7 +59,8 @@ export async function gh(
     throw unreachable()
   })
   // Read as GitHub's, it would say that something is merged, or that no check has failed.
-  if (answer.ok && /^\s*</.test(answer.text))
+  const isForeign = isText ? /^\s*</.test(answer.text) : answer.body === null && answer.text.trim()
+  if (answer.ok && isForeign)
     throw new GitHubError('unavailable', 'Something on the way to GitHub has answered in its place.')
   return answer
 }

@@ -153,18 +153,21 @@ test('takes a pull request from a draft to its merge', async () => {
   })
 })
 
-test('a page that a proxy sends in GitHub’s place is no success', async () => {
-  await testGitHub()
-  const proxy = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('<html>Blocked'))
-  onTestFinished(() => proxy.mockRestore())
-  const asked = [
-    mergePullRequest('acme/shop', 1, { title: 'Merge', message: '' }),
-    markReadyForReview('id'),
-    findPullRequest('acme/shop', 'phase', 'main'),
-    commitCheckRuns('acme/shop', '0'.repeat(40)),
-  ]
-  for (const answer of asked) expect(await answer).toMatchObject(refused('answered in its place'))
-})
+test.each(['<html>Blocked', 'Blocked'])(
+  '“%s”, which a proxy answers in GitHub’s place, is no success',
+  async page => {
+    await testGitHub()
+    const proxy = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(page))
+    onTestFinished(() => proxy.mockRestore())
+    const asked = [
+      mergePullRequest('acme/shop', 1, { title: 'Merge', message: '' }),
+      markReadyForReview('id'),
+      findPullRequest('acme/shop', 'phase', 'main'),
+      commitCheckRuns('acme/shop', '0'.repeat(40)),
+    ]
+    for (const answer of asked) expect(await answer).toMatchObject(refused('answered in its place'))
+  },
+)
 
 test('opens a ready pull request where drafts aren’t allowed', async () => {
   const github = await testGitHub()

@@ -134,7 +134,8 @@ export const rerunFailedJobs = operation(async (repository: string, runId: numbe
 
 /** Null when there is none, or none anymore. */
 export const jobLog = operation(async (repository: string, jobId: number): Promise<string | null> => {
-  const answer = await request('GET', `${repoPath(repository).repo}/actions/jobs/${jobId}/logs`)
+  const log = `${repoPath(repository).repo}/actions/jobs/${jobId}/logs`
+  const answer = await request('GET', log, { isText: true })
   return answer.ok ? answer.text : null
 })
 
