@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
 import type { ChildRunResult } from '../../core/process'
 import { changedFiles } from '../commands/changed-files'
-import { ask, type CheckoutHandle, must } from '../commands/git'
+import { ask, type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { only } from '../commands/pathspec'
 import { entryName, stash, unstageNew, unstash } from '../commands/stash'
@@ -53,22 +53,26 @@ async function mark(handle: CheckoutHandle, entry: string | null): Promise<void>
   replaceFile(markFile(handle), entry)
 }
 
-/** Brings back what such a process had stashed. With newer changes in the folder it stays in the stash. */
+/**
+ * Brings back what such a process had stashed. With newer changes in the folder it stays in the stash, and so it does while the
+ * user resolves what they have taken out of there themselves.
+ */
 export async function recoverChanges(handle: CheckoutHandle): Promise<void> {
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (entry === null) return
   const waits = entry && (await entryName(handle, entry))
   // Before it was out of the folder, or after it came back.
   if (entry && !waits) await unstageNew(handle, entry)
-  if (waits) {
-    const changed = (await changedFiles(handle)).filter(file => !file.untracked).map(file => file.path)
-    // It may have ended before everything was out of the folder, or while it came back.
-    const isHalfway = async () =>
-      (await unmergedPaths(handle)).length > 0 ||
-      (await ask(handle, ['diff', '--quiet', entry, ...only(changed)])) !== null
-    const halfway = changed.length > 0 && (await isHalfway())
-    if (halfway) await must(handle, ['reset', '--hard', '--quiet'])
-    if (halfway || !changed.length) await unstash(handle, entry)
-  }
+  if (waits && (await clearHalfway(handle, entry))) await unstash(handle, entry)
   await mark(handle, null)
+}
+
+/** It may have ended before everything was out of the folder, or while it came back. False when there is more than that. */
+async function clearHalfway(handle: CheckoutHandle, entry: string): Promise<boolean> {
+  const changed = (await changedFiles(handle)).filter(file => !file.untracked).map(file => file.path)
+  if (!changed.length) return true
+  if ((await unmergedPaths(handle)).length) return false
+  if ((await ask(handle, ['diff', '--quiet', entry, ...only(changed)])) === null) return false
+  await must(handle, ['add', '--update', ...only(changed)])
+  return (await git(handle, ['reset', '--merge', '--quiet'])).code === 0
 }

@@ -105,6 +105,19 @@ PATH="\${PATH#*:}" exec git "$@"
   expect(shop.read('list.txt')).toBe(kept)
 })
 
+test('what the user is resolving after the application was killed is theirs', async () => {
+  const shop = gitProject()
+  shop.write('README.md', 'Mine\n')
+  shop.git('stash')
+  // As the application notes it before it changes the branch.
+  shop.write('.git/plovin/stashed', shop.git('rev-parse', 'stash'))
+  shop.commit('README.md', 'Ours\n')
+  expect(() => shop.git('stash', 'pop')).toThrow()
+  shop.write('README.md', 'An hour of resolving\n')
+  await expect(enterStage(shop.stage(1))).rejects.toThrow('README.md has conflicts')
+  expect([shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual(['An hour of resolving\n', 'Mine'])
+})
+
 test('half-done work in a submodule outlives a switch, whatever git is told to do with it', async () => {
   const shop = gitProject()
   const library = shop.colleague()
