@@ -17,12 +17,16 @@ const waitingRoom = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'asid
 export async function putAside(handle: CheckoutHandle, files: ChangedFile[]) {
   const room = waitingRoom(handle)
   const gone: string[] = []
-  const putBack = async () => {
-    await bringBack(handle)
-    for (const path of gone) await rm(join(handle.dir, path), { force: true })
-  }
   // A repository within the repository stays where it is.
   const own = files.filter(file => !file.path.endsWith('/'))
+  const putBack = async () => {
+    const paths = own.map(file => file.path)
+    // What somebody has saved there meanwhile is newer. Where git can't tell, nothing is written over.
+    const changed = paths.length ? await changedFiles(handle, paths).catch(() => own) : []
+    const saved = new Set(changed.map(file => file.path))
+    await bringBack(handle, saved)
+    for (const path of gone) if (!saved.has(path)) await rm(join(handle.dir, path), { force: true })
+  }
   try {
     for (const { path } of own) {
       const from = join(handle.dir, path)
@@ -49,8 +53,8 @@ async function restoreCommitted(handle: CheckoutHandle, paths: string[]): Promis
   })
 }
 
-/** Whatever waits takes its place again, over the branch's own version: that one is committed. */
-async function bringBack(handle: CheckoutHandle, changed = new Set<string>()): Promise<void> {
+/** Whatever waits takes its place again, over the branch's own version: that one is committed. What has changed stays. */
+async function bringBack(handle: CheckoutHandle, changed: ReadonlySet<string>): Promise<void> {
   const room = waitingRoom(handle)
   const stuck: string[] = []
   for (const path of await filesBelow(room)) {

@@ -238,6 +238,19 @@ test('a stage’s unfinished files follow it past every branch on the way, also 
   expect(shop.read('.vask/specs/PRODUCT.md.recovered')).toBe('draft\n')
 })
 
+test('what is saved in a stage’s unfinished file while it waits for the branch stays', async () => {
+  const shop = gitProject()
+  const path = '.vask/specs/PRODUCT.md'
+  await enterStage(shop.stage(2))
+  shop.git('switch', '--quiet', 'main')
+  shop.write(path, 'draft\n')
+  const hook = '.git/hooks/post-checkout'
+  shop.write(hook, `#!/bin/sh\nmkdir -p .vask/specs\necho newer > ${path}\n`)
+  chmodSync(join(shop.path, hook), 0o755)
+  await enterStage(shop.stage(2))
+  expect([shop.read(path), shop.read(`${path}.recovered`)]).toEqual(['newer\n', 'draft\n'])
+})
+
 test('what somebody has changed in a stage’s documents stays on its branch when another stage takes the folder', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(4))
