@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import { expect, test } from 'vitest'
 import { must, testServices } from './for-tests'
 import { createProject, deleteProject } from './service/projects'
-import { removeFilesOfDeleted, stageFile } from './stage-files'
+import { removeFilesOfDeleted, removeStageFiles, stageFile } from './stage-files'
 
 test('what is kept for a project goes when the service says that it is gone, and only then', async () => {
   const { stop } = await testServices()
@@ -28,6 +28,9 @@ test('what is kept for a project goes when the service says that it is gone, and
   ]
   await removeFilesOfDeleted(null, [])
   expect([...gone, ...kept].filter(file => existsSync(file))).toEqual(kept)
+
+  removeStageFiles('prj_elsewhere')
+  expect(existsSync(kept[1] ?? '')).toBe(true)
 
   const unasked = keep('steps', deleted, here)
   await stop()

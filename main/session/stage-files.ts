@@ -4,7 +4,7 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { shell } from '../core/shell'
 import { getProject } from './service/projects'
-import { activeUser, inWorkspace } from './workspace/active'
+import { activeUser, activeWorkspaceId, inWorkspace } from './workspace/active'
 
 /** What the service hasn't heard, and what is left to do. The first line of each file names the workspace. */
 const FOLDERS = { outbox: 'jsonl', steps: 'json' }
@@ -36,10 +36,15 @@ export function outboxFiles(): { file: string; user: string }[] {
   )
 }
 
-/** After a project was deleted, for everybody on this computer. */
+/** After a project was deleted, for everybody on this computer. One that isn't there may only be in another workspace. */
 export function removeStageFiles(projectId: string): void {
+  const isElsewhere = (file: string) => {
+    const workspace = workspaceOf(file)
+    return typeof workspace === 'string' && workspace !== activeWorkspaceId()
+  }
   try {
-    for (const { file, project } of stageFiles()) if (project === projectId) rmSync(file, { force: true })
+    for (const { file, project } of stageFiles())
+      if (project === projectId && !isElsewhere(file)) rmSync(file, { force: true })
   } catch (error) {
     console.error('[plovin] What is left of a deleted project can’t be removed:', error)
   }
@@ -54,8 +59,10 @@ export async function removeFilesOfDeleted(
     ({ file, project }) => !listed.some(({ id }) => id === project) && workspaceOf(file) === workspaceId,
   )
   for (const project of new Set(missing.map(({ project }) => project))) {
-    const found = await inWorkspace(workspaceId, () => getProject(project))
-    if (!found.ok && found.error.code === 'not_found') removeStageFiles(project)
+    await inWorkspace(workspaceId, async () => {
+      const found = await getProject(project)
+      if (!found.ok && found.error.code === 'not_found') removeStageFiles(project)
+    })
   }
 }
 

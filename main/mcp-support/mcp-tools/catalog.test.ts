@@ -99,10 +99,12 @@ test('a project is created, read, changed, and archived once the person has agre
     await call('read_artifact', { projectId: id, fileName: 'x' }),
     await call('list_runs', { limit: 101 }),
     await call('get_project', { projectId: 'prj_none' }),
+    await call('delete_project', { projectId: 'prj_none' }),
   ]).toEqual([
     'validation_failed: Pass artifactId, or projectId and fileName.',
     'not_found: No artifact named x on this project.',
     expect.stringContaining('limit'),
+    expect.stringMatching(/^not_found: /),
     expect.stringMatching(/^not_found: /),
   ])
 

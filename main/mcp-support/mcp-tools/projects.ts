@@ -124,6 +124,8 @@ export const registerProjectTools = registering(
         call,
         async () => {
           const project = await getProject(projectId)
+          // Its id may be wrong, and nobody is to hear then that it was deleted.
+          if (!project.ok && project.error.code === 'not_found') return project
           return ok(project.ok ? clip(project.data.name, 80) : programName(projectId))
         },
         name => ({
