@@ -41,6 +41,13 @@ test('what was approved on a computer that hasn’t pushed it isn’t said to be
   colleague.git('push', '--quiet')
   shop.git('fetch', '--quiet')
   expect(await stateOf(project, stage)).toMatchObject({ lacks: false, merged: true })
+  // Who takes the documents out of the repository has had them.
+  colleague.git('rm', '--quiet', '.vask/specs/SPEC.md')
+  colleague.git('commit', '--quiet', '--message', 'Keep the specs elsewhere')
+  colleague.git('push', '--quiet')
+  shop.git('fetch', '--quiet')
+  shop.git('merge', '--quiet', 'origin/main')
+  expect(await stateOf(project, stage)).toMatchObject({ lacks: false, merged: true })
 })
 
 test('what others have committed to the product since a stage was merged can be told', async () => {

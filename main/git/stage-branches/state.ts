@@ -12,6 +12,7 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { type CheckoutHandle, git } from '../commands/git'
 import { messageOf } from '../commands/git-error'
+import { only } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { isAboutAddress } from '../commands/why'
 import { approved, isReadOnly } from './approved'
@@ -89,10 +90,19 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
 async function lacksDocuments(handle: CheckoutHandle, stage: GitStage, base: string): Promise<boolean> {
   const paths = await pathsOf(handle, stage)
   if (!paths.length) return false
-  const listed = [localRef(base), remoteRef(base)].map(ref =>
-    git(handle, ['ls-tree', '--full-tree', '--name-only', ref, '--', ...paths]),
-  )
-  return (await Promise.all(listed)).every(({ stdout }) => !stdout)
+  const refs = [localRef(base), remoteRef(base)]
+  const listed = refs.map(ref => git(handle, ['ls-tree', '--full-tree', '--name-only', ref, '--', ...paths]))
+  if ((await Promise.all(listed)).some(({ stdout }) => stdout)) return false
+  // Somebody may have taken them out again.
+  const { stdout } = await git(handle, [
+    'log',
+    '-1',
+    '--format=%H',
+    '--ignore-missing',
+    ...refs,
+    ...only(paths),
+  ])
+  return !stdout
 }
 
 async function lastCommit(handle: CheckoutHandle, ref: string): Promise<StageGitState['head']> {
