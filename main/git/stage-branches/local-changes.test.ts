@@ -1,6 +1,18 @@
 // What a person has in the checkout, committed or not, outlives everything that the application does there.
 
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { nameUntilWhole } from '../../../common/node/replace-file'
@@ -116,6 +128,25 @@ test('what the user is resolving after the application was killed is theirs', as
   shop.write('README.md', 'An hour of resolving\n')
   await expect(enterStage(shop.stage(1))).rejects.toThrow('README.md has conflicts')
   expect([shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual(['An hour of resolving\n', 'Mine'])
+})
+
+test('a log that a server writes all the time stays whole, and keeps nobody from another branch', async () => {
+  const shop = gitProject()
+  shop.commit('list.txt', LINES)
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('list.txt', LINES.replace('five', 'FIVE'))
+  shop.git('switch', '--quiet', 'main')
+  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  const log = join(shop.path, 'server.log')
+  const file = openSync(log, 'a')
+  const server = setInterval(() => writeSync(file, '.'), 3)
+  const { ino } = statSync(log)
+  await enterStage(shop.stage(1)).finally(() => clearInterval(server))
+  closeSync(file)
+  expect([statSync(log).ino, shop.read('list.txt')]).toEqual([
+    ino,
+    LINES.replace('one', 'ONE').replace('five', 'FIVE'),
+  ])
 })
 
 test('half-done work in a submodule outlives a switch, whatever git is told to do with it', async () => {
