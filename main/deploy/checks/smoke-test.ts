@@ -13,7 +13,7 @@ import { type Asking, httpCheck, tellCheck } from './http-check'
 import { renderCheck } from './render-check'
 import { isRefused, markAtProxy, settled } from './served'
 import { explained, FailedPath } from './smoke-causes'
-import { crashesOf, mustGoOn } from './steady'
+import { whileItRuns } from './steady'
 
 /** Longer than a proxy needs to load a new target. */
 const PATIENCE_MS = 15_000
@@ -26,20 +26,20 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
   let lookup: Asking['lookup']
   let isGuarded = false
-  let crashes: number | null = null
   const pass = async () => {
     lookup = await movedLookup(context)
-    crashes = await crashesOf(context)
     await untilNew(context, base, paths[0]!, { lookup })
     isGuarded = false
     for (const path of paths) if (await visit(context, base, path, { lookup })) isGuarded = true
   }
   const transient = (error: unknown) => error instanceof FailedPath && error.result.transient
-  await withRetry(context, pass, { transient, secondMs }).catch(error => {
-    throw error instanceof FailedPath ? explained(error, context) : error
-  })
-  const page = lookup || isGuarded ? null : await renderCheck(context, base)
-  await mustGoOn(context, crashes, secondMs)
+  const look = async () => {
+    await withRetry(context, pass, { transient, secondMs }).catch(error => {
+      throw error instanceof FailedPath ? explained(error, context) : error
+    })
+    return lookup || isGuarded ? null : renderCheck(context, base)
+  }
+  const page = await whileItRuns(context, look, secondMs)
   // With one port for all versions, it may have been somebody else's that answered.
   if (plan.hostPort !== null && (await isOvertaken(context, plan.hostPort))) throw overtaken(context)
   const title = page?.title ? ` · “${page.title}”` : ''

@@ -9,9 +9,33 @@ import type { StepContext } from '../steps/records'
 
 /** A program takes a moment to end, and Docker one to notice. */
 const PAUSE_S = 1
+/** For one that has ended before. */
+const LONGER_S = 5
 
-/** How often its container has crashed. Null: nobody can tell. */
-export async function crashesOf(context: StepContext): Promise<number | null> {
+/**
+ * What `look` finds. A program may start again a single time, to take over its settings, say: it is looked at once more. One that
+ * crashes after its pages does so again.
+ */
+export async function whileItRuns<T>(
+  context: StepContext,
+  look: () => Promise<T>,
+  secondMs: number,
+): Promise<T> {
+  const { plan, add } = context
+  const before = await endsOf(context)
+  const found = await look()
+  if (await goesOn(context, before, PAUSE_S * secondMs)) return found
+  add(`${plan.container} has started again meanwhile: asking once more.`, 'warn')
+  const since = await endsOf(context)
+  const again = await look().catch(async error => {
+    throw (await goesOn(context, since, 0)) ? error : crashed(context)
+  })
+  if (await goesOn(context, since, LONGER_S * secondMs)) return again
+  throw crashed(context)
+}
+
+/** How often its container has ended. Null: nobody can tell. */
+async function endsOf(context: StepContext): Promise<number | null> {
   const { container, hostPort } = context.plan
   if (hostPort === null) return null
   const format = `{{.RestartCount}} {{.State.Running}}`
@@ -21,17 +45,18 @@ export async function crashesOf(context: StepContext): Promise<number | null> {
   return code === 0 && count ? Number(count) + Number(isUp === 'false') : null
 }
 
-/** `before`: how often it had crashed before it was asked for its pages. */
-export async function mustGoOn(context: StepContext, before: number | null, secondMs: number): Promise<void> {
-  if (before === null) return
-  const { plan, signal } = context
-  await wait(PAUSE_S * secondMs, undefined, { signal }).catch(() => {})
+async function goesOn(context: StepContext, before: number | null, pauseMs: number): Promise<boolean> {
+  if (before === null) return true
+  const { signal } = context
+  await wait(pauseMs, undefined, { signal }).catch(() => {})
   throwIfCanceled(signal)
-  const now = await crashesOf(context)
-  if (now === null || now <= before) return
-  throw new StepError(
+  const now = await endsOf(context)
+  return now === null || now <= before
+}
+
+const crashed = ({ plan }: StepContext): StepError =>
+  new StepError(
     `${plan.version} answered, and crashed right after.`,
     [`Its log on the host says why (docker logs ${plan.container}).`],
     { toolId: null },
   )
-}
