@@ -31,7 +31,9 @@ export async function readLive(r: Stage08Memory, limitMs = ASK_MS): Promise<Stag
 
 /** Whether there is anything to ask, and a way to it. */
 export const canAskHost = async (r: Stage08Memory): Promise<boolean> =>
-  passed(r)[0]?.route === 'docker' && r.host !== null && (await readProxyLogin()) !== null
+  passed(r)[0]?.route === 'docker' &&
+  Boolean(r.host && r.setup?.hostname) &&
+  (await readProxyLogin()) !== null
 
 async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
   const { project, host, setup } = r

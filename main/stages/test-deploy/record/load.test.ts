@@ -13,7 +13,7 @@ import { must } from '../../../session/for-tests'
 import type { Run } from '../../../session/records'
 import { putStep } from '../../common/deploying/journey'
 import { testStages } from '../../for-tests'
-import { planFor } from '../for-tests'
+import { deployment as passedDeployment, planFor } from '../for-tests'
 import { saveSetup } from '../setup/store'
 import { store } from '../store'
 import { view } from '../view/view'
@@ -115,9 +115,18 @@ test('a failed deployment is the same after a restart, and can be looked at with
   expect(await live()).toEqual({ version: null })
   writeFileSync(ssh, '#!/bin/sh\nexit 255\n')
   expect(await live()).toBeNull()
+  const isUnseen = async () => {
+    const loaded = await restart()
+    loaded.deployments = [passedDeployment()]
+    await lookAround(loaded)
+    return loaded.isUnseen
+  }
+  expect(await isUnseen()).toBe(true)
 
   // Another computer has neither the setup nor the host.
   rmSync(join(t.userData, 'stage08'), { recursive: true })
+  // Without the one, nobody has asked the other.
+  expect(await isUnseen()).toBe(false)
   await writeSealed('docker', 'remote', {})
   const last = await restart()
   const elsewhere = view(last)

@@ -64,7 +64,7 @@ function interrupted(r: Stage08Memory, deployment: Deployment): Outcome {
   const plan = planOf(r)
   // Whoever can't ask the host only knows what was done there.
   const isUnsure = !r.live && old !== null && plan !== null && isLiveStopped(plan, deployment)
-  if (hasWorkflowRun(plan)) meanwhile = '; the workflow goes on meanwhile'
+  if (hasWorkflowRun(plan)) meanwhile = '; whatever the workflow has deployed by then stays'
   if (isUnsure) meanwhile = `; ${versionOf(r, old)} was stopped for it, and may not answer meanwhile`
   return {
     tone: isDown(r) || isUnsure ? 'danger' : 'warning',

@@ -131,6 +131,11 @@ test.each<[string, Parameters<typeof memory>[0], string | null]>([
     'warning: Deployment interrupted at step 4 of 6 / Nobody works on it any more. Resume picks it up there; v1 stays live meanwhile.',
   ],
   [
+    'a cut behind the end of its workflow',
+    byWorkflow({ at: 'smoke_test', status: 'running' }),
+    'warning: Deployment interrupted at step 4 of 4 / The app quit while it ran. Resume picks it up there; whatever the workflow has deployed by then stays.',
+  ],
+  [
     'a cancel while a workflow deploys',
     byWorkflow({ at: 'github_actions_run' }),
     `warning: Deployment stopped at step 2 of 4 / What the workflow has deployed by then stays: see what ${HOSTNAME} shows. Retry from step 2 to go on.`,
