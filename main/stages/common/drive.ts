@@ -32,6 +32,8 @@ export interface Drive extends Job {
    * others, a change on a host. `sure` also throws when the service can't be asked.
    */
   check(sure?: boolean): Promise<void>
+  /** When the service has last said that the run is ours. */
+  heardAt?(): number
 }
 
 const SIGN_MS = 15_000
@@ -76,9 +78,15 @@ export async function claim(
   const run = put(r, claimed.data.run)
   r.driving = run.id
   noteWork()
+  let heardAt = Date.now()
+  const keep = async () => {
+    const kept = await keepDrive(run.id)
+    if (kept.ok) heardAt = Date.now()
+    return kept
+  }
   const sign = setInterval(() => {
     // Nothing follows on work that the end of the application has stopped, or another user.
-    if (isInUse(r)) void keepDrive(run.id)
+    if (isInUse(r)) void keep()
     else clearInterval(sign)
   }, SIGN_MS).unref()
   job.atEnd(async waitsFor => {
@@ -90,8 +98,9 @@ export async function claim(
     ...job,
     run,
     env,
+    heardAt: () => heardAt,
     async check(sure = false) {
-      const kept = await keepDrive(run.id)
+      const kept = await keep()
       job.signal.throwIfAborted()
       if (sure && !kept.ok && !isMissingRoute(kept))
         throw new Error(`Couldn’t ask whether the run is still ours: ${kept.error.message}`)

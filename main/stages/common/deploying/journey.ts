@@ -51,6 +51,8 @@ export interface DeployingRun<Event> extends Job {
   isBorrowed: boolean
   /** Ends the work when the run was canceled or taken over. */
   check(): Promise<void>
+  /** When the service has last said that the run is this computer's. */
+  heardAt?(): number
   tell(event: Event): void
   /** To be called once it is known what is deployed: from then on others see who is at it. */
   begins(deploymentId: string): void
@@ -59,7 +61,7 @@ export interface DeployingRun<Event> extends Job {
 export interface Journey {
   r: DeployingRecord
   store: Teller
-  run: Pick<DeployingRun<never>, 'signal' | 'say' | 'run' | 'check'>
+  run: Pick<DeployingRun<never>, 'signal' | 'say' | 'run' | 'check' | 'heardAt'>
   context: StepContext
   /** Takes the values of the setup's variables out of a text. */
   mask(text: string): string

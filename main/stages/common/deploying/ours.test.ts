@@ -1,12 +1,12 @@
 // A deployment whose service is away for a while: it neither fails nor goes on unasked.
 
 import { expect, test } from 'vitest'
-import { deleteProject, inDrive } from '../../../session'
+import { deleteProject, inDrive, inWorkspace } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { testStages } from '../../for-tests'
 import { takeRun } from '../../release/drive/take-run'
 import { store } from '../../release/store'
-import { mustBeOurs } from './ours'
+import { isOvertaken, mustBeOurs } from './ours'
 
 test('before it changes anything, a release waits for the service that tells whose it is', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
@@ -36,4 +36,16 @@ test('before it changes anything, a release waits for the service that tells who
     await expect(mustBeOurs({ r, run, context } as never)).rejects.toThrow('project')
     for (const end of ends) await end(null)
   })
+})
+
+test('who was taken out of the workspace puts back only what nobody can have gone on with since', async () => {
+  const t = await testStages({ upTo: 'deploy_test' })
+  const r = must(await store.recordOf(t.id))
+  const context = { environment: 'test', deployment: { id: 'dep_1' } }
+  const after = (quietMs: number) => {
+    const run = { heardAt: () => Date.now() - quietMs }
+    return inWorkspace('wks_left', () => isOvertaken({ r, run, context } as never))
+  }
+  expect(await after(20_000)).toBe(false)
+  expect(await after(60_000)).toBe(true)
 })

@@ -1,5 +1,6 @@
 // Whether a deployment is still this computer's to go on with.
 
+import { ACCESS_DENIED } from '../../../../common/refusals'
 import { Failed } from '../../../core/result'
 import { retry } from '../../../core/retry'
 import type { Deployment } from '../../../deploy/records'
@@ -59,11 +60,19 @@ export async function mustBeOurs(journey: Journey): Promise<void> {
   if (overtaken) throw overtaken
 }
 
-/** Before something is put back: a service that is away keeps nobody from it. */
+/** Two signs of life, and some more. */
+const RECENT_MS = 40_000
+
+/**
+ * Before something is put back: a service that is away keeps nobody from it. Whoever was taken out of the workspace while this computer
+ * slept can't ask any more: others may long have gone on.
+ */
 export async function isOvertaken(journey: Journey): Promise<boolean> {
-  const { r, context } = journey
+  const { r, run, context } = journey
+  const heardAt = run.heardAt?.()
   const listed = await listDeployments(r.project.id, context.environment, NEWEST)
-  return listed.ok && overtakenBy(journey, listed.data) !== null
+  if (listed.ok) return overtakenBy(journey, listed.data) !== null
+  return listed.error.code === ACCESS_DENIED && heardAt !== undefined && Date.now() - heardAt > RECENT_MS
 }
 
 const isStillNewest = (journey: Journey, isIt: (run: Run) => boolean): Promise<boolean> =>

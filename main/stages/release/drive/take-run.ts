@@ -28,11 +28,12 @@ export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Pr
   const connected = r.host && keepConnected(r.host, await getShellEnv()).catch(() => null)
   job.atEnd(async () => (await connected)?.())
   if (mode === 'rollback') return borrowRun(r, job)
-  const { run, env, check } = await claim(r, job, ({ status }) => status === 'queued', { release: mode })
+  const takes = ({ status }: Run) => status === 'queued'
+  const { run, env, check, heardAt } = await claim(r, job, takes, { release: mode })
   const tell = (event: Stage10Event) => store.log(r, run, [eventChunk(event)])
   // Nothing may change on a production server while it can't be told whose it is.
   return {
-    ...{ ...job, run, env, isBorrowed: false, check: () => check(true), tell, begins: () => {} },
+    ...{ ...job, run, env, isBorrowed: false, check: () => check(true), heardAt, tell, begins: () => {} },
     // The run tells it.
     isTaken: async () => false,
   }

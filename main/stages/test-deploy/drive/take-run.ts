@@ -35,9 +35,9 @@ export async function takeRun(
       throw new Error('Somebody else has begun with it.')
     return status === 'queued'
   }
-  const { run, env, check } = await claim(r, job, takes, { deploy: mode })
+  const { run, env, check, heardAt } = await claim(r, job, takes, { deploy: mode })
   const tell = (event: Stage08Event) => store.log(r, run, [eventChunk(event, false)])
-  return { ...job, run, env, isBorrowed: false, check: () => check(), tell, begins: () => {} }
+  return { ...job, run, env, isBorrowed: false, check: () => check(), heardAt, tell, begins: () => {} }
 }
 
 async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
