@@ -11,6 +11,7 @@ import { lineLevel, sizeText, tail } from '../steps/text'
 import { BUILD_CAUSES, BUILD_TIMEOUT_MS, buildOnHost, failedLine } from './build-on-host'
 import { hereAlready, imageLabels, localDocker, onHostAlready } from './images'
 import { inCommit } from './in-commit'
+import { dockerProblem } from './transfer-image'
 
 /** The host builds unless the setup says otherwise. */
 export const buildsOnHost = ({ setup, host }: Pick<StepContext, 'setup' | 'host'>): boolean =>
@@ -54,15 +55,18 @@ export async function buildImage(context: StepContext): Promise<StepResult> {
 
 /** Without a Docker here, what the user has to know is why the host couldn't build. */
 export async function insteadOfHost<T>(
-  { add, plan }: StepContext,
+  context: Pick<StepContext, 'add' | 'plan' | 'host'>,
   why: string,
   build: () => Promise<T>,
 ): Promise<T> {
+  const { add, plan } = context
   add(`Building on ${OS.thisDevice} instead: ${why}`, 'warn')
   try {
     return await build()
   } catch (error) {
     if (!(error instanceof StepError) || error.failure.toolId !== 'docker') throw error
+    // Docker here would only be the way round.
+    if (/no space left/i.test(why)) throw dockerProblem(why, context) ?? error
     throw new StepError(
       error.message,
       [`${plan.host} couldn’t build it: ${why}`, ...error.causes],

@@ -55,6 +55,10 @@ const HOST_PROBLEM = new RegExp(
   'im',
 )
 
+/** Where a disk is full, the last line only says that something went wrong before. */
+const reasonIn = (said: string): string =>
+  said.split('\n').findLast(line => /no space left/i.test(line)) ?? tail(said, 1)
+
 const LEGACY = '#legacy'
 const SIZE = '#size '
 
@@ -115,7 +119,7 @@ async function send(
   )
   throwIfCanceled(signal)
   if (sent.ok) return null
-  const why = tail(sent.stderr, 1) || 'no answer'
+  const why = reasonIn(sent.stderr) || 'no answer'
   return sent.sshFailed ? `ssh failed: ${why}` : `Couldn’t unpack the commit on ${label}: ${why}`
 }
 
@@ -152,7 +156,7 @@ exit $result`
 function whyNot(result: ChildRunResult): { fallback: boolean; error: string } {
   if (result.timedOut) return { fallback: false, error: 'the build didn’t finish in 30 minutes' }
   const output = `${result.stdout}\n${result.stderr}`
-  const last = tail(output, 1)
+  const last = reasonIn(output)
   if (sshFailed(result) || HOST_PROBLEM.test(output))
     return { fallback: true, error: last || 'the host couldn’t build' }
   return { fallback: false, error: (failedLine(output) ?? last).slice(0, 200) }

@@ -105,7 +105,10 @@ const noDocker = (host: string) =>
   })
 
 /** What a command on the host says when it is Docker there that needs the user. */
-export function dockerProblem(said: string, { plan, host }: StepContext): StepError | null {
+export function dockerProblem(
+  said: string,
+  { plan, host }: Pick<StepContext, 'plan' | 'host'>,
+): StepError | null {
   if (/docker: (?:command )?not found/i.test(said)) return noDocker(plan.host)
   if (/permission denied.*docker|docker\.sock.*permission denied/i.test(said)) {
     const user = host?.user ?? ''
