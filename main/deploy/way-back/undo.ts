@@ -19,6 +19,7 @@ import { type HostContainer, isNewer, isTaken as isPortTaken, listContainers } f
 import { untilMigrated } from '../host/migrations'
 import { onHost } from '../host/on-host'
 import { restoreStack } from '../host/stack'
+import { dockerProblem } from '../host/transfer-image'
 import { portPair, recordComment } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
@@ -190,7 +191,10 @@ async function undoContainer(context: StepContext, [{ name }]: Changes<'containe
   const stop = isOwn(container) ? `docker stop -t 10 ${shellQuoted(container)} >/dev/null 2>&1; ` : ''
   const command = `${stop}docker start ${shellQuoted(name)}`
   const { code, stderr } = await onHost(context, command, { echo: false, timeoutMs: 90_000 })
-  if (code !== 0) throw new Error(tail(stderr, 1) || `docker start exited ${code}`)
+  // The last line only names the container once more.
+  const said = stderr.replace(/^Error: failed to start containers:.*/m, '')
+  if (code !== 0)
+    throw dockerProblem(said, context) ?? new Error(tail(said, 1) || `docker start exited ${code}`)
   return `${name} running again`
 }
 

@@ -1,5 +1,7 @@
 // Deployments on a real host behind a proxy that really forwards: whatever fails, the address shows what it showed.
 
+import { once } from 'node:events'
+import { createServer } from 'node:net'
 import { beforeEach, expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../test/deploy-host'
 import { type GitProject, gitProject } from '../../git/for-tests'
@@ -91,6 +93,11 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     const second = version('throw new Error("no database")', { setup, liveVersion: first.plan.version })
     await expect(start(second)).rejects.toThrow('exits with code 1')
     expect(await world.visit()).toMatch(/^502 /)
+    const other = createServer().listen(port)
+    await once(other, 'listening')
+    expect(await undoChanges(second)).toMatchObject([{ error: expect.stringContaining('already in use') }])
+    other.close()
+    await once(other, 'close')
     const [undone] = await undoChanges(second)
     expect(undone).toMatchObject({
       kind: 'container',
