@@ -348,13 +348,39 @@ test.each([
   expect(await vectorize(await clear(inner).toBuffer())).toBe('differs')
 })
 
-test('a small picture is refused where its small parts would lose their shape', async () => {
-  const ring = (x: number) =>
-    `<circle cx="${x}" cy="400" r="28" fill="none" stroke="#584638" stroke-width="20"/>`
-  const logo = `<path d="M30 30H482V482H30Z" fill="#FADE34"/>${[300, 370, 440].map(ring).join('')}`
-  const picture = await drawn(logo).toBuffer()
-  expect(await vectorize(picture)).toMatchObject({ colors: ['#FADE34', '#584638'] })
-  expect(await vectorize(await sharp(picture).resize(96).toBuffer())).toBe('differs')
+const RINGS = [300, 370, 440].map(
+  x => `<circle cx="${x}" cy="400" r="28" fill="none" stroke="#584638" stroke-width="20"/>`,
+)
+
+test.each([
+  ['four squares with gaps', FOUR.replaceAll('160"', '146"'), 64, 4],
+  ['small parts on a color', `<path d="M30 30H482V482H30Z" fill="#FADE34"/>${RINGS.join('')}`, 96, 2],
+  [
+    'a word beside its mark',
+    `<circle cx="80" cy="250" r="60" fill="#E4572E"/><g font-weight="700" transform="translate(150 205)">${text('#14213D', 64)}</g>`,
+    200,
+    2,
+  ],
+])('a small picture keeps its shapes: %s', async (_, inner, size, colors) => {
+  const logo = await drawn(inner).toBuffer()
+  const traced = await logoFrom(await sharp(logo).resize(size).toBuffer())
+  expect(traced.colors).toHaveLength(colors)
+  expect(await difference(Buffer.from(traced.svg), logo)).toBeLessThan(0.02)
+})
+
+test.each([
+  [
+    'letters of which only dots are left',
+    `<circle cx="256" cy="150" r="110" fill="#3CA65B"/><g transform="translate(0 300)">${text('#22314F', 30)}</g>`,
+    64,
+  ],
+  [
+    'a gradient in a thin ring',
+    '<linearGradient id="a"><stop stop-color="#E0453C"/><stop offset="1" stop-color="#3C6FE0"/></linearGradient><circle cx="256" cy="256" r="190" fill="none" stroke="url(#a)" stroke-width="24"/>',
+    128,
+  ],
+])('a small picture that would lose something is refused: %s', async (_, inner, size) => {
+  expect(await vectorize(await drawn(inner).resize(size).toBuffer())).toBe('differs')
 })
 
 test('a ground in a color of its own belongs to the logo, unless another one will be behind it', async () => {

@@ -1,6 +1,5 @@
 // Turns pictures of marks and logos into outlines.
 
-import { looksLike } from './tracing/compare'
 import { decode, decodeLogo, drawn } from './tracing/decode'
 import type { TracedMark } from './tracing/outlines'
 import { inThread } from './tracing/thread'
@@ -42,6 +41,9 @@ export async function vectorize(bytes: Uint8Array, onDark = false): Promise<Trac
   const svg = (viewBox: string, size = '') =>
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${viewBox}"${size}>${paths.join('')}</svg>\n`
   const inPlace = svg(frame.join(' '), ` width="${picture.width}" height="${picture.height}"`)
-  if (inPlace.length > LARGEST_SVG || !looksLike(await drawn(inPlace, picture), picture)) return 'differs'
+  if (inPlace.length > LARGEST_SVG) return 'differs'
+  const made = await drawn(inPlace, picture)
+  const isAlike = await inThread('compare', { made, meant: picture })
+  if (!isAlike) return isAlike === null ? null : 'differs'
   return { svg: svg(`0 0 ${width} ${height}`), colors: [...traced.colors] }
 }

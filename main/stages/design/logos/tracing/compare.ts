@@ -2,6 +2,7 @@
 // small squares are compared, not pixels.
 
 import type { Rgb } from '../../../../core/bridge/brand'
+import type { LogoPicture } from './decode'
 import type { Picture } from './pixels'
 
 /** Of the longer side. */
@@ -9,8 +10,22 @@ const SQUARES = 64
 const SMALLEST = 4
 /** How far a square may be off, of 255. */
 const LOST = 60
-/** A square and those around it, in small pictures: of their letters only scraps may be left. */
-const LOST_AROUND = 22.5
+/** In pixels: so much of a small picture is looked at closely, as of its letters only scraps may be left. */
+const CLOSE = 8
+/** By the longer side, in pixels: how much of such a place may be off. It shows the less, the larger the picture is. */
+const MOST_OFF = [
+  [112, 0.37],
+  [288, 0.6],
+  [550, 0.9],
+] as const
+const [[TINY]] = MOST_OFF
+const EACH_COLOR: readonly Rgb[] = [
+  [1, 0, 0],
+  [0, 1, 0],
+  [0, 0, 1],
+]
+const BRIGHTNESS: Rgb = [0.3, 0.59, 0.11]
+const HARDLY_DRAWN = 20
 const MOVED = 20
 const SHADE = 8
 const EVEN = 48
@@ -18,6 +33,10 @@ const EVEN = 48
 const MOST_MOVED = 0.14
 const MOST_SHADED = 0.005
 const FEW = 12
+/** Of the pixels in the midst of a color, how many may have been another shade. */
+const MOST_FADED = 0.15
+/** JPEG pictures are off to either side of an edge, gradients only within. */
+const FADED_AROUND = 0.2
 
 interface Square {
   /** Of the picture that was made. */
@@ -28,7 +47,7 @@ interface Square {
 }
 
 /** Both have the same size. */
-export function looksLike(made: Picture, meant: Picture): boolean {
+export function looksLike({ made, meant }: { made: Picture; meant: LogoPicture }): boolean {
   const side = Math.max(SMALLEST, Math.round(Math.max(made.width, made.height) / SQUARES))
   const [columns, rows] = [Math.floor(made.width / side), Math.floor(made.height / side)]
   const squares = Array.from({ length: columns * rows }, (_, at) =>
@@ -39,8 +58,7 @@ export function looksLike(made: Picture, meant: Picture): boolean {
     [-1, 0, 1]
       .flatMap(row => [-1, 0, 1].map(column => squares[at + row * columns + column]))
       .filter(square => square !== undefined)
-  const isScrap = (at: number) => around(at).reduce((sum, { off }) => sum + off, 0) > 9 * LOST_AROUND
-  if (side === SMALLEST && squares.some((_, at) => isScrap(at))) return false
+  if (hasScraps(made, meant) || isFaded(made, meant)) return false
 
   const drawn = squares.filter(square => square.off > SHADE / 2 || !isEven([square]))
   if (drawn.filter(({ off }) => off > MOVED).length > drawn.length * MOST_MOVED) return false
@@ -48,6 +66,63 @@ export function looksLike(made: Picture, meant: Picture): boolean {
   // A gradient or a shadow, away from all edges.
   const shaded = squares.filter(({ off }, at) => off > SHADE && isEven(around(at)))
   return shaded.length <= Math.max(FEW, squares.length * MOST_SHADED)
+}
+
+function hasScraps(made: Picture, meant: Picture): boolean {
+  const longer = Math.max(meant.width, meant.height)
+  const [, most] = MOST_OFF.find(([size]) => longer < size) ?? []
+  if (!most) return false
+  // JPEG pictures keep colors only roughly. In the smallest, that makes edges ragged.
+  const weights = longer < TINY ? EACH_COLOR : [BRIGHTNESS]
+  for (let top = 0; top + CLOSE <= meant.height; top += 2)
+    for (let left = 0; left + CLOSE <= meant.width; left += 2)
+      if (offAt(made, meant, left, top, weights) > most) return true
+  return false
+}
+
+/** How far its pixels are off, as a share of how far they are from being even. */
+function offAt(made: Picture, meant: Picture, left: number, top: number, weights: readonly Rgb[]): number {
+  let [off, drawn] = [0, 0]
+  for (const [red, green, blue] of weights) {
+    const value = ({ pixels }: Picture, step: number) => {
+      const at = ((top + Math.floor(step / CLOSE)) * meant.width + left + (step % CLOSE)) * 3
+      return red * pixels[at]! + green * pixels[at + 1]! + blue * pixels[at + 2]!
+    }
+    let mean = 0
+    for (let step = 0; step < CLOSE ** 2; step++) mean += value(meant, step) / CLOSE ** 2
+    for (let step = 0; step < CLOSE ** 2; step++) {
+      off += Math.abs(value(made, step) - value(meant, step))
+      drawn += Math.abs(value(meant, step) - mean)
+    }
+  }
+  return off / Math.max(drawn, HARDLY_DRAWN * CLOSE ** 2 * weights.length)
+}
+
+/** Bands in place of a gradient, in letters and rings as well. */
+function isFaded({ pixels, width, height }: Picture, { pixels: meant, ground }: LogoPicture): boolean {
+  const around = [-1, 0, 1].flatMap(row => [-1, 0, 1].map(column => (row * width + column) * 3))
+  let [inside, faded, fadedAround] = [0, 0, 0]
+  for (let y = 1; y < height - 1; y++)
+    for (let x = 1; x < width - 1; x++) {
+      const at = (y * width + x) * 3
+      let most = 0
+      let isInside = true
+      for (let part = at; part < at + 3 && isInside; part++) {
+        let off = 0
+        for (const step of around) {
+          if (Math.abs(pixels[part + step]! - pixels[part]!) > 2) isInside = false
+          off += meant[part + step]! - pixels[part + step]!
+        }
+        most = Math.max(most, Math.abs(off) / around.length)
+      }
+      if (!isInside) continue
+      const isGround = ground.every((value, part) => Math.abs(pixels[at + part]! - value) < SHADE)
+      if (!isGround) inside++
+      if (most <= SHADE) continue
+      if (isGround) fadedAround++
+      else faded++
+    }
+  return faded > Math.max(FEW, inside * MOST_FADED) && fadedAround < faded * FADED_AROUND
 }
 
 function squareAt(made: Picture, meant: Picture, left: number, top: number, side: number): Square {

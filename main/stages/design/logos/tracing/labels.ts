@@ -9,18 +9,17 @@ import { distance, nearestOf, type Picture } from './pixels'
 const TOO_CLOSE = 24
 
 export interface Labels {
+  width: number
+  height: number
   /** 0 is the background, 1 the first color. */
   labels: Uint8Array
-  /** How many pixels aren't background. */
-  marked: number
 }
 
 export function labelPixels(picture: Picture, background: Rgb, colors: readonly string[]): Labels {
   const { width, height } = picture
   const rgbs = colors.map(rgbOf).map(rgb => (distance(rgb, background) < TOO_CLOSE ? null : rgb))
   const nearest = nearestOf(picture, [background, ...rgbs])
-  const labels = withoutFringes(nearest, width, height, colors.length + 1)
-  return { labels, marked: labels.reduce((count, label) => count + Number(label > 0), 0) }
+  return { width, height, labels: withoutFringes(nearest, width, height, colors.length + 1) }
 }
 
 /**

@@ -1,7 +1,7 @@
 // Tells the colors of a logo from those that only its edges have.
 
 import type { Rgb } from '../../../../core/bridge/brand'
-import { distance, nearestOf, type Picture } from './pixels'
+import { along, besideLine, distance, nearestOf, type Picture } from './pixels'
 
 /** JPEG pictures keep colors only roughly where they change. */
 const OFF_THE_LINE = 70
@@ -62,13 +62,9 @@ export function mixturesAmong(picture: Picture, colors: readonly Rgb[]): Set<num
   return new Set([...colors.keys()].filter(color => color && isMixture(color)))
 }
 
-function isBetween(color: Rgb, one: Rgb, other: Rgb, most: number): boolean {
-  const length = distance(one, other)
-  const along =
-    [0, 1, 2].reduce((sum, part) => sum + (color[part]! - one[part]!) * (other[part]! - one[part]!), 0) /
-    length ** 2
-  const nearest = one.map((part, at) => part + along * (other[at]! - part)) as Rgb
-  return along > 0.05 && along < 0.95 && distance(color, nearest) < most
+export function isBetween(color: Rgb, one: Rgb, other: Rgb, most: number): boolean {
+  const share = along(color, one, other)
+  return share > 0.05 && share < 0.95 && besideLine(color, one, other, share) < most
 }
 
 /** Which pixels are in a square of nine that are all alike. */

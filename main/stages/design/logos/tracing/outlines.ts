@@ -4,8 +4,9 @@
 import tracer, { type Outline } from 'imagetracerjs'
 import type { Rgb } from '../../../../core/bridge/brand'
 import { curvesOf, type Point, type Segment } from './curves'
-import { labelPixels } from './labels'
-import { backgroundOf, colorsOf, enlarged } from './palette'
+import { finerLabels } from './finer'
+import { type Labels, labelPixels } from './labels'
+import { backgroundOf, colorsOf } from './palette'
 import type { Picture } from './pixels'
 
 export interface TraceJob extends Picture {
@@ -28,6 +29,8 @@ export interface TracedMark {
 const SIZE = 256
 const PADDING = 0.08
 const SMALLEST_PICTURE = 16
+/** With a margin. Logos that fit into it twice are traced in steps finer than their pixels. */
+const LARGE = 1100
 /** In points of its edge: what is shorter is noise. */
 const SHORTEST = 16
 const MOST_OF_IT = 0.95
@@ -39,17 +42,20 @@ export function traceJob(job: TraceJob): { mark: TracedMark; colors: readonly st
   if (Math.min(job.width, job.height) < SMALLEST_PICTURE) return null
   const ground = job.ground ?? backgroundOf(job)
   const colors = job.colors ?? colorsOf(job, ground)
-  // The edges of a small logo say where its letters end, to a part of a pixel. With more colors, they might be any of them.
-  const picture = !job.colors && colors.length === 1 ? enlarged(job) : job
-  const mark = trace(picture, ground, colors, job.colors !== null)
+  if (!colors.length) return null
+  const times = job.colors ? 1 : Math.floor(LARGE / Math.max(job.width, job.height))
+  const labels = times > 1 ? finerLabels(job, ground, colors, times) : labelPixels(job, ground, colors)
+  const mark = trace(labels, colors, job.colors !== null)
   const length = mark?.layers.reduce((sum, { d }) => sum + d.length, 0) ?? 0
   return mark && length <= LONGEST_PATHS ? { mark, colors } : null
 }
 
-function trace(picture: Picture, ground: Rgb, colors: readonly string[], square: boolean): TracedMark | null {
-  const { width, height } = picture
-  if (!colors.length) return null
-  const { labels, marked } = labelPixels(picture, ground, colors)
+function trace(
+  { labels, width, height }: Labels,
+  colors: readonly string[],
+  square: boolean,
+): TracedMark | null {
+  const marked = labels.reduce((count, label) => count + Number(label > 0), 0)
   if (!marked || marked > width * height * MOST_OF_IT) return null
 
   const rows = [-1, ...Array(height).keys(), -1].map((y, row) => {

@@ -5,8 +5,6 @@ import { hexOfRgb } from '../colors'
 import { mixturesAmong } from './mixtures'
 import { distance, type Picture } from './pixels'
 
-/** With a margin. */
-const LARGE = 1100
 const MAX_COLORS = 8
 /** Mixtures among them. */
 const MAX_FOUND = 16
@@ -96,29 +94,4 @@ export function colorsOf(picture: Picture, background: Rgb): string[] {
     .slice(0, MAX_COLORS)
     .sort((one, other) => other.count - one.count)
     .map(({ rgb }) => hexOfRgb(rgb))
-}
-
-/** As often as it fits into the size of large pictures, with even steps between the pixels. */
-export function enlarged(picture: Picture): Picture {
-  const times = Math.floor(LARGE / Math.max(picture.width, picture.height))
-  if (times < 2) return picture
-  const [width, height] = [picture.width * times, picture.height * times]
-  const pixels = new Uint8Array(width * height * 3)
-  const stepOf = (at: number, length: number) => {
-    const exact = Math.min(length - 1, Math.max(0, (at + 0.5) / times - 0.5))
-    const first = Math.floor(exact)
-    return { first, second: Math.min(length - 1, first + 1), share: exact - first }
-  }
-  const columns = Array.from({ length: width }, (_, x) => stepOf(x, picture.width))
-  for (let y = 0; y < height; y++) {
-    const row = stepOf(y, picture.height)
-    const mixed = (x: number, part: number) =>
-      picture.pixels[(row.first * picture.width + x) * 3 + part]! * (1 - row.share) +
-      picture.pixels[(row.second * picture.width + x) * 3 + part]! * row.share
-    columns.forEach(({ first, second, share }, x) => {
-      for (let part = 0; part < 3; part++)
-        pixels[(y * width + x) * 3 + part] = mixed(first, part) * (1 - share) + mixed(second, part) * share
-    })
-  }
-  return { width, height, pixels }
 }
