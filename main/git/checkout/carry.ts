@@ -6,9 +6,8 @@ import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
 import type { ChildRunResult } from '../../core/process'
 import { changedFiles } from '../commands/changed-files'
-import { ask, type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { only } from '../commands/pathspec'
 import { entryName, stash, unstageNew, unstash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
@@ -69,10 +68,12 @@ export async function recoverChanges(handle: CheckoutHandle): Promise<void> {
 
 /** It may have ended before everything was out of the folder, or while it came back. False when there is more than that. */
 async function clearHalfway(handle: CheckoutHandle, entry: string): Promise<boolean> {
-  const changed = (await changedFiles(handle)).filter(file => !file.untracked).map(file => file.path)
+  const changed = (await changedFiles(handle)).filter(file => !file.untracked)
   if (!changed.length) return true
   if ((await unmergedPaths(handle)).length) return false
-  if ((await ask(handle, ['diff', '--quiet', entry, ...only(changed)])) === null) return false
-  await must(handle, ['add', '--update', ...only(changed)])
+  const list = await must(handle, ['diff', '--name-only', '--no-renames', '-z', entry])
+  const others = new Set(list.split('\0'))
+  if (changed.some(file => others.has(file.path))) return false
+  await must(handle, ['add', '--update'])
   return (await git(handle, ['reset', '--merge', '--quiet'])).code === 0
 }

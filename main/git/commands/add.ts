@@ -61,7 +61,7 @@ export const LINK = '160000'
 /** Takes out of the next commit what is new in it and nobody wants there. */
 export async function leaveOut(handle: CheckoutHandle): Promise<{ staged: string[]; embedded: string[] }> {
   const staged = await stagedFiles(handle)
-  const links = staged.filter(file => file.isNew && file.isLink).map(file => file.path)
+  const links = staged.filter(file => file.isNewLink).map(file => file.path)
   const submodules = links.length ? await submodulePaths(handle) : []
   // Their files would be in no commit, and on no other machine.
   const embedded = links.filter(path => !submodules.includes(path))
@@ -103,10 +103,12 @@ async function known(handle: CheckoutHandle, paths: readonly string[]): Promise<
 
 async function stagedFiles(handle: CheckoutHandle) {
   const raw = await must(handle, ['diff', '--cached', '--raw', '--no-renames', '-z'])
-  return [...raw.matchAll(/:\d+ (\d+) \S+ \S+ (\w)\0([^\0]+)\0/g)].map(([, mode, change, path = '']) => ({
+  const entries = [...raw.matchAll(/:(\d+) (\d+) \S+ \S+ (\w)\0([^\0]+)\0/g)]
+  return entries.map(([, before, mode, change, path = '']) => ({
     path,
     isNew: change === 'A',
-    isLink: mode === LINK,
+    /** Also in the place of a file. */
+    isNewLink: mode === LINK && before !== LINK,
   }))
 }
 

@@ -2,16 +2,24 @@
 // are, and so do those with keys in them.
 
 import { addPossible } from './add'
+import { addIgnored } from './add-ignored'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
 import { identity } from './identity'
-import { only } from './pathspec'
+import { FROM_INPUT, unstage } from './unstage'
+import { why } from './why'
 
 const LONG = { timeoutMs: WORK_TREE_TIMEOUT_MS }
 
 /** Then whoever saves all the time, like a server its log, keeps those files in the folder. */
 const TRIES_WITH_ALL = 2
 const TRIES = 5
+
+const BUSY = /not uptodate/
+/** Git has looked before it wrote anything. */
+const UNTOUCHED = /not uptodate|would be (?:overwritten|removed)/
+
+const DELETED = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z']
 
 /**
  * Gives the entry’s commit, null when there was nothing to move. A merge that is under way is given up with it.
@@ -28,19 +36,24 @@ export async function stash(
   for (let tries = 1; ; tries++) {
     const { staged } = await addPossible(handle)
     const leave = staged.filter(path => busy.includes(path))
-    if (leave.length) await must(handle, ['reset', '--quiet', ...only(leave)])
+    await unstage(handle, leave)
     let entry: string | null = null
     if (staged.length > leave.length) {
+      // They come back with the last commit.
+      await addIgnored(handle, listed(await must(handle, DELETED)))
       const all = (await must(handle, ['write-tree'])).trim()
       entry = await storable(handle, label, all, index.code === 0 ? index.stdout.trim() : all)
       await before(entry)
       await store(handle, label, entry)
     }
     // Unlike "--hard", it does nothing when something has been saved since.
-    if ((await git(handle, ['reset', '--merge', '--quiet'], LONG)).code === 0) return entry
+    const cleared = await git(handle, ['reset', '--merge', '--quiet'], LONG)
+    if (cleared.code === 0) return entry
     if (tries >= TRIES_WITH_ALL)
       busy.push(...listed(await must(handle, ['diff', '--name-only', '--no-renames', '-z'])))
-    if (entry) await takeBack(handle, entry)
+    const isWhole = UNTOUCHED.test(cleared.stderr) || (await undoHalf(handle))
+    if (entry) await takeBack(handle, entry, isWhole)
+    if (!BUSY.test(cleared.stderr)) throw new GitError(immovable(handle, why(cleared), isWhole))
     if (tries === TRIES)
       throw new GitError(
         `Files in ${handle.display} are being changed all the time. Stop the program that does it, then retry.`,
@@ -50,10 +63,30 @@ export async function stash(
 
 const listed = (paths: string): string[] => paths.split('\0').filter(Boolean)
 
-async function takeBack(handle: CheckoutHandle, entry: string): Promise<void> {
-  const name = await entryName(handle, entry)
+/** A filter that fails, say, ends git when some files are out of the folder already. False when not all of them come back. */
+async function undoHalf(handle: CheckoutHandle): Promise<boolean> {
+  const changed = async (...since: string[]) =>
+    listed(await must(handle, ['diff', '--name-only', '--no-renames', '-z', ...since]))
+  const there = new Set(await changed('--diff-filter=d', 'HEAD'))
+  const moved = (await changed()).filter(path => !there.has(path))
+  const restore = async (paths: string[]) => {
+    const args = ['--literal-pathspecs', 'restore', '--worktree', ...FROM_INPUT]
+    return (await git(handle, args, { input: paths.join('\0'), ...LONG })).code === 0
+  }
+  if (!moved.length || (await restore(moved))) return true
+  let isWhole = true
+  for (const path of moved) if (!(await restore([path]))) isWhole = false
+  return isWhole
+}
+
+const immovable = ({ display }: CheckoutHandle, reason: string, isWhole: boolean): string =>
+  `Git can’t move the local changes in ${display} (${reason}). ${isWhole ? 'Commit them, then retry.' : 'What is missing there now is kept in git stash.'}`
+
+async function takeBack(handle: CheckoutHandle, entry: string, isWhole: boolean): Promise<void> {
+  const name = isWhole && (await entryName(handle, entry))
   if (name) await must(handle, ['stash', 'drop', '--quiet', name])
-  await unstageNew(handle, entry)
+  // What was staged may be another version than the folder's.
+  await must(handle, ['reset', '--quiet', `${entry}^2`, '--', '.'])
 }
 
 const textOf = (label: string) => `plovin: ${label}`
@@ -105,20 +138,21 @@ async function applies(handle: CheckoutHandle, entry: string): Promise<boolean> 
   return code !== 1
 }
 
-/** Git takes a new file for staged. */
+/** Git takes a new file for staged, and one for tracked that was in the index no more. */
 export async function unstageNew(handle: CheckoutHandle, entry: string): Promise<void> {
-  const args = [
-    'diff-tree',
-    '-r',
-    '--name-only',
-    '--no-renames',
-    '--diff-filter=A',
-    '-z',
-    `${entry}^2`,
-    entry,
-  ]
-  const added = listed(await must(handle, args))
-  if (added.length) await must(handle, ['reset', '--quiet', ...only(added)])
+  const added = async (from: string) => {
+    const args = ['diff-tree', '-r', '--name-only', '--no-renames', '--diff-filter=A', '-z', from, entry]
+    return listed(await must(handle, args))
+  }
+  const unstaged = await added(`${entry}^2`)
+  if (!unstaged.length) return
+  const unknown = new Set(await added(`${entry}^1`))
+  await unstage(
+    handle,
+    unstaged.filter(path => unknown.has(path)),
+  )
+  const input = unstaged.filter(path => !unknown.has(path)).join('\0')
+  if (input) await must(handle, ['update-index', '--force-remove', '-z', '--stdin'], { input })
 }
 
 /** The user may have stashed something of their own meanwhile. */

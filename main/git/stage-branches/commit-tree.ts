@@ -2,6 +2,7 @@ import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { add } from '../commands/add'
 import { commit } from '../commands/commit'
 import { type CheckoutHandle, git, must } from '../commands/git'
+import { unstage } from '../commands/unstage'
 
 /** Where a project's pipeline stands in its repository. */
 
@@ -27,12 +28,7 @@ export async function commitTree(
   // The pipeline file has commits of its own on the base branch.
   const left = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, at) => committed[at])]
   const out = staged.filter(isBelow(left))
-  if (out.length) {
-    // What tests have written may be thousands of files.
-    const from = ['--pathspec-from-file=-', '--pathspec-file-nul']
-    const input = out.join('\0')
-    await must(handle, ['--literal-pathspecs', 'reset', '--quiet', ...from, 'HEAD'], { input })
-  }
+  await unstage(handle, out)
   const kept = staged.filter(file => !out.includes(file))
   const changed = paths ? kept.filter(isBelow(paths)) : kept
   const others = Object.entries(overrides)

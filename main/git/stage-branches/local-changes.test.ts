@@ -5,6 +5,7 @@ import {
   closeSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -17,7 +18,7 @@ import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { nameUntilWhole } from '../../../common/node/replace-file'
 import { hold } from '../checkout/hold'
-import { gitProject } from '../for-tests'
+import { type GitProject, gitProject } from '../for-tests'
 import { commitFiles, commitStage, commitStageFile } from './commit'
 import { enterStage } from './enter'
 import { landCommitOnBase } from './land'
@@ -128,6 +129,93 @@ test('what the user is resolving after the application was killed is theirs', as
   shop.write('README.md', 'An hour of resolving\n')
   await expect(enterStage(shop.stage(1))).rejects.toThrow('README.md has conflicts')
   expect([shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual(['An hour of resolving\n', 'Mine'])
+})
+
+type Change = (shop: GitProject) => void
+
+const ignore: Change = shop => shop.write('.gitignore', 'keys\nkeys.txt\n')
+
+const inPlaceOfFiles: [string, Change, string, string][] = [
+  [
+    'a file with keys that has just been taken out of the repository',
+    shop => shop.git('rm', '--quiet', '--cached', 'keys.txt'),
+    'keys.txt',
+    'D  keys.txt\n M list.txt\n?? .gitignore',
+  ],
+  [
+    'an ignored file in a folder that was a file',
+    shop => {
+      rmSync(join(shop.path, 'list'))
+      mkdirSync(join(shop.path, 'list'))
+    },
+    'list/keys.txt',
+    'D  list\n M list.txt\n?? .gitignore',
+  ],
+  [
+    'an ignored file that was a folder',
+    shop => shop.git('rm', '--quiet', '-r', 'keys'),
+    'keys',
+    ' D keys/one.txt\n M list.txt\n?? .gitignore',
+  ],
+  [
+    'a repository that was a file',
+    shop => {
+      rmSync(join(shop.path, 'list'))
+      shop.git('clone', '--quiet', shop.remote.path, 'list')
+    },
+    'list/README.md',
+    ' T list\n M list.txt\n?? .gitignore',
+  ],
+]
+
+test.each(inPlaceOfFiles)('%s outlives a switch', async (_, change, path, status) => {
+  const shop = gitProject()
+  for (const file of ['keys.txt', 'keys/one.txt', 'list']) shop.write(file, 'old\n')
+  shop.commit('list.txt', LINES)
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('list.txt', LINES.replace('five', 'FIVE'))
+  shop.git('switch', '--quiet', 'main')
+  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  ignore(shop)
+  change(shop)
+  shop.write(path, 'mine\n')
+  await enterStage(shop.stage(1))
+  expect([shop.branch(), shop.read(path), shop.status()]).toEqual([FIRST, 'mine\n', status])
+})
+
+test('changes that git fails to move are all there afterwards, and what was staged is staged', async () => {
+  const shop = gitProject()
+  shop.git('config', 'filter.large.clean', 'cat')
+  shop.git('config', 'filter.large.required', 'true')
+  shop.write('.gitattributes', '*.bin filter=large\n')
+  shop.write('z.bin', 'old\n')
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('README.md', 'A spec\n')
+  shop.git('switch', '--quiet', '--create', 'idea')
+  shop.commit('README.md', 'Another\n')
+  // As one does whose server has lost the file.
+  shop.git('config', 'filter.large.smudge', 'grep -v old')
+  shop.write('README.md', 'Staged\n')
+  shop.git('add', 'README.md')
+  for (const path of ['README.md', 'new.txt', 'z.bin']) shop.write(path, 'mine\n')
+  const before = shop.status()
+  await expect(enterStage(shop.stage(1))).rejects.toThrow('Commit them, then retry.')
+  expect([shop.branch(), shop.status(), shop.git('stash', 'list')]).toEqual(['idea', before, ''])
+  expect(shop.git('show', ':README.md')).toBe('Staged')
+  expect(['README.md', 'new.txt', 'z.bin'].map(shop.read)).toEqual(['mine\n', 'mine\n', 'mine\n'])
+})
+
+test('more new files than a command line can hold come along', async () => {
+  const shop = gitProject()
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('same.txt', 'same\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.write('same.txt', 'same\n')
+  const folder = join(shop.path, 'library')
+  mkdirSync(folder)
+  for (let file = 0; file < 9000; file++) writeFileSync(join(folder, `${'x'.repeat(240)}${file}`), '')
+  await enterStage(shop.stage(1))
+  expect([shop.branch(), shop.status(), readdirSync(folder).length]).toEqual([FIRST, '?? library/', 9000])
 })
 
 test('a log that a server writes all the time stays whole, and keeps nobody from another branch', async () => {

@@ -1,0 +1,39 @@
+import { lstat } from 'node:fs/promises'
+import { dirname, join } from 'node:path/posix'
+import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { FROM_INPUT } from './unstage'
+
+/**
+ * Stages whatever is where these files are about to be written: git doesn't mind what it ignores, and that may be the only one of
+ * its kind. An ".env", say, that somebody has just taken out of the repository.
+ */
+export async function addIgnored(handle: CheckoutHandle, paths: readonly string[]): Promise<void> {
+  const taken = await takenPlaces(handle.dir, paths)
+  if (!taken.size) return
+  const others = (
+    await must(handle, ['ls-files', '--others', '-z'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  ).split('\0')
+  const inTheWay = others.filter(
+    path => path && !path.endsWith('/') && upwards(path).some(at => taken.has(at)),
+  )
+  if (!inTheWay.length) return
+  const options = ['--force', ...(handle.sparse ? ['--sparse'] : []), ...FROM_INPUT]
+  await must(handle, ['--literal-pathspecs', 'add', ...options], {
+    input: inTheWay.join('\0'),
+    timeoutMs: WORK_TREE_TIMEOUT_MS,
+  })
+}
+
+/** By the file itself, by a folder, or by a file or a link that is there in place of the file's folder. */
+async function takenPlaces(dir: string, paths: readonly string[]): Promise<Set<string>> {
+  const files = new Set(paths)
+  const places = [...new Set(paths.flatMap(upwards))]
+  const found = await Promise.all(places.map(place => lstat(join(dir, place)).catch(() => null)))
+  return new Set(places.filter((place, at) => found[at] && (files.has(place) || !found[at].isDirectory())))
+}
+
+/** "a/b.ts", "a" */
+function upwards(path: string): string[] {
+  const above = dirname(path)
+  return above === '.' ? [path] : [path, ...upwards(above)]
+}
