@@ -1,24 +1,21 @@
 // Looks after a stage's branch while others' programs, an agent or a test, run in its folder. What they change where they
 // have no business goes into git's stash: it may as well be the user who changed it.
 
-import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { secretsGiven } from '../../session'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
-import { only } from '../commands/pathspec'
 import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { storable, store } from '../commands/stash'
 import { keptSince } from '../stage-branches/leave'
 import type { StageTarget } from '../stage-branches/records'
 import { keepKeysOut } from './keep-keys-out'
-import { inOwnIndex, treeOfFolder, writeTree } from './own-index'
+import { moveToStash, restore } from './move-to-stash'
+import { treeOfFolder } from './own-index'
 import { lockedGit } from './queue'
 
 export interface Guarded<T> {
@@ -97,7 +94,7 @@ async function stashOthers(
     await keepCommits(handle, 'HEAD', branch)
     await must(handle, ['reset', '--soft', before.head])
   }
-  return moveToStash(handle, label, others, { now: now.files, before: before.files })
+  return moveToStash(handle, label, others, before.files)
 }
 
 /**
@@ -115,51 +112,10 @@ export const stashFiles = (
     async handle => {
       const now = await treeOfFolder(handle)
       const changed = (await differing(handle, 'HEAD', now)).filter(path => files.includes(path))
-      const entry = changed.length ? await moveToStash(handle, label, changed, { now, before: 'HEAD' }) : null
+      const entry = changed.length ? await moveToStash(handle, label, changed, 'HEAD') : null
       const kept = since ? await keptSince(handle, since, files) : []
-      if (since && kept.length) await restore(handle, since, kept)
+      if (since && kept.length) await restore(handle, kept, { now: 'HEAD', before: since })
       return entry
     },
     { env, by: target, inFolder: true },
   )
-
-/** The files get back what they had in the tree `before`. Gives the name of the entry. */
-async function moveToStash(
-  handle: CheckoutHandle,
-  label: string,
-  files: string[],
-  { now, before }: { now: string; before: string },
-): Promise<string> {
-  const tree = await inOwnIndex(handle, async own => {
-    await must(own, ['read-tree', 'HEAD'])
-    const args = ['ls-tree', '-r', '-z', now, ...only(files)]
-    const entries = (await must(own, args)).split('\0').filter(Boolean)
-    const there = entries.map(entry => entry.slice(entry.indexOf('\t') + 1))
-    const gone = files
-      .filter(path => !there.includes(path))
-      .map(path => `0 ${'0'.repeat(now.length)}\t${path}`)
-    await must(own, ['update-index', '-z', '--index-info'], {
-      input: `${[...entries, ...gone].join('\0')}\0`,
-    })
-    return writeTree(own)
-  })
-  await store(handle, label, await storable(handle, label, tree, 'HEAD^{tree}'))
-  await restore(handle, before, files)
-  return `plovin: ${label}`
-}
-
-/** In the folder alone: whatever was staged of them isn't anymore. */
-async function restore(handle: CheckoutHandle, files: string, paths: string[]): Promise<void> {
-  const args = ['ls-tree', '-r', '--name-only', '-z', files, ...only(paths)]
-  const found = (await must(handle, args)).split('\0').filter(Boolean)
-  await must(handle, ['reset', '--quiet', ...only(paths)])
-  if (found.length) {
-    const from = ['--pathspec-from-file=-', '--pathspec-file-nul']
-    await must(handle, ['--literal-pathspecs', 'restore', `--source=${files}`, '--worktree', ...from], {
-      input: found.join('\0'),
-      timeoutMs: WORK_TREE_TIMEOUT_MS,
-    })
-  }
-  for (const path of paths)
-    if (!found.includes(path)) await rm(join(handle.dir, path), { recursive: true, force: true })
-}

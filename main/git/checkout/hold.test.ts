@@ -1,7 +1,7 @@
 // Stages, their user and their agents in one folder.
 
-import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { strangeService } from '../../session/for-tests'
@@ -133,6 +133,69 @@ test('what an agent changes where it has no business goes into the stash, and th
       'The work was to stay on plovin/stage-01-premise, and ended on idea.',
     )
   })
+})
+
+test('what is saved while changes go into the stash stays', async () => {
+  const shop = gitProject()
+  const bin = join(shop.folder, 'bin')
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'saved'), 'newer\n')
+  const script = `#!/bin/sh
+case "$*" in *"stash store"*) mv "\${0%/*}/saved" "$2/README.md" ;; esac
+PATH="\${PATH#*:}" exec git "$@"
+`
+  writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
+  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+  await hold(shop.stage(1), { env }, async tree => {
+    const work = async () => shop.write('README.md', 'Rewritten\n')
+    await tree.guard('outside the premise', work, ['.vask/specs'])
+  })
+  expect([shop.read('README.md'), shop.status()]).toEqual(['newer\n', ' M README.md'])
+  expect(shop.at('stash', 'README.md')).toBe('Rewritten')
+})
+
+const turns: [string, (shop: GitProject) => void, string[]][] = [
+  [
+    'a file that git is told to ignore',
+    shop => {
+      shop.git('rm', '--quiet', '--cached', 'keys.txt')
+      shop.write('.gitignore', 'keys.txt\nlocal.db\n')
+      shop.write('keys.txt', 'newer\n')
+    },
+    ['.gitignore', 'keys.txt'],
+  ],
+  ['rules without the user’s own files', shop => shop.write('.gitignore', 'dist\n'), ['.gitignore']],
+  [
+    'a folder in place of a file',
+    shop => {
+      rmSync(join(shop.path, 'keys.txt'))
+      shop.write('keys.txt/local.db', '')
+      shop.write('keys.txt/a.txt', '')
+    },
+    ['keys.txt', 'keys.txt/a.txt', 'keys.txt/local.db'],
+  ],
+  [
+    'a file in place of a folder',
+    shop => {
+      rmSync(join(shop.path, 'docs'), { recursive: true })
+      shop.write('docs', '')
+    },
+    ['docs', 'docs/a.md'],
+  ],
+]
+
+test.each(turns)('%s: all of it is in the stash, and the folder as it was', async (_, change, moved) => {
+  const shop = gitProject()
+  shop.write('.gitignore', 'local.db\n')
+  shop.write('docs/a.md', 'old\n')
+  shop.commit('keys.txt', 'old\n')
+  const mine = ['docs/a.md', 'keys.txt', 'local.db']
+  for (const path of mine) shop.write(path, 'mine\n')
+  await hold(shop.stage(1), {}, tree => tree.guard('outside', async () => change(shop), ['.vask/specs']))
+  expect(mine.map(shop.read)).toEqual(mine.map(() => 'mine\n'))
+  expect(shop.status()).toBe(' M docs/a.md\n M keys.txt')
+  const stashed = shop.git('diff', '--name-only', '--no-renames', 'HEAD', 'stash')
+  expect(stashed.split('\n')).toEqual(moved)
 })
 
 test('what an agent commits itself goes without the files with keys, and keeps what it has merged', async () => {

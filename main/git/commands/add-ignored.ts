@@ -5,23 +5,24 @@ import { FROM_INPUT } from './unstage'
 
 /**
  * Stages whatever is where these files are about to be written: git doesn't mind what it ignores, and that may be the only one of
- * its kind. An ".env", say, that somebody has just taken out of the repository.
+ * its kind. An ".env", say, that somebody has just taken out of the repository. Gives what it has staged.
  */
-export async function addIgnored(handle: CheckoutHandle, paths: readonly string[]): Promise<void> {
+export async function addIgnored(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
   const taken = await takenPlaces(handle.dir, paths)
-  if (!taken.size) return
+  if (!taken.size) return []
   const others = (
     await must(handle, ['ls-files', '--others', '-z'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
   ).split('\0')
   const inTheWay = others.filter(
     path => path && !path.endsWith('/') && upwards(path).some(at => taken.has(at)),
   )
-  if (!inTheWay.length) return
+  if (!inTheWay.length) return []
   const options = ['--force', ...(handle.sparse ? ['--sparse'] : []), ...FROM_INPUT]
   await must(handle, ['--literal-pathspecs', 'add', ...options], {
     input: inTheWay.join('\0'),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
+  return inTheWay
 }
 
 /** By the file itself, by a folder, or by a file or a link that is there in place of the file's folder. */
@@ -33,7 +34,7 @@ async function takenPlaces(dir: string, paths: readonly string[]): Promise<Set<s
 }
 
 /** "a/b.ts", "a" */
-function upwards(path: string): string[] {
+export function upwards(path: string): string[] {
   const above = dirname(path)
   return above === '.' ? [path] : [path, ...upwards(above)]
 }

@@ -83,8 +83,7 @@ const immovable = ({ display }: CheckoutHandle, reason: string, isWhole: boolean
   `Git can’t move the local changes in ${display} (${reason}). ${isWhole ? 'Commit them, then retry.' : 'What is missing there now is kept in git stash.'}`
 
 async function takeBack(handle: CheckoutHandle, entry: string, isWhole: boolean): Promise<void> {
-  const name = isWhole && (await entryName(handle, entry))
-  if (name) await must(handle, ['stash', 'drop', '--quiet', name])
+  if (isWhole) await drop(handle, entry)
   // What was staged may be another version than the folder's.
   await must(handle, ['reset', '--quiet', `${entry}^2`, '--', '.'])
 }
@@ -108,6 +107,11 @@ export async function storable(
 
 export async function store(handle: CheckoutHandle, label: string, entry: string): Promise<void> {
   await must(handle, [...(await identity(handle)), 'stash', 'store', '--message', textOf(label), entry])
+}
+
+export async function drop(handle: CheckoutHandle, entry: string): Promise<void> {
+  const name = await entryName(handle, entry)
+  if (name) await must(handle, ['stash', 'drop', '--quiet', name])
 }
 
 /**
