@@ -11,6 +11,8 @@ import { someOf } from '../commands/some-of'
 import { exists } from '../exists'
 import { placeInside } from './place-inside'
 
+const MANY = 100
+
 const waitingRoom = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'aside')
 
 /** Leaves the committed state of these files behind, and gives the step that puts them back as they were. */
@@ -22,7 +24,7 @@ export async function putAside(handle: CheckoutHandle, files: ChangedFile[]) {
   const putBack = async () => {
     const paths = own.map(file => file.path)
     // What somebody has saved there meanwhile is newer. Where git can't tell, nothing is written over.
-    const changed = paths.length ? await changedFiles(handle, paths).catch(() => own) : []
+    const changed = paths.length ? await changedAmong(handle, paths).catch(() => own) : []
     const saved = new Set(changed.map(file => file.path))
     await bringBack(handle, saved)
     for (const path of gone) if (!saved.has(path)) await rm(join(handle.dir, path), { force: true })
@@ -75,9 +77,13 @@ async function bringBack(handle: CheckoutHandle, changed: ReadonlySet<string>): 
 export async function recoverFiles(handle: CheckoutHandle): Promise<void> {
   const files = await filesBelow(waitingRoom(handle))
   if (!files.length) return
-  const changed = await changedFiles(handle, files)
+  const changed = await changedAmong(handle, files)
   await bringBack(handle, new Set(changed.map(file => file.path))).catch(() => {})
 }
+
+/** A command line has an end: then git looks at the whole folder. */
+const changedAmong = (handle: CheckoutHandle, files: string[]): Promise<ChangedFile[]> =>
+  changedFiles(handle, files.length > MANY ? [] : files)
 
 async function filesBelow(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])

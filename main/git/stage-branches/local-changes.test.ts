@@ -205,17 +205,28 @@ test('changes that git fails to move are all there afterwards, and what was stag
   expect(['README.md', 'new.txt', 'z.bin'].map(shop.read)).toEqual(['mine\n', 'mine\n', 'mine\n'])
 })
 
-test('more new files than a command line can hold come along', async () => {
+/** More than a command line can hold. */
+function writeMany(shop: GitProject, folder: string): string {
+  const path = join(shop.path, folder, ...Array.from({ length: 14 }, () => 'x'.repeat(240)))
+  mkdirSync(path, { recursive: true })
+  for (let file = 0; file < 700; file++) writeFileSync(join(path, `${file}.txt`), '')
+  return path
+}
+
+test('thousands of new files come along, also after a crash', async () => {
   const shop = gitProject()
   shop.git('switch', '--quiet', '--create', FIRST)
   shop.commit('same.txt', 'same\n')
   shop.git('switch', '--quiet', 'main')
   shop.write('same.txt', 'same\n')
-  const folder = join(shop.path, 'library')
-  mkdirSync(folder)
-  for (let file = 0; file < 9000; file++) writeFileSync(join(folder, `${'x'.repeat(240)}${file}`), '')
+  const folder = writeMany(shop, 'library')
+  // As the process left it that was stopped between two branches.
+  writeMany(shop, '.git/plovin/aside/.vask/design')
   await enterStage(shop.stage(1))
-  expect([shop.branch(), shop.status(), readdirSync(folder).length]).toEqual([FIRST, '?? library/', 9000])
+  expect([shop.branch(), shop.status()]).toEqual([FIRST, '?? .vask/\n?? library/'])
+  expect([folder, folder.replace('library', '.vask/design')].map(path => readdirSync(path).length)).toEqual([
+    700, 700,
+  ])
 })
 
 test('a log that a server writes all the time stays whole, and keeps nobody from another branch', async () => {
