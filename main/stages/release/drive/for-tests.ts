@@ -1,15 +1,20 @@
 // For the tests of whole releases: a product whose versions have passed the test environment and the validation.
 
+import { expect } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
 import type { DeployHost } from '../../../../test/deploy-host'
+import { PATIENCE_MS } from '../../../../test/patience.mjs'
+import type { Result } from '../../../core/result'
 import { passedImage } from '../../../deploy/host/for-tests'
 import { testStep } from '../../../deploy/steps/for-tests'
 import { getProject } from '../../../session'
 import { must } from '../../../session/for-tests'
+import { isIdle } from '../../common/work'
 import type { StagesInput } from '../../for-tests'
 import { BY_HAND, PUBLIC, testedShop } from '../../test-deploy/drive/for-tests'
+import { deploy } from '../operations/control'
 import { approves, passesTest } from '../record/for-tests'
-import type { ProductionSetupInput } from '../records'
+import type { ProductionSetupInput, Stage10View } from '../records'
 import { saveSetup } from '../setup/save'
 import { store } from '../store'
 
@@ -53,3 +58,26 @@ export async function validatedShop(
     buy: () => t.proxy.visit(PUBLIC),
   }
 }
+
+type Shop = Awaited<ReturnType<typeof validatedShop>>
+
+/** Waits for the end of what goes on, and gives what is shown then. */
+export async function rest({ id }: Shop): Promise<Stage10View> {
+  const r = must(await store.recordOf(id))
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  return must(store.reply(must(await store.recordOf(id, true))))
+}
+
+export async function after(shop: Shop, answer: Promise<Result<unknown>>): Promise<Stage10View> {
+  must(await answer)
+  return rest(shop)
+}
+
+/** The mark of what a release would bring now. */
+export async function ready(shop: Shop): Promise<string> {
+  const view = must(store.reply(must(await store.recordOf(shop.id, true))))
+  return view.approves?.mark ?? ''
+}
+
+export const release = async (shop: Shop): Promise<Stage10View> =>
+  after(shop, deploy(shop.id, 'DEPLOY', null, await ready(shop)))
