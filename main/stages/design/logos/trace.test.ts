@@ -385,6 +385,35 @@ test.each([
   expect(await difference(Buffer.from(traced.svg), logo)).toBeLessThan(0.02)
 })
 
+const word = (size = 150) => text('#111827', size, 'brindlewick.', BOLD)
+const wide = () => drawn(word(), [1200, 200]).toBuffer()
+
+test.each([
+  ['scaled', async () => sharp(await wide()).resize(600)],
+  // Soft edges right beside letters were taken for what is left of lost ones.
+  ['crisp', async () => drawn(`<g transform="translate(5.75 .85)">${word(63.75)}</g>`, [512, 85])],
+  [
+    'with a half clear edge',
+    async () =>
+      sharp(await wide())
+        .resize(512)
+        .extend({ top: 1, bottom: 1, left: 1, right: 1, background: '#ffffff80' }),
+  ],
+])('a wide word keeps its letters: %s', async (_, picture) => {
+  const { svg, colors } = await logoFrom(await (await picture()).png().toBuffer())
+  expect(colors).toHaveLength(1)
+  expect(await difference(Buffer.from(svg), await wide())).toBeLessThan(0.014)
+})
+
+test('letters in a shade between two others have no specks of them in a JPEG', async () => {
+  const logo = await drawn(
+    `<path d="M40 40H240V240H40Z" fill="#9CA3AF"/><path d="M90 90H190V190H90Z" fill="#4B5563"/><g transform="translate(270 70)">${text('#6B7280', 110, 'Mossgate', BOLD)}</g>`,
+    [900, 300],
+  ).toBuffer()
+  const { svg } = await logoFrom(await sharp(logo).resize(500).jpeg({ quality: 80 }).toBuffer())
+  expect(svg.match(/M/g)!.length).toBeLessThan(25)
+})
+
 test.each([
   [
     'letters of which only dots are left',

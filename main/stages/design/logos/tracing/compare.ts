@@ -9,14 +9,17 @@ import type { Picture } from './pixels'
 const SQUARES = 64
 const SMALLEST = 4
 /** How far a square may be off, of 255. */
-const LOST = 60
+const LOST = 44
 /** In pixels: so much of a small picture is looked at closely, as of its letters only scraps may be left. */
 const CLOSE = 8
-/** By the longer side, in pixels: how much of such a place may be off. It shows the less, the larger the picture is. */
+/**
+ * By the longer side, in pixels: how much of such a place may be off. It shows the less, the larger the picture is. And how far
+ * beyond it counts what is drawn: of a letter right beside it, only the soft edge is in there.
+ */
 const MOST_OFF = [
-  [112, 0.37],
-  [288, 0.6],
-  [550, 0.9],
+  [112, 0.37, 0],
+  [288, 0.6, 0],
+  [550, 0.75, 1],
 ] as const
 const [[TINY]] = MOST_OFF
 const EACH_COLOR: readonly Rgb[] = [
@@ -70,30 +73,42 @@ export function looksLike({ made, meant }: { made: Picture; meant: LogoPicture }
 
 function hasScraps(made: Picture, meant: Picture): boolean {
   const longer = Math.max(meant.width, meant.height)
-  const [, most] = MOST_OFF.find(([size]) => longer < size) ?? []
-  if (!most) return false
+  const limits = MOST_OFF.find(([size]) => longer < size)
+  if (!limits) return false
+  const [, most, beyond] = limits
   // JPEG pictures keep colors only roughly. In the smallest, that makes edges ragged.
   const weights = longer < TINY ? EACH_COLOR : [BRIGHTNESS]
-  for (let top = 0; top + CLOSE <= meant.height; top += 2)
-    for (let left = 0; left + CLOSE <= meant.width; left += 2)
-      if (offAt(made, meant, left, top, weights) > most) return true
+  for (let top = beyond; top + CLOSE + beyond <= meant.height; top += 2)
+    for (let left = beyond; left + CLOSE + beyond <= meant.width; left += 2)
+      if (offAt(made, meant, left, top, beyond, weights) > most) return true
   return false
 }
 
 /** How far its pixels are off, as a share of how far they are from being even. */
-function offAt(made: Picture, meant: Picture, left: number, top: number, weights: readonly Rgb[]): number {
+function offAt(
+  made: Picture,
+  meant: Picture,
+  left: number,
+  top: number,
+  beyond: number,
+  weights: readonly Rgb[],
+): number {
+  const side = CLOSE + 2 * beyond
   let [off, drawn] = [0, 0]
   for (const [red, green, blue] of weights) {
-    const value = ({ pixels }: Picture, step: number) => {
-      const at = ((top + Math.floor(step / CLOSE)) * meant.width + left + (step % CLOSE)) * 3
+    const value = ({ pixels, width }: Picture, x: number, y: number) => {
+      const at = ((top + y) * width + left + x) * 3
       return red * pixels[at]! + green * pixels[at + 1]! + blue * pixels[at + 2]!
     }
     let mean = 0
-    for (let step = 0; step < CLOSE ** 2; step++) mean += value(meant, step) / CLOSE ** 2
-    for (let step = 0; step < CLOSE ** 2; step++) {
-      off += Math.abs(value(made, step) - value(meant, step))
-      drawn += Math.abs(value(meant, step) - mean)
-    }
+    for (let y = -beyond; y < CLOSE + beyond; y++)
+      for (let x = -beyond; x < CLOSE + beyond; x++) mean += value(meant, x, y) / side ** 2
+    for (let y = -beyond; y < CLOSE + beyond; y++)
+      for (let x = -beyond; x < CLOSE + beyond; x++) {
+        const meantHere = value(meant, x, y)
+        drawn += Math.abs(meantHere - mean) * (CLOSE / side) ** 2
+        if (Math.min(x, y) >= 0 && Math.max(x, y) < CLOSE) off += Math.abs(value(made, x, y) - meantHere)
+      }
   }
   return off / Math.max(drawn, HARDLY_DRAWN * CLOSE ** 2 * weights.length)
 }

@@ -9,6 +9,8 @@ const LONGEST = 1024
 const CLEAR = 250
 const SEEN = 32
 const CLEAR_SHARE = 1 / 200
+/** Of the longer side. */
+const WIDEST_EDGE = 1 / 200
 
 /** What may stand in for a clear ground: the first of which the logo itself has next to nothing. */
 const GROUNDS: readonly Rgb[] = [
@@ -34,8 +36,9 @@ export async function decode(bytes: Uint8Array): Promise<Picture | null> {
 
 /** A ground in a color of its own belongs to the logo, but not `onDark`: there another one is behind it. */
 export async function decodeLogo(bytes: Uint8Array, onDark: boolean): Promise<LogoPicture | null> {
-  const seen = await read(bytes)
-  if (!seen) return null
+  const whole = await read(bytes)
+  if (!whole) return null
+  const seen = await withoutClearEdge(whole)
   const { isClear, around } = groundFor(seen)
   const picture = await flattened(seen, around)
   const corners = cornersOf(picture)
@@ -81,6 +84,24 @@ async function read(bytes: Uint8Array): Promise<Picture | null> {
   } catch {
     return null
   }
+}
+
+/** Of a broken size, as when it is scaled, a solid ground becomes half clear at its edge. That is no line around the logo. */
+async function withoutClearEdge(picture: Picture): Promise<Picture> {
+  const { width, height, pixels } = picture
+  const widest = Math.ceil(Math.max(width, height) * WIDEST_EDGE)
+  let edge = 0
+  for (let place = 0; place < width * height; place++) {
+    if (pixels[place * 4 + 3]! >= CLEAR) continue
+    const [x, y] = [place % width, Math.floor(place / width)]
+    edge = Math.max(edge, 1 + Math.min(x, y, width - 1 - x, height - 1 - y))
+    if (edge > widest) return picture
+  }
+  const inside = { left: edge, top: edge, width: width - 2 * edge, height: height - 2 * edge }
+  if (!edge || Math.min(inside.width, inside.height) < 1) return picture
+  const { default: sharp } = await import('sharp')
+  const cut = sharp(pixels, { raw: { width, height, channels: 4 } }).extract(inside)
+  return { width: inside.width, height: inside.height, pixels: await cut.raw().toBuffer() }
 }
 
 const colorOf = ([r, g, b]: Rgb) => ({ r, g, b })

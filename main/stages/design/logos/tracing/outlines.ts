@@ -31,9 +31,17 @@ const PADDING = 0.08
 const SMALLEST_PICTURE = 16
 /** With a margin. Logos that fit into it twice are traced in steps finer than their pixels. */
 const LARGE = 1100
+/** In steps: wide words fit into it twice as well, and their letters are small. */
+const MOST_STEPS = 2_000_000
 /** In points of its edge: what is shorter is noise. */
 const SHORTEST = 16
 const MOST_OF_IT = 0.95
+/** In pixels. */
+const SPECK = 4
+const LONGEST_SPECK = 500
+const FEW_SPECKS = 10
+/** Of all shapes. */
+const MOST_SPECKS = 1 / 6
 /** In characters: it is a photograph, or noise. */
 const LONGEST_PATHS = 1_000_000
 
@@ -43,11 +51,35 @@ export function traceJob(job: TraceJob): { mark: TracedMark; colors: readonly st
   const ground = job.ground ?? backgroundOf(job)
   const colors = job.colors ?? colorsOf(job, ground)
   if (!colors.length) return null
-  const times = job.colors ? 1 : Math.floor(LARGE / Math.max(job.width, job.height))
-  const labels = times > 1 ? finerLabels(job, ground, colors, times) : labelPixels(job, ground, colors)
-  const mark = trace(labels, colors, job.colors !== null)
+  const times = job.colors ? 1 : stepsFor(job)
+  const finer = times > 1 ? trace(finerLabels(job, ground, colors, times), colors, false) : null
+  const mark =
+    finer && !hasSpecks(finer, job.width)
+      ? finer
+      : trace(labelPixels(job, ground, colors), colors, job.colors !== null)
   const length = mark?.layers.reduce((sum, { d }) => sum + d.length, 0) ?? 0
   return mark && length <= LONGEST_PATHS ? { mark, colors } : null
+}
+
+/** In JPEG pictures, the edges of letters may look like another shade of the logo in places. */
+function hasSpecks({ layers, frame }: TracedMark, width: number): boolean {
+  const shapes = layers.flatMap(({ d }) => d.split('M').slice(1))
+  const smallest = (SPECK * frame[2]) / width
+  const specks = shapes.filter(shape => {
+    if (shape.length > LONGEST_SPECK) return false
+    const places = shape.match(/-?[\d.]+/g)!.map(Number)
+    return [0, 1].every(part => {
+      const along = places.filter((_, at) => at % 2 === part)
+      return Math.max(...along) - Math.min(...along) < smallest
+    })
+  })
+  return specks.length > Math.max(FEW_SPECKS, shapes.length * MOST_SPECKS)
+}
+
+/** Along each side of a pixel. */
+function stepsFor({ width, height }: Picture): number {
+  const least = 4 * width * height <= MOST_STEPS ? 2 : 1
+  return Math.max(least, Math.floor(LARGE / Math.max(width, height)))
 }
 
 function trace(
