@@ -8,6 +8,7 @@ import type { ChildRunResult } from '../../core/process'
 import { changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { sha } from '../commands/sha'
 import { entryName, stash, unstageNew, unstash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
@@ -60,8 +61,8 @@ export async function recoverChanges(handle: CheckoutHandle): Promise<void> {
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (entry === null) return
   const waits = entry && (await entryName(handle, entry))
-  // Before it was out of the folder, or after it came back.
-  if (entry && !waits) await unstageNew(handle, entry)
+  // Before it was out of the folder, or after it came back. Git throws away after some weeks what nobody needs.
+  if (entry && !waits && (await sha(handle, entry))) await unstageNew(handle, entry)
   if (waits && (await clearHalfway(handle, entry))) await unstash(handle, entry)
   await mark(handle, null)
 }

@@ -1,7 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path/posix'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
-import { FROM_INPUT } from './unstage'
 
 /**
  * Stages whatever is where these files are about to be written: git doesn't mind what it ignores, and that may be the only one of
@@ -17,8 +16,8 @@ export async function addIgnored(handle: CheckoutHandle, paths: readonly string[
     path => path && !path.endsWith('/') && upwards(path).some(at => taken.has(at)),
   )
   if (!inTheWay.length) return []
-  const options = ['--force', ...(handle.sparse ? ['--sparse'] : []), ...FROM_INPUT]
-  await must(handle, ['--literal-pathspecs', 'add', ...options], {
+  // "git add" compares each path with each file: for a "node_modules" that takes minutes.
+  await must(handle, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], {
     input: inTheWay.join('\0'),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })

@@ -6,7 +6,7 @@ import { addIgnored } from './add-ignored'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
 import { identity } from './identity'
-import { FROM_INPUT, unstage } from './unstage'
+import { FROM_INPUT, forget, unstage } from './unstage'
 import { why } from './why'
 
 const LONG = { timeoutMs: WORK_TREE_TIMEOUT_MS }
@@ -51,9 +51,12 @@ export async function stash(
     if (cleared.code === 0) return entry
     if (tries >= TRIES_WITH_ALL)
       busy.push(...listed(await must(handle, ['diff', '--name-only', '--no-renames', '-z'])))
-    const isWhole = UNTOUCHED.test(cleared.stderr) || (await undoHalf(handle))
+    const isUntouched = UNTOUCHED.test(cleared.stderr)
+    const isWhole = isUntouched || (await undoHalf(handle))
     if (entry) await takeBack(handle, entry, isWhole)
-    if (!BUSY.test(cleared.stderr)) throw new GitError(immovable(handle, why(cleared), isWhole))
+    // A deleted file may be there again: the next look finds it.
+    if (!BUSY.test(cleared.stderr) && (!isUntouched || tries === TRIES))
+      throw new GitError(immovable(handle, why(cleared), isWhole))
     if (tries === TRIES)
       throw new GitError(
         `Files in ${handle.display} are being changed all the time. Stop the program that does it, then retry.`,
@@ -155,8 +158,10 @@ export async function unstageNew(handle: CheckoutHandle, entry: string): Promise
     handle,
     unstaged.filter(path => unknown.has(path)),
   )
-  const input = unstaged.filter(path => !unknown.has(path)).join('\0')
-  if (input) await must(handle, ['update-index', '--force-remove', '-z', '--stdin'], { input })
+  await forget(
+    handle,
+    unstaged.filter(path => !unknown.has(path)),
+  )
 }
 
 /** The user may have stashed something of their own meanwhile. */

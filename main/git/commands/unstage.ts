@@ -1,10 +1,28 @@
-import { type CheckoutHandle, must } from './git'
+import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
 
 /** For as many files as tests or a package manager may write: a command line has an end, on Windows after some hundred. */
 export const FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
+const ADDED = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=A', '-z']
+
 /** The next commit gets these files as the last one has them. */
 export async function unstage(handle: CheckoutHandle, paths: readonly string[]): Promise<void> {
   if (!paths.length) return
-  await must(handle, ['--literal-pathspecs', 'reset', '--quiet', ...FROM_INPUT], { input: paths.join('\0') })
+  // Git's "reset" compares each path with each file. New ones may be a whole "node_modules", and that takes minutes.
+  const added = new Set((await must(handle, ADDED)).split('\0'))
+  await forget(
+    handle,
+    paths.filter(path => added.has(path)),
+  )
+  const input = paths.filter(path => !added.has(path)).join('\0')
+  if (!input) return
+  const args = ['--literal-pathspecs', 'reset', '--quiet', ...FROM_INPUT]
+  await must(handle, args, { input, timeoutMs: WORK_TREE_TIMEOUT_MS })
+}
+
+/** The next commit goes without these files, which stay in the folder. */
+export async function forget(handle: CheckoutHandle, paths: readonly string[]): Promise<void> {
+  if (!paths.length) return
+  const args = ['update-index', '--force-remove', '-z', '--stdin']
+  await must(handle, args, { input: paths.join('\0'), timeoutMs: WORK_TREE_TIMEOUT_MS })
 }

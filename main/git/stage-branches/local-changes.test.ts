@@ -118,6 +118,33 @@ PATH="\${PATH#*:}" exec git "$@"
   expect(shop.read('list.txt')).toBe(kept)
 })
 
+test('a deleted file that a program writes anew while the changes leave the folder stops nothing', async () => {
+  const shop = gitProject()
+  shop.commit('cache.db', 'old\n')
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('same.txt', 'same\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.write('same.txt', 'same\n')
+  rmSync(join(shop.path, 'cache.db'))
+  const bin = join(shop.folder, 'bin')
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'saved'), 'newer\n')
+  const script = `#!/bin/sh
+case "$*" in *"reset --merge"*) mv "\${0%/*}/saved" "$2/cache.db" 2> /dev/null ;; esac
+PATH="\${PATH#*:}" exec git "$@"
+`
+  writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
+  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+  await enterStage(shop.stage(1), { env })
+  expect([shop.branch(), shop.read('cache.db'), shop.status()]).toEqual([FIRST, 'newer\n', ' M cache.db'])
+})
+
+test('changes on their way that git has thrown away since keep nobody out of the folder', async () => {
+  const shop = gitProject()
+  shop.write('.git/plovin/stashed', '1'.repeat(40))
+  expect(await enterStage(shop.stage(1))).toBe(FIRST)
+})
+
 test('what the user is resolving after the application was killed is theirs', async () => {
   const shop = gitProject()
   shop.write('README.md', 'Mine\n')
