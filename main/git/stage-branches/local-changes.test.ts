@@ -27,6 +27,18 @@ import { noteOf } from './notes'
 
 const FIRST = 'plovin/stage-01-premise'
 const LINES = ['one', 'two', 'three', 'four', 'five', ''].join('\n')
+
+/** The stage's branch has another last line, and the folder another first one. */
+function changedOnBoth() {
+  const shop = gitProject()
+  shop.commit('list.txt', LINES)
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('list.txt', LINES.replace('five', 'FIVE'))
+  shop.git('switch', '--quiet', 'main')
+  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  return shop
+}
+
 const wording = { subject: 'docs: the spec' }
 
 test('uncommitted changes come along to another branch, staged ones staged', async () => {
@@ -99,12 +111,7 @@ test.each([
   ],
   ['before they come back', 'stash pop', LINES.replace('one', 'newer'), 'kept in git stash'],
 ])('what is saved %s isn’t thrown away', async (_, moment, kept, told) => {
-  const shop = gitProject()
-  shop.commit('list.txt', LINES)
-  shop.git('switch', '--quiet', '--create', FIRST)
-  shop.commit('list.txt', LINES.replace('five', 'FIVE'))
-  shop.git('switch', '--quiet', 'main')
-  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  const shop = changedOnBoth()
   const bin = join(shop.folder, 'bin')
   mkdirSync(bin)
   writeFileSync(join(bin, 'saved'), LINES.replace('one', 'newer'))
@@ -257,12 +264,7 @@ test('thousands of new files come along, also after a crash', async () => {
 })
 
 test('a log that a server writes all the time stays whole, and keeps nobody from another branch', async () => {
-  const shop = gitProject()
-  shop.commit('list.txt', LINES)
-  shop.git('switch', '--quiet', '--create', FIRST)
-  shop.commit('list.txt', LINES.replace('five', 'FIVE'))
-  shop.git('switch', '--quiet', 'main')
-  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  const shop = changedOnBoth()
   const log = join(shop.path, 'server.log')
   const file = openSync(log, 'a')
   const server = setInterval(() => writeSync(file, '.'), 3)
