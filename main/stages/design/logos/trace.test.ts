@@ -8,6 +8,7 @@ import { create, type Font } from 'fontkit'
 import sharp from 'sharp'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { ensureBuild } from '../../../../scripts/prepare.mjs'
+import { rgbOf } from '../../../core/bridge/brand'
 import { TOKENS } from '../identity/fixtures'
 import { renderLogos } from '../identity/render-logos'
 import { sanitizeSvg } from './clean'
@@ -383,6 +384,37 @@ test.each([
   const traced = await logoFrom(await sharp(logo).resize(size).toBuffer())
   expect(traced.colors).toHaveLength(colors)
   expect(await difference(Buffer.from(traced.svg), logo)).toBeLessThan(0.02)
+})
+
+const DISC = '<circle cx="200" cy="150" r="120" fill="#2E9E4F"/>'
+
+test.each([
+  ['thin and navy', '#1B2A4A', REGULAR, 0.15],
+  ['red, as bright as the disc', '#C8372D', BOLD, 0.1],
+  ['orange', '#D98324', BOLD, 0.1],
+])('small letters under a large disc keep their color and shape: %s', async (_, fill, font, most) => {
+  const line = (ink: string) =>
+    `<g transform="translate(120 300)">${text(ink, 12, 'Fresh tides every day', font)}</g>`
+  const traced = await logoFrom(await drawn(DISC + line(fill), [400, 400]).toBuffer())
+  expect(traced.colors).toHaveLength(2)
+  const [ink, found] = [fill, traced.colors[1]!].map(hex => rgbOf(hex).map(part => 255 - part))
+  const share = Math.max(...found!) / Math.max(...ink!)
+  // Thin letters have no pixel to themselves: their color is seen a little lighter, but it is that color.
+  found!.forEach((part, at) => {
+    expect(Math.abs(part - ink![at]! * share)).toBeLessThan(12)
+  })
+  const [made, meant] = [
+    traced.svg.replace(/<path fill="#2E9E4F".*?\/>/, '').replaceAll(traced.colors[1]!, '#000000'),
+    await drawn(`<g transform="scale(5)">${line('#000')}</g>`, [2000, 2000]).toBuffer(),
+  ]
+  expect(await difference(Buffer.from(made), meant)).toBeLessThan(most)
+})
+
+test('thin letters are no gradient', async () => {
+  const thin = text('#444444', 160, 'lumen studio', fontOf('100Thin/Inter_100Thin'))
+  expect(await vectorize(await drawn(thin, [1200, 300]).toBuffer())).toMatchObject({
+    colors: [expect.any(String)],
+  })
 })
 
 const word = (size = 150) => text('#111827', size, 'brindlewick.', BOLD)

@@ -3,7 +3,7 @@
 
 import type { Rgb } from '../../../../core/bridge/brand'
 import type { LogoPicture } from './decode'
-import type { Picture } from './pixels'
+import { along, besideLine, type Picture } from './pixels'
 
 /** Of the longer side. */
 const SQUARES = 64
@@ -120,24 +120,29 @@ function isFaded({ pixels, width, height }: Picture, { pixels: meant, ground }: 
   for (let y = 1; y < height - 1; y++)
     for (let x = 1; x < width - 1; x++) {
       const at = (y * width + x) * 3
-      let most = 0
+      const off: Rgb = [0, 0, 0]
       let isInside = true
-      for (let part = at; part < at + 3 && isInside; part++) {
-        let off = 0
+      for (let part = 0; part < 3 && isInside; part++)
         for (const step of around) {
-          if (Math.abs(pixels[part + step]! - pixels[part]!) > 2) isInside = false
-          off += meant[part + step]! - pixels[part + step]!
+          const value = pixels[at + part + step]!
+          if (Math.abs(value - pixels[at + part]!) > 2) isInside = false
+          off[part]! += (meant[at + part + step]! - value) / around.length
         }
-        most = Math.max(most, Math.abs(off) / around.length)
-      }
       if (!isInside) continue
       const isGround = ground.every((value, part) => Math.abs(pixels[at + part]! - value) < SHADE)
       if (!isGround) inside++
-      if (most <= SHADE) continue
+      if (Math.max(...off.map(Math.abs)) <= SHADE) continue
       if (isGround) fadedAround++
-      else faded++
+      else if (!isTowards(ground, [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!], off)) faded++
     }
   return faded > Math.max(FEW, inside * MOST_FADED) && fadedAround < faded * FADED_AROUND
+}
+
+/** Thin lines have a little of the ground in each pixel. A gradient goes either way. */
+function isTowards(ground: Rgb, color: Rgb, off: Rgb): boolean {
+  const seen = color.map((value, part) => value + off[part]!) as Rgb
+  const share = along(seen, color, ground)
+  return share > 0 && besideLine(seen, color, ground, share) < SHADE / 2
 }
 
 function squareAt(made: Picture, meant: Picture, left: number, top: number, side: number): Square {

@@ -15,9 +15,7 @@ declare module 'imagetracerjs' {
     readonly edges: unique symbol
   }
   const tracer: {
-    /** The edges of the cells with this number. */
-    layeringstep(picture: { array: ArrayLike<number>[] }, number: number): number[][]
-    pathscan(edges: number[][], shortest: number): Edges[]
+    pathscan(edges: Int8Array[], shortest: number): Edges[]
     internodes(paths: Edges[], options: { rightangleenhance: boolean }): Outline[]
   }
   export default tracer

@@ -29,10 +29,11 @@ export interface TracedMark {
 const SIZE = 256
 const PADDING = 0.08
 const SMALLEST_PICTURE = 16
-/** With a margin. Logos that fit into it twice are traced in steps finer than their pixels. */
+/** In steps finer than its pixels, a small picture is made as large as this. */
 const LARGE = 1100
-/** In steps: wide words fit into it twice as well, and their letters are small. */
-const MOST_STEPS = 2_000_000
+/** Larger ones have small letters, too: in as many steps as this, or up to such a size, they keep their shape. */
+const FINE = 4
+const LARGEST = 2200
 /** In points of its edge: what is shorter is noise. */
 const SHORTEST = 16
 const MOST_OF_IT = 0.95
@@ -51,14 +52,20 @@ export function traceJob(job: TraceJob): { mark: TracedMark; colors: readonly st
   const ground = job.ground ?? backgroundOf(job)
   const colors = job.colors ?? colorsOf(job, ground)
   if (!colors.length) return null
-  const times = job.colors ? 1 : stepsFor(job)
-  const finer = times > 1 ? trace(finerLabels(job, ground, colors, times), colors, false) : null
   const mark =
-    finer && !hasSpecks(finer, job.width)
-      ? finer
-      : trace(labelPixels(job, ground, colors), colors, job.colors !== null)
+    (job.colors ? null : finelyTraced(job, ground, colors)) ??
+    trace(labelPixels(job, ground, colors), colors, job.colors !== null)
   const length = mark?.layers.reduce((sum, { d }) => sum + d.length, 0) ?? 0
   return mark && length <= LONGEST_PATHS ? { mark, colors } : null
+}
+
+/** As finely as there is time for, but for noise. */
+function finelyTraced(picture: Picture, ground: Rgb, colors: readonly string[]): TracedMark | null {
+  for (let times = stepsFor(picture); times > 1; times = Math.floor(times / 2)) {
+    const mark = trace(finerLabels(picture, ground, colors, times), colors, false)
+    if (mark && !hasSpecks(mark, picture.width)) return mark
+  }
+  return null
 }
 
 /** In JPEG pictures, the edges of letters may look like another shade of the logo in places. */
@@ -78,8 +85,8 @@ function hasSpecks({ layers, frame }: TracedMark, width: number): boolean {
 
 /** Along each side of a pixel. */
 function stepsFor({ width, height }: Picture): number {
-  const least = 4 * width * height <= MOST_STEPS ? 2 : 1
-  return Math.max(least, Math.floor(LARGE / Math.max(width, height)))
+  const longer = Math.max(width, height)
+  return Math.max(Math.floor(LARGE / longer), Math.min(FINE, Math.floor(LARGEST / longer)))
 }
 
 function trace(
@@ -90,13 +97,8 @@ function trace(
   const marked = labels.reduce((count, label) => count + Number(label > 0), 0)
   if (!marked || marked > width * height * MOST_OF_IT) return null
 
-  const rows = [-1, ...Array(height).keys(), -1].map((y, row) => {
-    const cells = new Int8Array(width + 2).fill(-1)
-    if (row && row <= height) cells.set(labels.subarray(y * width, (y + 1) * width), 1)
-    return cells
-  })
   const layers = colors.map((hex, index) => {
-    const edges = tracer.pathscan(tracer.layeringstep({ array: rows }, index + 1), SHORTEST)
+    const edges = tracer.pathscan(edgesOf({ labels, width, height }, index + 1), SHORTEST)
     return { hex, outlines: tracer.internodes(edges, { rightangleenhance: false }) }
   })
   const shapes = layers.flatMap(({ outlines }) => outlines.filter(isShape))
@@ -133,6 +135,22 @@ function trace(
       }))
       .filter(({ d }) => d),
   }
+}
+
+/** What the tracer walks along: of each corner of a pixel, which of the four around it have the color. */
+function edgesOf({ labels, width, height }: Labels, color: number): Int8Array[] {
+  const rows = Array.from({ length: height + 2 }, () => new Int8Array(width + 2))
+  for (let y = 0; y < height; y++) {
+    const [above, below] = [rows[y + 1]!, rows[y + 2]!]
+    for (let x = 0; x < width; x++) {
+      if (labels[y * width + x] !== color) continue
+      above[x + 1]! += 4
+      above[x + 2]! += 8
+      below[x + 1]! += 2
+      below[x + 2]! += 1
+    }
+  }
+  return rows
 }
 
 const isShape = ({ isholepath }: Outline) => !isholepath

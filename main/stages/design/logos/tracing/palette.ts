@@ -2,8 +2,9 @@
 
 import type { Rgb } from '../../../../core/bridge/brand'
 import { hexOfRgb } from '../colors'
-import { mixturesAmong } from './mixtures'
+import { isBetween, mixturesAmong } from './mixtures'
 import { distance, type Picture } from './pixels'
+import { strangersAmong } from './strangers'
 
 const MAX_COLORS = 8
 /** Mixtures among them. */
@@ -11,10 +12,18 @@ const MAX_FOUND = 16
 const FROM_BACKGROUND = 40
 const FROM_EACH_OTHER = 36
 const LEAST_SHARE = 0.001
+/** Of what is left without a color. */
+const LEAST_OF_REST = 0.04
+const FEWEST = 12
 
 interface Bucket {
   count: number
   sum: Rgb
+}
+
+interface Color {
+  rgb: Rgb
+  count: number
 }
 
 /** Pixels that are alike, the most first. */
@@ -76,22 +85,39 @@ export function colorsOf(picture: Picture, background: Rgb): string[] {
   for (let place = 0; place < width * height; place++)
     if (distance(rgbAt(pixels, place), background) >= FROM_BACKGROUND) drawn.push(place)
 
-  const found: { rgb: Rgb; count: number }[] = []
-  for (const bucket of bucketsOf(picture, drawn)) {
-    if (bucket.count < drawn.length * LEAST_SHARE) break
+  const most = alikeAmong(picture, drawn, drawn.length * LEAST_SHARE)
+  const large = ownColors(picture, background, most)
+  // Beside a large shape, the letters under it are next to nothing.
+  const plain = [background, ...large.map(({ rgb }) => rgb)]
+  const rest = strangersAmong(picture, plain)
+  const found = rest.length < FEWEST ? [] : alikeAmong(picture, rest, rest.length * LEAST_OF_REST)
+  const small = found.filter(({ rgb }) =>
+    found.every(other => plain.every(ground => !isBetween(rgb, ground, other.rgb, FROM_EACH_OTHER))),
+  )
+  return [...large, ...small]
+    .slice(0, MAX_COLORS)
+    .sort((one, other) => other.count - one.count)
+    .map(({ rgb }) => hexOfRgb(rgb))
+}
+
+function alikeAmong(picture: Picture, places: readonly number[], least: number): Color[] {
+  const found: Color[] = []
+  for (const bucket of bucketsOf(picture, places)) {
+    if (bucket.count < least) break
     const rgb = meanOf(bucket)
     const alike = found.find(color => distance(color.rgb, rgb) < FROM_EACH_OTHER)
     if (alike) alike.count += bucket.count
     else if (found.length < MAX_FOUND) found.push({ rgb, count: bucket.count })
   }
+  return found
+}
+
+function ownColors(picture: Picture, background: Rgb, found: readonly Color[]): Color[] {
   const mixed = mixturesAmong(picture, [background, ...found.map(({ rgb }) => rgb)])
   const own = found.filter((_, index) => !mixed.has(index + 1))
+  if (own.length) return own
   // All of it may be so thin that no pixel has its color to itself.
-  const strongest = found.toSorted(
-    (one, other) => distance(other.rgb, background) - distance(one.rgb, background),
-  )
-  return (own.length ? own : strongest.slice(0, 1))
-    .slice(0, MAX_COLORS)
-    .sort((one, other) => other.count - one.count)
-    .map(({ rgb }) => hexOfRgb(rgb))
+  return found
+    .toSorted((one, other) => distance(other.rgb, background) - distance(one.rgb, background))
+    .slice(0, 1)
 }
