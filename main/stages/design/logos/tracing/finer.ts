@@ -8,6 +8,8 @@ import { sharesOf } from './shares'
 
 /** How often the outlines are drawn, compared and moved. */
 const ROUNDS = 6
+/** In steps, at the edges of its colors. A photograph has nothing but edges, and would take half a minute. */
+const MOST_STEPS = 1_300_000
 const NEAR = [-1, 0, 1]
 
 interface Finer {
@@ -21,12 +23,18 @@ interface Finer {
 
 type Draw = (row: number, column: number, best: number, second: number, lead: number) => void
 
-/** Of the picture when it is `times` as wide and as high. */
-export function finerLabels(picture: Picture, ground: Rgb, colors: readonly string[], times: number): Labels {
+/** Of the picture when it is `times` as wide and as high. Null when that takes too long. */
+export function finerLabels(
+  picture: Picture,
+  ground: Rgb,
+  colors: readonly string[],
+  times: number,
+): Labels | null {
   const { width, height } = picture
   const meant = sharesOf(picture, [ground, ...colors.map(rgbOf)])
   const coarse = mostOf(meant)
   const edges = edgesOf(meant, coarse, width, height)
+  if (edges.length * times ** 2 > MOST_STEPS) return null
   const weights = Array.from({ length: times }, (_, step) => {
     const off = (step + 0.5) / times - 0.5
     return [(0.5 - off) ** 2 / 2, 0.75 - off ** 2, (0.5 + off) ** 2 / 2]

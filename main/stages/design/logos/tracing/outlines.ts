@@ -62,7 +62,8 @@ export function traceJob(job: TraceJob): { mark: TracedMark; colors: readonly st
 /** As finely as there is time for, but for noise. */
 function finelyTraced(picture: Picture, ground: Rgb, colors: readonly string[]): TracedMark | null {
   for (let times = stepsFor(picture); times > 1; times = Math.floor(times / 2)) {
-    const mark = trace(finerLabels(picture, ground, colors, times), colors, false)
+    const finer = finerLabels(picture, ground, colors, times)
+    const mark = finer && trace(finer, colors, false)
     if (mark && !hasSpecks(mark, picture.width)) return mark
   }
   return null

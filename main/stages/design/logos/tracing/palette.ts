@@ -87,6 +87,7 @@ export function colorsOf(picture: Picture, background: Rgb): string[] {
 
   const most = alikeAmong(picture, drawn, drawn.length * LEAST_SHARE)
   const large = ownColors(picture, background, most)
+  if (!large.length) return []
   // Beside a large shape, the letters under it are next to nothing.
   const plain = [background, ...large.map(({ rgb }) => rgb)]
   const rest = strangersAmong(picture, plain)
