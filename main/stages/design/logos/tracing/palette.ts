@@ -15,6 +15,8 @@ const LEAST_SHARE = 0.001
 /** Of what is left without a color. */
 const LEAST_OF_REST = 0.04
 const FEWEST = 12
+/** In a bad JPEG picture, a color is off by as much near its edges. */
+const FROM_LARGE = 64
 
 interface Bucket {
   count: number
@@ -93,7 +95,11 @@ export function colorsOf(picture: Picture, background: Rgb): string[] {
   const rest = strangersAmong(picture, plain)
   const found = rest.length < FEWEST ? [] : alikeAmong(picture, rest, rest.length * LEAST_OF_REST)
   const small = found.filter(({ rgb }) =>
-    found.every(other => plain.every(ground => !isBetween(rgb, ground, other.rgb, FROM_EACH_OTHER))),
+    plain.every(
+      ground =>
+        distance(rgb, ground) > FROM_LARGE &&
+        found.every(other => !isBetween(rgb, ground, other.rgb, FROM_EACH_OTHER)),
+    ),
   )
   return [...large, ...small]
     .slice(0, MAX_COLORS)
