@@ -92,6 +92,21 @@ describe('a row tells', () => {
         '/pipeline/stage/2',
       ],
     ],
+    [
+      'what waits for answers, and leads to the questions',
+      {
+        state: 'waiting_approval',
+        activity: activity({ stageNumber: 1, stageName: 'Premise', waitsFor: 'Your answers' }),
+      },
+      [
+        '01 · Premise',
+        'needs_review',
+        'Waits for your answers · 2 h ago',
+        'No open comments',
+        'Open stage 01',
+        '/pipeline/stage/1',
+      ],
+    ],
   ])('%s', (_, more, expected) => {
     const { stageLabel, status, line, detail, action } = view(more)
     expect([stageLabel, status, line, detail, action.label, action.to]).toEqual(expected)

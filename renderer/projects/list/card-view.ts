@@ -63,14 +63,17 @@ export function cardView(
         line: `${waitsWords(activity, canApprove)} · ${when}`,
         lineTone: 'normal',
         detail: activity?.openComments ? counted(activity.openComments, 'open comment') : 'No open comments',
-        // Answers are no review, and their stage's work isn't up for approval yet.
-        action: activity?.waitsFor
-          ? open
-          : {
-              label: `Review ${activity?.artifactName || `stage ${pad2(number)}`}`,
-              variant: 'primary',
-              to: stage,
-            },
+        // Answers are no review, and nobody else can give them.
+        action:
+          activity?.waitsFor && !canApprove
+            ? open
+            : {
+                label: activity?.waitsFor
+                  ? `Open stage ${pad2(number)}`
+                  : `Review ${activity?.artifactName || `stage ${pad2(number)}`}`,
+                variant: 'primary',
+                to: stage,
+              },
       }
     default:
       return {
