@@ -101,9 +101,9 @@ export function resume(r: Authored): void {
 const isOver = ({ number, status }: Run, step: Step) =>
   number > step.after && (status === 'needs_review' || status === 'done')
 
-/** Somebody has taken the run over: what this computer leaves behind goes on as its own. */
+/** Somebody has taken the run over, or begun the next one: what this computer leaves behind goes on as its own. */
 const isTaken = (newest: Run | null, { run }: Step) =>
-  newest?.number === run && newest?.status === 'running' && newest.drive === null
+  run !== null && newest?.status === 'running' && newest.number >= run && newest.drive === null
 
 /** Approved without it. Only an approval that has to be given anew leaves something to do. */
 const isSettled = (stage: Stage) => isStageDone(stage) && !stage.stale && !stage.carried

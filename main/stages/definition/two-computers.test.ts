@@ -48,6 +48,21 @@ test('a run that another computer works on is left alone, until somebody continu
   await expect.poll(theirs).toEqual({ phase: 'brainstorm_review', error: null, working: null })
 })
 
+test('what failed on one computer is no trouble there anymore once it went well on another', async () => {
+  const t = await testStages()
+  t.planTurn(/vask:start/, [{ fail: 'It broke.' }])
+  const ben = await startApplication(t, { person: await t.colleague() })
+  await ben.ask('premise.start', t.id)
+  expect(await ben.idle('premise')).toMatchObject({ error: expect.stringContaining('It broke.') })
+
+  const ines = await startApplication(t)
+  t.planTurn(/vask:start/, [BRAINSTORM, { say: 'Read it.' }])
+  await ines.ask('premise.retry', t.id)
+  const done = { phase: 'brainstorm_review', error: null, run: { number: 2, status: 'running' } }
+  expect(await ines.idle('premise')).toMatchObject(done)
+  expect(await ben.view('premise')).toMatchObject(done)
+})
+
 test.each([
   ['may only look from now on', 'PATCH', { role: 'reviewer' }, 'An admin has changed your role: '],
   ['is removed', 'DELETE', undefined, 'You are not a member of this workspace.'],
