@@ -81,6 +81,12 @@ test('a rollback brings a version back and leaves the later ones behind', async 
     const finishedAt = clock.now.toISOString()
     return builder('PATCH', `/deployments/${id}`, { result: 'succeeded', finishedAt })
   }
+  const place = `${path}/environments/production`
+  const kept = async () => {
+    const { items } = (await builder('GET', `${place}/preflight`)).data
+    return items.find(({ key }: { key: string }) => key === 'rollback_target_kept').detail
+  }
+  expect(await kept()).toMatch(/^Nothing is live yet/)
   // Releases that are there already: what they had to pass is not what this is about.
   const live: string[] = []
   for (const imageTag of ['v1', 'v2']) {
@@ -98,7 +104,7 @@ test('a rollback brings a version back and leaves the later ones behind', async 
     await finish(data.id)
     live.push(data.id)
   }
-  const place = `${path}/environments/production`
+  expect(await kept()).toMatch(/that is live/)
   expect((await builder('GET', place)).data).toMatchObject({
     liveVersion: 'v2',
     health: 'unknown',
@@ -259,7 +265,7 @@ test.each([
   ['a release that comes first needs no approval', [], true],
 ])('%s', (_, before, approved) => {
   const stages = [...before, stage(before.length + 1, 'deploy_production', 'running')]
-  const { items } = checklist(stages, { version: 'v1', isPreview: true })
+  const { items } = checklist(stages, { version: 'v1', isPreview: true }, false)
   expect(items.filter(item => !item.passed).map(item => item.key)).toEqual(
     approved
       ? ['image_signed_scanned']

@@ -18,15 +18,25 @@ export async function preflightOf(db: Db, project: ProjectState): Promise<Prefli
     .orderBy('serial', 'desc')
     .limit(1)
     .executeTakeFirst()
+  const released = await db
+    .selectFrom('deployments')
+    .select('id')
+    .where('project_id', '=', project.id)
+    .where('environment', '=', 'production')
+    .where('result', '=', 'succeeded')
+    .limit(1)
+    .executeTakeFirst()
   return checklist(
     project.stages,
     tested ? { version: tested.image_tag, isPreview: tested.source !== null } : null,
+    Boolean(released),
   )
 }
 
 export function checklist(
   stages: readonly StageFacts[],
   tested: { version: string | null; isPreview: boolean } | null,
+  isLive: boolean,
 ): PreflightChecklist {
   const before = stageBeforeProduction(stages)
   const isOutdated = before?.kind === 'validation' && before.status === 'done' && before.stale === 1
@@ -64,7 +74,9 @@ export function checklist(
         key: 'rollback_target_kept',
         label: 'Rollback target kept',
         passed: true,
-        detail: 'The version that is live stays available.',
+        detail: isLive
+          ? 'The version that is live stays available.'
+          : 'Nothing is live yet: the first release has nothing to go back to.',
       },
       {
         key: 'cloudflare_token_valid',

@@ -8,7 +8,7 @@ import { config, setConfig } from '../../../core/config'
 import { within } from '../../../core/time-limit'
 import { createDeployment, finishDeployment, linkRun } from '../../../deploy/service'
 import { writeSealed } from '../../../integrations'
-import { appendRunLogs, approveStage, patchRun, startRun } from '../../../session'
+import { appendRunLogs, approveStage, createPhases, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { testStages } from '../../for-tests'
 import { saveSetup as saveTestSetup } from '../../test-deploy/setup/store'
@@ -20,6 +20,7 @@ import { view } from '../view/view'
 import { approves, passesTest } from './for-tests'
 import { remember } from './index-file'
 import { eventChunk } from './log'
+import { readSummary } from './summary'
 
 test('what was released is known on every computer, also while its host doesn’t answer', async () => {
   const t = await testStages({ upTo: 'validation' })
@@ -42,8 +43,13 @@ test('what was released is known on every computer, also while its host doesn’
   await writeSealed('nginx_proxy_manager', 'login', proxy.login)
   const test = { hostname: 'shop.test.example.com', containerPort: 3000, env: { KEY: 'hunter2!' } }
   must(await saveTestSetup(t.id, test, 'docker'))
+  const phase = { weeks: 1, features: [], exitCriteria: [], risks: [] }
+  const phases = ['Shop', 'Fixes'].map((name, at) => ({ ...phase, name, number: at + 1 }))
+  must(await createPhases(t.id, { phases }))
+  await t.db.updateTable('phases').set({ kind: 'fixes' }).where('name', '=', 'Fixes').execute()
   const r = await restart()
   expect(view(r)).toMatchObject({ phase: 'setup', image: { version: 'v1' } })
+  expect(await readSummary(r)).toMatchObject({ phases: 1 })
   const hostname = 'shop.example.com'
   expect(await saveSetup(r, { hostname: 'shop.test.example.com' })).toMatchObject({ ok: false })
   must(await saveSetup(r, { hostname, env: 'OWN=hunter3!' }))

@@ -28,7 +28,8 @@ export async function readSummary(r: Stage10Memory): Promise<Stage10View['summar
   ])
   return {
     features: parseProductFeatures(product?.text ?? '').length,
-    phases: phases.ok ? phases.data.length : 0,
+    // Tasks from later stages have a phase of their own, which nobody planned.
+    phases: phases.ok ? phases.data.filter(({ kind }) => kind !== 'fixes').length : 0,
     migrations,
     scenariosPassed: validation?.passed ?? 0,
   }
