@@ -100,6 +100,10 @@ test('a run that failed on another computer says why, beside the way to begin an
   push('pipeline:stage02-event', { ...state, error: error.message, failure: 'error' })
   await expect.element(button('Try again')).toBeVisible()
   expect(page.getByText('The repository can’t be read.').elements()).toHaveLength(1)
+  // Nor is it said of the new run, which has no number yet.
+  push('pipeline:stage02-event', { ...state, working })
+  await expect.element(button('Stop')).toBeVisible()
+  await expect.element(page.getByText('The repository can’t be read.')).not.toBeInTheDocument()
 })
 
 describe('a list in review', () => {

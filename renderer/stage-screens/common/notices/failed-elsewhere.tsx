@@ -2,9 +2,15 @@
 import type { AuthoredView } from '../../../../main/core/bridge/stage-views'
 import { InlineAlert } from '../../../ui/kit'
 
-export const FailedElsewhere = ({ state }: { state: Pick<AuthoredView, 'stage' | 'run' | 'error'> }) => {
-  const { stage, run, error } = state
-  if (error || stage.status !== 'failed' || run?.status !== 'failed' || !run.error?.message) return null
+interface FailedElsewhereProps {
+  state: Pick<AuthoredView, 'stage' | 'run' | 'error' | 'working'>
+}
+
+export const FailedElsewhere = ({ state }: FailedElsewhereProps) => {
+  const { stage, run, error, working } = state
+  // The next run is begun before it has a number of its own.
+  if (working || error || stage.status !== 'failed' || run?.status !== 'failed' || !run.error?.message)
+    return null
   return (
     <InlineAlert tone="danger" title={`Run #${run.number} failed`}>
       {run.error.message}
