@@ -150,6 +150,7 @@ describe('the agent’s questions', () => {
     const first = await render(<App />)
     await button('Answer in your own words').click()
     await expect.element(page.getByText('1. Who is called first?')).toBeVisible()
+    await expect.element(field('Message to the agent')).toHaveFocus()
     await field('Message to the agent').fill('The officer, always.')
     answer({ 'pipeline:stage01-reply': () => Promise.reject(new Error('gone')) })
     await userEvent.keyboard('{Control>}{Enter}{/Control}')

@@ -94,7 +94,10 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
                         draftKey={`${projectId}:${waitingKey}`}
                         sending={pending}
                         onSubmit={s.answer}
-                        onDismiss={() => setDismissed(waitingKey)}
+                        onDismiss={() => {
+                          setDismissed(waitingKey)
+                          composer.current?.focus()
+                        }}
                       />
                     )
                   }
