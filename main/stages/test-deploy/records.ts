@@ -277,6 +277,8 @@ export interface DeployFacts {
   host: { label: string; address: string; user: string } | null
   proxyManager: { url: string; host: string } | null
   cloudflare: boolean
+  /** Whether the smoke test can open a browser here. */
+  playwright: boolean
   dockerfile: string | null
   exposedPort: number | null
   suggestedHostname: string | null

@@ -63,7 +63,8 @@ export const SETUP: SetupView = {
 export const FACTS: DeployFacts = {
   host: { label: 'halden-test', address: '10.20.0.12', user: 'deploy' },
   proxyManager: { url: 'https://proxy.halden.example', host: 'proxy.halden.example' },
-  ...{ cloudflare: true, dockerfile: 'Dockerfile', exposedPort: 3000, suggestedHostname: ADDRESS },
+  ...{ cloudflare: true, playwright: true, dockerfile: 'Dockerfile' },
+  ...{ exposedPort: 3000, suggestedHostname: ADDRESS },
   ...{ compose: null, envExample: null, autoHostPorts: [20_000, 29_999], vercel: null, githubActions: null },
 }
 

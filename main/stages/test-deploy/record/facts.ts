@@ -3,6 +3,7 @@
 
 import { exposedPort, suggestedHost } from '../../../agents'
 import { hostLabel, readProxyLogin, readTestHost } from '../../../connectors'
+import { getShellEnv, which } from '../../../core/process'
 import type { Result } from '../../../core/result'
 import { within } from '../../../core/time-limit'
 import { composeFacts } from '../../../deploy/compose/facts'
@@ -21,6 +22,7 @@ export const NO_FACTS: DeployFacts = {
   host: null,
   proxyManager: null,
   cloudflare: false,
+  playwright: false,
   dockerfile: null,
   exposedPort: null,
   suggestedHostname: null,
@@ -36,10 +38,11 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
   const { project, setup, checkout } = r
   const route = stageRoute(r)
   const dockerfile = setup?.dockerfile || 'Dockerfile'
-  const [host, login, cloudflare, file, envExample, vercel] = await Promise.all([
+  const [host, login, cloudflare, playwright, file, envExample, vercel] = await Promise.all([
     readTestHost(),
     readProxyLogin(),
     hasGrant(hostedServer('cloudflare')),
+    getShellEnv().then(env => which('playwright-mcp', env)),
     checkout && readInside(checkout.path, dockerfile).catch(() => null),
     checkout && readEnvExample(checkout.path).catch(() => null),
     route === 'vercel' && hasGrant(hostedServer('vercel')),
@@ -53,7 +56,7 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
     ...r.facts,
     host: host && { label: hostLabel(host), address: host.host, user: host.user },
     proxyManager: login && { url: login.url, host: new URL(login.url).hostname },
-    ...{ cloudflare, envExample },
+    ...{ cloudflare, envExample, playwright: playwright !== null },
     dockerfile: file === null ? null : dockerfile,
     exposedPort: exposedPort(file ?? ''),
     suggestedHostname: suggestedHost(project, login?.url),

@@ -16,10 +16,11 @@ export const integration = (r: Stage08Memory, toolId: string): IntegrationRecord
 export const toolName = (r: Stage08Memory, toolId: string): string =>
   NAMES.get(toolId) ?? integration(r, toolId)?.name ?? toolId
 
-/** The steps do with this computer's grant, whether the workspace counts the tool among its own or not. */
+/** The steps do with what this computer has, whether the workspace counts the tool among its own or not. */
 const isGranted = ({ facts, host }: Stage08Memory, toolId: string): boolean =>
   (toolId === 'vercel' && facts.vercel?.authorized === true) ||
   (toolId === 'cloudflare' && facts.cloudflare) ||
+  (toolId === 'playwright' && facts.playwright) ||
   (toolId === 'docker' && host !== null)
 
 export const toolsOf = (r: Stage08Memory): Stage08View['tools'] =>

@@ -330,12 +330,12 @@ test('the steps say what they will do, what they do and what they have done', ()
 })
 
 test('a tool that deployments can use isn’t called missing', () => {
-  const r = memory({ tools: ['vercel', 'cloudflare'] })
+  const r = memory({ tools: ['vercel', 'cloudflare', 'playwright'] })
   const statuses = (more: object) =>
     view({ ...r, facts: { ...r.facts, ...more } }).tools.map(({ status }) => status)
-  expect(statuses({})).toEqual(['disconnected', 'disconnected'])
+  expect(statuses({})).toEqual(Array(3).fill('disconnected'))
   const vercel = { authorized: true, teams: null, error: null, suggestedProject: 'shop' }
-  expect(statuses({ vercel, cloudflare: true })).toEqual(['connected', 'connected'])
+  expect(statuses({ vercel, cloudflare: true, playwright: true })).toEqual(Array(3).fill('connected'))
 })
 
 test('the history names what is live, what came before, and the newest preview of each phase', () => {
