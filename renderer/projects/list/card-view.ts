@@ -63,17 +63,10 @@ export function cardView(
         line: `${waitsWords(activity, canApprove)} · ${when}`,
         lineTone: 'normal',
         detail: activity?.openComments ? counted(activity.openComments, 'open comment') : 'No open comments',
-        // Answers are no review, and nobody else can give them.
         action:
           activity?.waitsFor && !canApprove
             ? open
-            : {
-                label: activity?.waitsFor
-                  ? `Open stage ${pad2(number)}`
-                  : `Review ${activity?.artifactName || `stage ${pad2(number)}`}`,
-                variant: 'primary',
-                to: stage,
-              },
+            : { label: wayOn(activity, number), variant: 'primary', to: stage },
       }
     default:
       return {
@@ -95,6 +88,12 @@ function waitsWords(activity: ProjectActivity | null, canApprove: boolean): stri
     ? `Waits for ${waitsFor.charAt(0).toLowerCase()}${waitsFor.slice(1)}`
     : 'Waits for a builder'
 }
+
+/** Answers are no review. */
+const wayOn = (activity: ProjectActivity | null, number: number) =>
+  activity?.waitsFor
+    ? `Open stage ${pad2(number)}`
+    : `Review ${activity?.artifactName || `stage ${pad2(number)}`}`
 
 const failure = (activity: ProjectActivity | null) =>
   activity?.reason || (activity?.runNumber ? `Run #${activity.runNumber} failed` : 'The stage failed')
