@@ -161,7 +161,7 @@ function reviewCard(
   const facts = [
     pullRequest ? `PR #${pullRequest.number}` : 'The phase branch',
     counted(countDone(tasks), 'task'),
-    checks && checks.state !== 'none' && uncapitalized(checks.summary),
+    checks && (checks.unread || checks.state !== 'none') && uncapitalized(checks.summary.replace(/\.$/, '')),
   ]
   const later = phases.find(({ number, status }) => number > current.number && status !== 'merged')
   const then = later ? `phase ${later.number} comes next` : `${unlocks(context, 'the')} next`

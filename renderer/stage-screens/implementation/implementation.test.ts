@@ -54,7 +54,10 @@ const unplanned = {
 
 const checkedWith = (summary: string): Stage06View => ({
   ...review,
-  phases: review.phases.map(phase => ({ ...phase, checks: { state: 'pending', summary, checkedAt: '' } })),
+  phases: review.phases.map(phase => ({
+    ...phase,
+    checks: { state: 'none', summary, unread: true, checkedAt: '' },
+  })),
 })
 
 test.each<[Stage06View, string | null]>([
@@ -124,7 +127,7 @@ test.each<[Stage06View, string | null]>([
   ],
   [
     checkedWith('Couldn’t read the checks: GitHub answered 502.'),
-    expect.stringContaining('· couldn’t read the checks: GitHub answered 502.'),
+    expect.stringContaining('· couldn’t read the checks: GitHub answered 502. Approving merges'),
   ],
   [
     { ...idle, phases: approved.phases.slice(0, 2).concat(phaseOf(3, 'Duty rota')), current: 3 },

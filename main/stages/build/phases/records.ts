@@ -101,6 +101,8 @@ export interface ChecksSummary {
   state: 'none' | 'pending' | 'failure' | 'success'
   /** One line: "2 of 5 checks failed" */
   summary: string
+  /** Some of them couldn't be read: `state` tells only of the others. */
+  unread?: true
   checkedAt: string
 }
 

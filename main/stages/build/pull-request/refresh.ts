@@ -41,6 +41,7 @@ export async function tryReport(r: Stage06Memory, row: PhaseRow): Promise<void> 
 export const checksOf = (ci: CiSummary, checkedAt: string): ChecksSummary => ({
   state: ci.state,
   summary: summaryOf(ci),
+  ...(ci.unread && { unread: true }),
   checkedAt,
 })
 

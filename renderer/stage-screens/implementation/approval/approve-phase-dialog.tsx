@@ -23,8 +23,9 @@ export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProp
   const merged = phase.status === 'merged'
   const last = state.phases.every(other => other.id === phase.id || other.status === 'merged')
   const next = state.phases.find(({ number, status }) => number > phase.number && status !== 'merged')
-  const held =
-    !merged && state.settings.requireGreenChecks && /pending|failure/.test(phase.checks?.state ?? '')
+  const { checks } = phase
+  const isHeld = checks?.unread || /pending|failure/.test(checks?.state ?? '')
+  const held = !merged && state.settings.requireGreenChecks && isHeld
 
   const refresh = useEffectEvent(() => {
     if (phase.pullRequest && !merged) void s.refreshChecks()

@@ -20,11 +20,11 @@ export interface ChecksLineProps {
 export function ChecksLine({ s, phase: { pullRequest, checks } }: ChecksLineProps) {
   if (!pullRequest) return null
   // A repository without checks is merged without them.
-  const isHeld = s.state.settings.requireGreenChecks && !/success|none/.test(checks?.state ?? '')
-  const needed = isHeld ? ' — merging needs green checks' : ''
+  const isGreen = !checks?.unread && /success|none/.test(checks?.state ?? '')
+  const needed = s.state.settings.requireGreenChecks && !isGreen ? ' — merging needs green checks' : ''
   return (
     <div className={styles.checksLine}>
-      <Sign state={SIGN[checks?.state ?? 'none']} />
+      <Sign state={checks?.unread ? 'unknown' : SIGN[checks?.state ?? 'none']} />
       <span className={styles.summary}>
         {checks?.summary ?? 'Checks not read yet'}
         {needed}

@@ -111,13 +111,17 @@ test('without a checkout here nothing can be mended, and the files of a conflict
 })
 
 test.each([
-  ['none', 'No checks reported'],
-  ['pending', '1 of 3 checks passed — merging needs green checks'],
-] as const)('a merge is said to need green checks only where it waits for them: %s', async (state, said) => {
-  const checks = { state, summary: said.split(' — ')[0]!, checkedAt: '' }
-  const phases = view.phases.map(phase => ({ ...phase, checks }))
-  const settings = { ...view.settings, requireGreenChecks: true }
-  answer({ 'pipeline:stage06-state': () => ok({ ...view, phases, settings }) })
-  await open()
-  await expect.element(page.getByText(said, { exact: true })).toBeInTheDocument()
-})
+  ['none', false, 'No checks reported'],
+  ['none', true, 'Couldn’t read the checks: GitHub answered 403. — merging needs green checks'],
+  ['pending', false, '1 of 3 checks passed — merging needs green checks'],
+] as const)(
+  'a merge is said to need green checks only where it waits for them: %s, unread: %s',
+  async (state, unread, said) => {
+    const checks = { state, summary: said.split(' — ')[0]!, checkedAt: '', ...(unread && { unread }) }
+    const phases = view.phases.map(phase => ({ ...phase, checks }))
+    const settings = { ...view.settings, requireGreenChecks: true }
+    answer({ 'pipeline:stage06-state': () => ok({ ...view, phases, settings }) })
+    await open()
+    await expect.element(page.getByText(said, { exact: true })).toBeInTheDocument()
+  },
+)
