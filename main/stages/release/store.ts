@@ -3,6 +3,7 @@
 
 import { stageOfKind } from '../../../common/stage-kinds'
 import { endsOfLogs } from '../common/deploying/journey'
+import { stillSeen } from '../common/deploying/looks'
 import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
@@ -40,9 +41,9 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   // A release's log may be that of an earlier iteration: `load` finds out which ones tell of those that matter.
   logs: () => ({ runs: [], only: 'system' }),
   watched: stagesMark('deploy_production'),
-  keep: (old, { deployments: [newest], local, postValidation, notes, error }) => ({
+  keep: (old, { deployments, local, postValidation, notes, error }) => ({
     ...{
-      live: old.live,
+      live: stillSeen(old, { deployments }),
       running: old.running,
       gone: old.gone,
       summary: old.summary,
@@ -51,7 +52,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
     local: Object.keys(local).length ? local : old.local,
     ...{ checking: old.checking, notesError: old.notesError, notesTried: old.notesTried },
     ...(!notes && { notes: old.notes, drafted: old.drafted }),
-    ...(newest?.id === old.deployments[0]?.id && {
+    ...(deployments[0]?.id === old.deployments[0]?.id && {
       lines: old.lines,
       // Why a scheduled release didn't begin, say: nothing else tells.
       error: error ?? old.error,

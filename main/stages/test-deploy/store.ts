@@ -2,6 +2,7 @@
 // computer, and what happened from the logs of the runs that worked on the newest deployment.
 
 import { endsOfLogs } from '../common/deploying/journey'
+import { stillSeen } from '../common/deploying/looks'
 import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
@@ -31,17 +32,17 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   // Which logs tell of the newest deployment is known only once it is: `load` reads them.
   logs: () => ({ runs: [], only: 'system' }),
   watched: stagesMark('deploy_test'),
-  keep: (old, { deployments: [newest], facts, lines }) => ({
+  keep: (old, { deployments, facts, lines }) => ({
     facts: keepFacts(old.facts, facts),
     autoTried: old.autoTried,
     phaseRequest: old.phaseRequest,
     retryAt: old.retryAt,
     composeModel: old.composeModel,
     // What failed on this computer counts until somebody has deployed again.
-    ...(newest?.id === old.deployments[0]?.id && {
+    ...(deployments[0]?.id === old.deployments[0]?.id && {
       lines: new Map([...old.lines, ...lines]),
       diagnosis: old.diagnosis,
-      live: old.live,
+      live: stillSeen(old, { deployments }),
     }),
   }),
   loaded: r => void lookAround(r).then(() => store.emit(r, 1)),

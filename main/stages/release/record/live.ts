@@ -9,6 +9,7 @@ import { guard } from '../../../deploy/publish/guard'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
 import { passed } from '../../common/deploying/deployments'
+import { looks } from '../../common/deploying/looks'
 import type { Live, Stage10Memory } from '../memory'
 import { troubleOf } from './on-host/health'
 import { versionOf } from './versions'
@@ -32,48 +33,26 @@ export const addressNow = (r: Stage10Memory): string | null =>
     .map(({ id }) => r.entries[id]?.config.hostname)
     .find(Boolean) ?? hostnameOf(r)
 
-/** By record: how often it was looked, and which of these looks was the last to find something out. */
-const looks = new WeakMap<Stage10Memory, { begun: number; newest: number }>()
-
-const underWay = new WeakMap<Stage10Memory, Promise<Live | null>>()
-
-/** Null: they can't be asked, or nothing was ever released. Never throws. */
-export function readLive(r: Stage10Memory, limitMs = ASK_MS): Promise<Live | null> {
-  const reading = look(r, limitMs).finally(() => {
-    if (underWay.get(r) === reading) underWay.delete(r)
-  })
-  underWay.set(r, reading)
-  return reading
-}
-
-/** The same for whoever wants to know what is true now: the record has it too. Somebody may be looking already. */
-export async function liveNow(r: Stage10Memory): Promise<Live | null> {
-  const live = (await underWay.get(r)) ?? (await readLive(r, PATIENT_MS)) ?? r.live
-  r.live = live
-  return live
-}
-
-/** A release or a way back that began or ended during a look: what was seen may be older. */
-export const lastChange = ({ deployments: [newest] }: Pick<Stage10Memory, 'deployments'>): string =>
-  newest ? `${newest.id} ${newest.result}` : ''
-
-async function look(r: Stage10Memory, limitMs: number): Promise<Live | null> {
+const { look, underWay } = looks<Live, Stage10Memory>(async (r, limitMs) => {
   const route = (passed(r)[0] ?? r.deployments[0])?.route
   const hostname = addressNow(r)
   if (!route || !hostname || route === 'github_actions') return null
-  const all = looks.get(r) ?? { begun: 0, newest: 0 }
-  looks.set(r, all)
-  const turn = ++all.begun
-  const before = lastChange(r)
   const signal = within(limitMs)
-  const found = await (route === 'vercel'
-    ? liveOnVercel(r, hostname, signal)
-    : liveOnHost(r, hostname, signal)
-  ).catch(() => null)
-  // The address may have been moved since: who has looked later, and seen something, knows better.
-  if (all.newest > turn || lastChange(r) !== before) return r.live
-  if (found) all.newest = turn
-  return found
+  const asked = route === 'vercel' ? liveOnVercel(r, hostname, signal) : liveOnHost(r, hostname, signal)
+  return asked.catch(() => null)
+})
+
+/** Whether somebody is looking right now. */
+export const isLooking = (r: Stage10Memory): boolean => underWay(r) !== undefined
+
+/** Null: they can't be asked, or nothing was ever released. Never throws. */
+export const readLive = (r: Stage10Memory, limitMs = ASK_MS): Promise<Live | null> => look(r, limitMs)
+
+/** The same for whoever wants to know what is true now: the record has it too. Somebody may be looking already. */
+export async function liveNow(r: Stage10Memory): Promise<Live | null> {
+  const live = (await underWay(r)) ?? (await readLive(r, PATIENT_MS)) ?? r.live
+  r.live = live
+  return live
 }
 
 /** Whether there is anything to ask, and a way to it. */

@@ -27,7 +27,7 @@ import { runsOfDeployment } from './deployments'
 import { failureOf } from './failure'
 import { fold, lastEvent } from './fold'
 import { readIndex } from './index-file'
-import { canAskHost, readLive, UNHURRIED_MS } from './live'
+import { canAskHost, isLooking, readLive, UNHURRIED_MS } from './live'
 import { stepKey } from './log'
 import { readGone } from './on-host/gone'
 import { readRunning } from './on-host/running'
@@ -125,7 +125,7 @@ export const lookAround = (r: Stage10Memory, show: () => void): Promise<unknown>
   inWorkspace(r.workspaceId, () => {
     const live = async () => {
       r.live = await readLive(r, UNHURRIED_MS)
-      r.isUnseen = !r.live && (await canAskHost(r))
+      r.isUnseen = !r.live && !isLooking(r) && (await canAskHost(r))
       show()
       r.gone = await readGone(r)
       show()

@@ -10,9 +10,12 @@ import { probeScript } from '../../../deploy/host/until-it-answers'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
 import { passed } from '../../common/deploying/deployments'
+import { looks } from '../../common/deploying/looks'
 import type { Stage08Memory } from '../memory'
 import { planOf } from './fold'
 import { versionOf } from './versions'
+
+type Live = NonNullable<Stage08Memory['live']>
 
 /** For a screen, which has to go on without them. */
 const ASK_MS = 4000
@@ -20,14 +23,19 @@ const ASK_MS = 4000
 /** For a decision that hangs on it: a busy host takes its time. */
 export const PATIENT_MS = 20_000
 
-/** Null: they can't be asked, or nothing has been deployed yet. Never throws. */
-export async function readLive(r: Stage08Memory, limitMs = ASK_MS): Promise<Stage08Memory['live']> {
+const { look, underWay } = looks<Live, Stage08Memory>(async (r, limitMs) => {
   const [newest] = r.deployments
   const route = (passed(r)[0] ?? newest)?.route
   if (!newest || !r.setup?.hostname || route === 'github_actions') return null
   const signal = within(limitMs)
   return (route === 'vercel' ? liveOnVercel(r, signal) : liveOnHost(r, signal)).catch(() => null)
-}
+})
+
+/** Whether somebody is looking right now. */
+export const isLooking = (r: Stage08Memory): boolean => underWay(r) !== undefined
+
+/** Null: they can't be asked, or nothing has been deployed yet. Never throws. */
+export const readLive = (r: Stage08Memory, limitMs = ASK_MS): Promise<Live | null> => look(r, limitMs)
 
 /** Whether there is anything to ask, and a way to it. */
 export const canAskHost = async (r: Stage08Memory): Promise<boolean> =>

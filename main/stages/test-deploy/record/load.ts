@@ -16,7 +16,7 @@ import { runsOfDeployment } from './deployments'
 import { askAround, NO_FACTS, readFacts } from './facts'
 import { fold } from './fold'
 import { readIndex } from './index-file'
-import { canAskHost, PATIENT_MS, readLive } from './live'
+import { canAskHost, isLooking, PATIENT_MS, readLive } from './live'
 import { borrowedKey, deploymentOf, stepKey } from './log'
 import { readSince } from './tools'
 
@@ -106,7 +106,7 @@ export async function lookAround(r: Stage08Memory): Promise<void> {
     askAround(r),
     readLive(r, PATIENT_MS).then(async live => {
       r.live = live
-      r.isUnseen = !live && (await canAskHost(r))
+      r.isUnseen = !live && !isLooking(r) && (await canAskHost(r))
     }),
   ])
 }

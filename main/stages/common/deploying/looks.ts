@@ -1,0 +1,49 @@
+// Looks at what visitors see. They take their time, and what was seen may be older than what has been deployed meanwhile.
+
+import type { Deployment } from '../../../deploy/records'
+
+interface Seeing<Live> {
+  /** The newest first. */
+  deployments: readonly Deployment[]
+  live: Live | null
+}
+
+/** A deployment or a way back that began or ended during a look. */
+export const lastChange = ({ deployments: [newest] }: Pick<Seeing<unknown>, 'deployments'>): string =>
+  newest ? `${newest.id} ${newest.result}` : ''
+
+/** For a record that is read anew: what was seen before the newest deployment ended says nothing about what it has brought. */
+export const stillSeen = <Live>(old: Seeing<Live>, now: Pick<Seeing<Live>, 'deployments'>): Live | null =>
+  now.deployments[0]?.result === 'in_progress' || lastChange(old) === lastChange(now) ? old.live : null
+
+/** `ask` gives null when it can't be told. */
+export function looks<Live, R extends Seeing<Live>>(ask: (r: R, limitMs: number) => Promise<Live | null>) {
+  /** By record: how often it was looked, and which of these looks was the last to find something out. */
+  const turns = new WeakMap<R, { begun: number; newest: number; found: Live | null; change: string }>()
+  const underWay = new WeakMap<R, Promise<Live | null>>()
+
+  async function lookInTurn(r: R, limitMs: number): Promise<Live | null> {
+    const all = turns.get(r) ?? { begun: 0, newest: 0, found: null, change: '' }
+    turns.set(r, all)
+    const turn = ++all.begun
+    const before = lastChange(r)
+    const found = await ask(r, limitMs)
+    const change = lastChange(r)
+    // The address may have been moved since: who has looked later, and seen something, knows better.
+    if (all.newest > turn && all.change === change) return all.found
+    if (change !== before) return r.live
+    if (found) Object.assign(all, { newest: turn, found, change })
+    return found
+  }
+
+  return {
+    look(r: R, limitMs: number): Promise<Live | null> {
+      const looking = lookInTurn(r, limitMs).finally(() => {
+        if (underWay.get(r) === looking) underWay.delete(r)
+      })
+      underWay.set(r, looking)
+      return looking
+    },
+    underWay: (r: R) => underWay.get(r),
+  }
+}
