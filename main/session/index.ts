@@ -109,6 +109,7 @@ export {
   keepDrive,
   listRuns,
   listStageRuns,
+  MAY_ONLY_LOOK,
   patchRun,
   pauseRun,
   type RunPage,

@@ -43,7 +43,7 @@ export const driveMark = ({ id, drive }: Pick<Run, 'id' | 'drive'>): string | nu
 export const claimDrive = (runId: string, claim: { device: string; takeOver?: boolean }) =>
   inDrive(null, () => call<Run>('POST', path`/runs/${runId}/drive`, claim))
 
-const MAY_ONLY_LOOK = newFailure(
+export const MAY_ONLY_LOOK = newFailure(
   'forbidden',
   'An admin has changed your role: you can look at stages, but no longer run them. The work on this computer has stopped.',
 )

@@ -80,8 +80,10 @@ export async function claim(
   noteWork()
   let heardAt = Date.now()
   const keep = async () => {
+    // The computer may sleep before the answer is read.
+    const asked = Date.now()
     const kept = await keepDrive(run.id)
-    if (kept.ok) heardAt = Date.now()
+    if (kept.ok) heardAt = asked
     return kept
   }
   const sign = setInterval(() => {

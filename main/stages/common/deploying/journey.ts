@@ -53,6 +53,11 @@ export interface DeployingRun<Event> extends Job {
   check(): Promise<void>
   /** When the service has last said that the run is this computer's. */
   heardAt?(): number
+  /**
+   * Of a borrowed run: somebody has gone on with the same deployment elsewhere, while this computer slept, say. Nothing of it is to be
+   * undone here.
+   */
+  isTaken?(): Promise<boolean>
   tell(event: Event): void
   /** To be called once it is known what is deployed: from then on others see who is at it. */
   begins(deploymentId: string): void
@@ -61,7 +66,7 @@ export interface DeployingRun<Event> extends Job {
 export interface Journey {
   r: DeployingRecord
   store: Teller
-  run: Pick<DeployingRun<never>, 'signal' | 'say' | 'run' | 'check' | 'heardAt'>
+  run: Pick<DeployingRun<never>, 'signal' | 'say' | 'run' | 'isBorrowed' | 'check' | 'heardAt' | 'isTaken'>
   context: StepContext
   /** Takes the values of the setup's variables out of a text. */
   mask(text: string): string

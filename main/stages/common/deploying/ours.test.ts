@@ -1,8 +1,9 @@
 // A deployment whose service is away for a while: it neither fails nor goes on unasked.
 
-import { expect, test } from 'vitest'
-import { deleteProject, inDrive, inWorkspace } from '../../../session'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { deleteProject, getIdToken, inDrive, inWorkspace } from '../../../session'
 import { must } from '../../../session/for-tests'
+import { setIdTokenSource } from '../../../session/id-token'
 import { testStages } from '../../for-tests'
 import { takeRun } from '../../release/drive/take-run'
 import { store } from '../../release/store'
@@ -38,14 +39,39 @@ test('before it changes anything, a release waits for the service that tells who
   })
 })
 
-test('who was taken out of the workspace puts back only what nobody can have gone on with since', async () => {
-  const t = await testStages({ upTo: 'deploy_test' })
+const MINUTE_MS = 60_000
+
+test('who was taken out or signed out puts back only what nobody can have gone on with since', async () => {
+  const t = await testStages({ upTo: 'deploy_production' })
   const r = must(await store.recordOf(t.id))
-  const context = { environment: 'test', deployment: { id: 'dep_1' } }
-  const after = (quietMs: number) => {
-    const run = { heardAt: () => Date.now() - quietMs }
-    return inWorkspace('wks_left', () => isOvertaken({ r, run, context } as never))
+  const context = { environment: 'production', deployment: { id: 'dep_1' } }
+  const ends: ((waitsFor: null) => Promise<unknown>)[] = []
+  const job = {
+    ...{ signal: new AbortController().signal, say() {}, lose() {} },
+    atEnd: (last: (waitsFor: null) => Promise<unknown>) => void ends.push(last),
   }
-  expect(await after(20_000)).toBe(false)
-  expect(await after(60_000)).toBe(true)
+  const { now } = Date
+  onTestFinished(() => void vi.restoreAllMocks())
+  const slept = (ms: number) => vi.spyOn(Date, 'now').mockImplementation(() => now() + ms)
+  for (const mode of ['deploy', 'rollback'] as const) {
+    const run = await inDrive(null, () => takeRun(r, job, mode))
+    const journey = { r, run, context } as never
+    const leaves = () => inWorkspace('wks_left', () => isOvertaken(journey))
+    expect(await leaves()).toBe(false)
+    slept(MINUTE_MS)
+    expect(await leaves()).toBe(true)
+    // Its network comes back a moment later.
+    const { fetch } = globalThis
+    vi.spyOn(globalThis, 'fetch')
+      .mockRejectedValueOnce(new TypeError('fetch failed'))
+      .mockImplementation(fetch)
+    expect(await leaves()).toBe(true)
+    expect(await isOvertaken(journey)).toBe(false)
+    const token = await getIdToken()
+    setIdTokenSource(async () => null)
+    expect(await isOvertaken(journey)).toBe(true)
+    setIdTokenSource(async () => token)
+    vi.restoreAllMocks()
+  }
+  for (const end of ends) await end(null)
 })

@@ -1,6 +1,6 @@
 // Whether a deployment is still this computer's to go on with.
 
-import { ACCESS_DENIED } from '../../../../common/refusals'
+import { mayPass } from '../../../core/may-pass'
 import { Failed } from '../../../core/result'
 import { retry } from '../../../core/retry'
 import type { Deployment } from '../../../deploy/records'
@@ -62,17 +62,23 @@ export async function mustBeOurs(journey: Journey): Promise<void> {
 
 /** Two signs of life, and some more. */
 const RECENT_MS = 40_000
+/** The network of a computer that has just woken up comes back in this time. */
+const WAKING_MS = [1000, 2000, 4000]
 
 /**
- * Before something is put back: a service that is away keeps nobody from it. Whoever was taken out of the workspace while this computer
- * slept can't ask any more: others may long have gone on.
+ * Before something is put back: a service that is away keeps nobody from it. Whoever was taken out of the workspace or signed out while
+ * this computer slept can't ask any more: others may long have gone on.
  */
 export async function isOvertaken(journey: Journey): Promise<boolean> {
   const { r, run, context } = journey
   const heardAt = run.heardAt?.()
-  const listed = await listDeployments(r.project.id, context.environment, NEWEST)
-  if (listed.ok) return overtakenBy(journey, listed.data) !== null
-  return listed.error.code === ACCESS_DENIED && heardAt !== undefined && Date.now() - heardAt > RECENT_MS
+  const mayBeOthers = heardAt !== undefined && Date.now() - heardAt > RECENT_MS
+  const listed = await retry(() => listDeployments(r.project.id, context.environment, NEWEST), {
+    afterAnswer: (answer, attempt) =>
+      mayBeOthers && !answer.ok && mayPass(answer.error) ? WAKING_MS[attempt - 1] : null,
+  })
+  if (listed.ok) return overtakenBy(journey, listed.data) !== null || (await run.isTaken?.()) === true
+  return mayBeOthers && !mayPass(listed.error)
 }
 
 const isStillNewest = (journey: Journey, isIt: (run: Run) => boolean): Promise<boolean> =>
@@ -93,8 +99,11 @@ export const isCanceledOnly = (journey: Journey): Promise<boolean> =>
  */
 export async function isLeftAlone(journey: Journey): Promise<boolean> {
   const me = await readMe()
-  const mayNot = me.ok && me.data.permissions?.canDeploy === false
-  return mayNot && isStillNewest(journey, ({ drive }) => !drive)
+  if (!me.ok || me.data.permissions?.canDeploy !== false) return false
+  // Others may have runs of the stage beside one that is borrowed.
+  return journey.run.isBorrowed
+    ? !(await isOvertaken(journey))
+    : isStillNewest(journey, ({ drive }) => !drive)
 }
 
 /**

@@ -2,6 +2,7 @@
 
 import { device } from '../../../core/device'
 import type { Deployment } from '../../../deploy/records'
+import { MAY_ONLY_LOOK, readMe } from '../../../session'
 import type { Run } from '../../../session/records'
 import { isInUse, type StageRecord } from '../record'
 import type { Job } from '../work'
@@ -29,8 +30,51 @@ export function signedElsewhere(
   return { number: 0, device: sign.device, memberId: newest.triggeredBy ?? '', quietMs }
 }
 
-/** As long as the work lasts. `delivered` ends when the others can read it. */
-export function leaveSigns(
+interface Signed {
+  tell(sign: Sign): void
+  /** Ends when the others can read it. */
+  delivered(): Promise<unknown>
+  /** Whether somebody has begun later with the deployment elsewhere. Null: that can't be asked now. */
+  isTakenSince(deploymentId: string, since: string): Promise<boolean | null>
+}
+
+/** What a run that its computer claims would tell by itself. */
+export function signedRun(r: StageRecord, job: Job, { tell, delivered, isTakenSince }: Signed) {
+  const since = new Date().toISOString()
+  let deployment = ''
+  let heardAt = Date.now()
+  const isTaken = async () => {
+    // The computer may sleep before it reads the answer.
+    const asked = Date.now()
+    const taken = deployment ? await isTakenSince(deployment, since) : null
+    if (taken !== null) heardAt = asked
+    return taken === true
+  }
+  const look = async () => {
+    if (await isTaken()) job.lose()
+    const me = await readMe()
+    if (me.ok && me.data.permissions?.canDeploy === false) job.lose(MAY_ONLY_LOOK)
+  }
+  return {
+    isTaken,
+    heardAt: () => heardAt,
+    begins(deploymentId: string) {
+      deployment = deploymentId
+      const sign = (sign: Sign) => {
+        tell(sign)
+        if (!sign.over) void look()
+      }
+      leaveSigns(r, job, { deploymentId, since }, sign, delivered)
+    },
+    async check() {
+      await look()
+      job.signal.throwIfAborted()
+    },
+  }
+}
+
+/** As long as the work lasts. */
+function leaveSigns(
   r: StageRecord,
   job: Pick<Job, 'atEnd'>,
   { deploymentId, since }: Pick<Sign, 'deploymentId' | 'since'>,

@@ -186,7 +186,7 @@ async function endEarly(
   error: unknown,
 ): Promise<void> {
   const { signal } = run
-  if (await run.isTaken()) {
+  if (await run.isTaken?.()) {
     run.lose()
     throw error
   }
@@ -196,8 +196,8 @@ async function endEarly(
     throw error
   }
   if (isTakenOver(signal)) {
-    if (!journey || run.isBorrowed) throw error
-    if (await isCanceledOnly(journey)) return inDrive(null, () => fail(journey, null))
+    if (!journey) throw error
+    if (!run.isBorrowed && (await isCanceledOnly(journey))) return inDrive(null, () => fail(journey, null))
     if (await isLeftAlone(journey)) {
       run.say('Putting production back…')
       await putBack(journey)

@@ -5,12 +5,22 @@ import { cpSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../test/deploy-host'
+import { ENDS } from '../../../deploy/host/for-tests'
 import { call } from '../../../session'
 import type { WorkspaceMember } from '../../../session/account-records'
 import { must } from '../../../session/for-tests'
 import { BY_HAND, server, testedShop, waiting } from '../../test-deploy/drive/for-tests'
-import { startApplication } from '../../whole-applications'
+import { type Application, startApplication } from '../../whole-applications'
 import { validatedShop } from './for-tests'
+
+/** It answers once; started again, its container only seems to work. */
+const answersOnce = (says: string) => `const files = require('fs')
+if (files.existsSync('/tmp/once')) setInterval(() => {}, 1000)
+else {
+  files.mkdirSync('/tmp', { recursive: true })
+  files.writeFileSync('/tmp/once', '')
+  ${server(says).replace(ENDS, '')}}
+${ENDS}`
 
 /** Both deploy from computers that are set up alike. */
 async function twoPeople(t: Awaited<ReturnType<typeof testedShop>>) {
@@ -27,6 +37,11 @@ async function twoPeople(t: Awaited<ReturnType<typeof testedShop>>) {
     becomes: async (role: string) => must(await call('PATCH', `/workspace/members/${id}`, { role })),
     leaves: async () => must(await call('DELETE', `/workspace/members/${id}`)),
   }
+}
+
+async function release(t: Awaited<ReturnType<typeof testedShop>>, by: Application) {
+  const { approves } = await by.view('deploy_production', true)
+  await by.ask('deploy_production.deploy', t.id, 'DEPLOY', { runFullValidation: false }, approves?.mark)
 }
 
 await describeOnHost('whoever deploys has to stop in the middle of it', host => {
@@ -65,14 +80,10 @@ await describeOnHost('whoever deploys has to stop in the middle of it', host => 
     const t = await validatedShop(host, await onePort())
     const one = await t.validated(server('one'))
     const { ines, ben, becomes, leaves } = await twoPeople(t)
-    const release = async (by: typeof ben) => {
-      const { approves } = await by.view('deploy_production', true)
-      await by.ask('deploy_production.deploy', t.id, 'DEPLOY', { runFullValidation: false }, approves?.mark)
-    }
-    await release(ines)
+    await release(t, ines)
     expect(await ines.idle('deploy_production')).toMatchObject({ phase: 'live' })
     await t.validated(waiting('two'))
-    await release(ben)
+    await release(t, ben)
     await expect.poll(t.buy).toMatch(/^502/)
     await becomes('reviewer')
     await expect.poll(t.buy).toBe('200 one')
@@ -89,5 +100,20 @@ await describeOnHost('whoever deploys has to stop in the middle of it', host => 
     await expect.poll(t.buy).toMatch(/^502/)
     await leaves()
     await expect.poll(t.buy).toBe('200 one')
+  })
+  test('production has its newest version again when a way back is left', async () => {
+    const t = await validatedShop(host, await onePort())
+    const { ines, ben, becomes } = await twoPeople(t)
+    for (const version of [answersOnce('one'), server('two')]) {
+      await t.validated(version)
+      await release(t, ines)
+      expect(await ines.idle('deploy_production')).toMatchObject({ phase: 'live' })
+    }
+    const { previous } = (await ben.view('deploy_production', true)).production
+    await ben.ask('deploy_production.rollback', t.id, previous?.deploymentId)
+    await expect.poll(t.buy).toMatch(/^502/)
+    await becomes('reviewer')
+    await expect.poll(t.buy).toBe('200 two')
+    expect((await ben.idle('deploy_production')).error).toContain('An admin has changed your role')
   })
 })

@@ -7,7 +7,7 @@ import { within } from '../../../core/time-limit'
 import { getRunLogsAfter, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
 import type { DeployingRun } from '../../common/deploying/journey'
-import { leaveSigns } from '../../common/deploying/signs'
+import { signedRun } from '../../common/deploying/signs'
 import { claim } from '../../common/drive'
 import { parseLine } from '../../common/log'
 import { newestRun } from '../../common/record'
@@ -18,10 +18,7 @@ import { liveRelease } from '../record/versions'
 import type { ReleaseMode, Stage10Event } from '../records'
 import { store } from '../store'
 
-export interface Releasing extends DeployingRun<Stage10Event> {
-  /** Somebody has gone on with the same way back elsewhere, while this computer slept, say: nothing of it is to be undone here. */
-  isTaken(): Promise<boolean>
-}
+export type Releasing = DeployingRun<Stage10Event>
 
 export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Promise<Releasing> {
   // The login doesn't wait until the run is ours.
@@ -34,8 +31,6 @@ export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Pr
   // Nothing may change on a production server while it can't be told whose it is.
   return {
     ...{ ...job, run, env, isBorrowed: false, check: () => check(true), heardAt, tell, begins: () => {} },
-    // The run tells it.
-    isTaken: async () => false,
   }
 }
 
@@ -54,33 +49,24 @@ async function borrowRun(r: Stage10Memory, job: Job): Promise<Releasing> {
   const run = r.runs.find(each => each.id === id) ?? ({ id } as Run)
   const tell = (event: Stage10Event) => store.log(r, run, [eventChunk(event)])
   const read = r.read[id] ?? 0
-  const since = new Date().toISOString()
-  let deployment = ''
-  const isTaken = async () => deployment !== '' && isTakenSince(id, read, deployment, since)
-  return {
-    ...{ ...job, run, env: await stageEnv(project.id, stage.number), isBorrowed: true, tell, isTaken },
-    begins(deploymentId) {
-      deployment = deploymentId
-      const delivered = () => store.delivered(r, within(TOLD_MS)).catch(() => {})
-      leaveSigns(r, job, { deploymentId, since }, sign => tell({ type: 'sign', ...sign }), delivered)
-    },
-    async check() {
-      if (await isTaken()) job.lose()
-      job.signal.throwIfAborted()
-    },
-  }
+  const signed = signedRun(r, job, {
+    tell: sign => tell({ type: 'sign', ...sign }),
+    delivered: () => store.delivered(r, within(TOLD_MS)).catch(() => {}),
+    isTakenSince: (deploymentId, since) => isTakenSince(id, read, deploymentId, since),
+  })
+  return { ...job, run, env: await stageEnv(project.id, stage.number), isBorrowed: true, tell, ...signed }
 }
 
-/** Where that can't be asked now, the work goes on. */
 async function isTakenSince(
   run: string,
   read: number,
   deploymentId: string,
   since: string,
-): Promise<boolean> {
+): Promise<boolean | null> {
   const log = await getRunLogsAfter(run, read, 'system')
-  const lines = log.ok ? log.data.flatMap(({ text, ts }) => parseLine(text, '', 0, ts) ?? []) : []
-  return lines
+  if (!log.ok) return null
+  return log.data
+    .flatMap(({ text, ts }) => parseLine(text, '', 0, ts) ?? [])
     .map(eventIn)
     .some(event => event?.type === 'sign' && event.deploymentId === deploymentId && event.since > since)
 }

@@ -6,7 +6,7 @@ import { within } from '../../../core/time-limit'
 import { getRunLogsWhere, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
 import type { DeployingRun } from '../../common/deploying/journey'
-import { leaveSigns } from '../../common/deploying/signs'
+import { signedRun } from '../../common/deploying/signs'
 import { claim } from '../../common/drive'
 import { parseLine } from '../../common/log'
 import { newestRun } from '../../common/record'
@@ -50,27 +50,19 @@ async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
   const run = runs.data.at(-1)
   if (!run) throw new Error('The implementation stage has no run to keep the deployment’s log in.')
   const tell = (event: Stage08Event) => store.log(r, run, [eventChunk(event, true)])
-  let deployment = ''
-  const since = new Date().toISOString()
-  return {
-    ...{ ...job, run, env, tell, isBorrowed: true },
-    begins(deploymentId) {
-      deployment = deploymentId
-      const delivered = () => store.delivered(r, within(TOLD_MS)).catch(() => {})
-      leaveSigns(r, job, { deploymentId, since }, sign => tell({ type: 'sign', ...sign }), delivered)
-    },
-    async check() {
-      if (deployment && (await isTakenSince(run.id, deployment, since))) job.lose()
-      job.signal.throwIfAborted()
-    },
-  }
+  const signed = signedRun(r, job, {
+    tell: sign => tell({ type: 'sign', ...sign }),
+    delivered: () => store.delivered(r, within(TOLD_MS)).catch(() => {}),
+    isTakenSince: (deploymentId, since) => isTakenSince(run.id, deploymentId, since),
+  })
+  return { ...job, run, env, tell, isBorrowed: true, ...signed }
 }
 
 const TOLD_MS = 5000
 
-/** Where that can't be asked now, the work goes on. */
-async function isTakenSince(run: string, deploymentId: string, since: string): Promise<boolean> {
+async function isTakenSince(run: string, deploymentId: string, since: string): Promise<boolean | null> {
   const log = await getRunLogsWhere(run, { stream: 'system', toolInvocationId: borrowedKey(deploymentId) })
-  const lines = log.ok ? log.data.flatMap(({ text, ts }) => parseLine(text, '', 0, ts) ?? []) : []
+  if (!log.ok) return null
+  const lines = log.data.flatMap(({ text, ts }) => parseLine(text, '', 0, ts) ?? [])
   return lines.map(eventIn).some(event => event?.type === 'sign' && event.since > since)
 }
