@@ -60,7 +60,8 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
   const workflow = { id: workflowId ?? 0, name: file, path: `.github/workflows/${file}` }
   const run = await runWorkflow(context, { repository, workflow, sha }, pace)
   const leftOut = await skippedJobs(repository, sha, run.id)
-  if (leftOut.length) {
+  if (!leftOut) add(`Whether ${file} #${run.number} left out any job couldn’t be read.`, 'warn')
+  else if (leftOut.length) {
     const names = new Intl.ListFormat('en-GB').format(leftOut)
     add(`${file} #${run.number} left out ${names}. If that is what deploys, nothing is new.`, 'warn')
   }
@@ -75,10 +76,10 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
   return { detail: `${file} #${run.number}${run.htmlUrl ? ` · ${run.htmlUrl}` : ''}`, used: true }
 }
 
-/** GitHub calls a run a success, too, whose job was only for another branch. */
-async function skippedJobs(repository: string, sha: string, runId: number): Promise<string[]> {
+/** GitHub calls a run a success, too, whose job was only for another branch. Null: its jobs can't be read. */
+async function skippedJobs(repository: string, sha: string, runId: number): Promise<string[] | null> {
   const report = await github.commitCheckRuns(repository, sha)
-  if (!report.ok) return []
+  if (!report.ok || report.data.unseen) return null
   return report.data.runs.flatMap(({ name, conclusion, url }) =>
     conclusion === 'skipped' && url?.includes(`/runs/${runId}/`) ? name : [],
   )

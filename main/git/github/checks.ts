@@ -32,6 +32,8 @@ export interface CommitStatus {
 export interface CheckRunsReport {
   runs: CheckRun[]
   statuses: CommitStatus[]
+  /** Why this account may not see the check runs: there may be some, and they may have failed. */
+  unseen?: string
 }
 
 const MOST_PAGES = 10
@@ -77,7 +79,7 @@ const Status = z
     ({ target_url: url, updated_at: updatedAt, ...status }): CommitStatus => ({ ...status, url, updatedAt }),
   )
 
-/** An account may see only one of the two kinds. That counts as having none of the other. */
+/** An account may see only one of the two kinds: then nothing is known of the other. */
 export const commitCheckRuns = operation(
   async (repository: string, sha: string): Promise<CheckRunsReport> => {
     const { repo, owner } = repoPath(repository)
@@ -92,7 +94,12 @@ export const commitCheckRuns = operation(
     const [checks, statuses] = await Promise.all(
       LISTS.map((field, at) => allIn(field, paths[at] ?? '', answers[at])),
     )
-    return { runs: listOf(Check, checks), statuses: listOf(Status, statuses) }
+    const unseen = answers[0]?.ok === false ? refusals[0]?.message : undefined
+    return {
+      runs: listOf(Check, checks),
+      statuses: listOf(Status, statuses),
+      ...(unseen && { unseen }),
+    }
   },
 )
 

@@ -202,7 +202,7 @@ test('follows the checks of a commit, and never takes a missing answer for “no
 
   const CHECKS = `GET /repos/acme/shop/commits/${sha}/check-runs`
   github.plan(CHECKS, { status: 403, body: { message: 'Resource not accessible' } })
-  expect(await read()).toEqual({ ok: true, data: { runs: [], statuses: [] } })
+  expect(await read()).toMatchObject({ data: { runs: [], statuses: [], unseen: expect.any(String) } })
   github.plan(CHECKS, { status: 502 })
   expect(await read()).toMatchObject(refused('GitHub answered 502.'))
 

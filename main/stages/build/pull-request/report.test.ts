@@ -184,6 +184,11 @@ test('no checks are none only when none will come', async () => {
     { status: 502 },
   )
   expect((await report()).ci).toMatchObject({ state: 'none', unread: 'GitHub answered 502.' })
+  double.plan(
+    `GET /repos/acme/quiet/commits/${repository.pullRequests[0]!.headSha}/check-runs?per_page=100&filter=latest`,
+    { status: 403, body: { message: 'Resource not accessible by personal access token' } },
+  )
+  expect((await report()).ci.unread).toContain('Resource not accessible')
 })
 
 test('checks are green only when all that was started has run', async () => {

@@ -85,7 +85,8 @@ async function readChecks(repository: string, sha: string) {
       ORDER.indexOf(one.state) - ORDER.indexOf(other.state) || one.name.localeCompare(other.name),
   )
 
-  const unread = [read, listed].flatMap(answer => (answer && !answer.ok ? answer.error.message : []))[0]
+  const refused = [read, listed].flatMap(answer => (answer && !answer.ok ? answer.error.message : []))[0]
+  const unread = refused ?? (read?.ok ? read.data.unseen : undefined)
   const count = (...states: CheckState[]) => checks.filter(({ state }) => states.includes(state)).length
   const [failed, running] = [count('failed'), count('running', 'queued')]
   const [newest] = runs
