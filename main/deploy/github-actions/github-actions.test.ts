@@ -54,7 +54,7 @@ async function shop() {
 }
 
 test('a workflow runs the very commit, also when the branch has moved on, and on the way back', async () => {
-  const { repository, deploy } = await shop()
+  const { github, repository, deploy } = await shop()
   const first = await repository.commit({ 'a.txt': '1' })
   repository.dispatches.push({ deployment: { environment: 'Preview', url: 'https://shop-1.example.com/' } })
   const { plan, lines, result } = await deploy(first)
@@ -62,7 +62,10 @@ test('a workflow runs the very commit, also when the branch has moved on, and on
   expect(plan.githubActions).toMatchObject({ workflow: 'deploy.yml', url: 'https://shop-1.example.com' })
   expect(lines).toContain('info Dispatched deploy.yml on main.')
 
-  expect((await deploy(first)).lines.join()).toContain('#1 already succeeded')
+  github.plan(`GET /repos/acme/shop/commits/${first}/check-runs`, { status: 403 })
+  const again = (await deploy(first)).lines.join()
+  expect(again).toContain('#1 already succeeded')
+  expect(again).toContain('left out any job couldn’t be read')
   const second = await repository.commit({ 'a.txt': '2' })
   await repository.commit({ 'a.txt': '3' })
   const tag = `plovin-deploy-${second.slice(0, 7)}`
