@@ -63,6 +63,45 @@ describe('credentials by their shape', () => {
   ])('%j', (text, clean) => expect(scrub(text)).toBe(clean))
 })
 
+describe('passwords that commands are given', () => {
+  test.each([
+    ['redis-cli -h db -p 6379 -a cat ping', 'redis-cli -h db -p 6379 -a [redacted] ping'],
+    ['["redis-cli", "-a", "cat", "ping"]', '["redis-cli", "-a", "[redacted]", "ping"]'],
+    ['redis-server --requirepass hunter2', 'redis-server --requirepass [redacted]'],
+    [`curl -sSu ines:"cat;dog" -o a`, 'curl -sSu ines:[redacted] -o a'],
+    [`curl \\\n  --user 'ines:cat' x`, `curl \\\n  --user 'ines:[redacted]' x`],
+    [JSON.stringify(`curl \\\n  -u ines:cat x`), JSON.stringify(`curl \\\n  -u ines:[redacted] x`)],
+    ['sshpass -p "cat dog" ssh -p 2222 a@b', 'sshpass -p "[redacted]" ssh -p 2222 a@b'],
+    ['PGPASSWORD=cat psql', 'PGPASSWORD=[redacted] psql'],
+    [JSON.stringify({ PGPASSWORD: 'cat', a: 'b' }), '{"PGPASSWORD":"[redacted]","a":"b"}'],
+    ['docker login -p cat && docker run -p 80:80 x', 'docker login -p [redacted] && docker run -p 80:80 x'],
+    ['docker run -e DB_PASSWORD=cat -p 80:80 x', 'docker run -e DB_PASSWORD=[redacted] -p 80:80 x'],
+    ['$(mysql --password=cat)', '$(mysql --password=[redacted])'],
+    ['wget --http-password=cat x', 'wget --http-password=[redacted] x'],
+    ['vercel deploy --token hunter2', 'vercel deploy --token [redacted]'],
+    [`https://${'a1'.repeat(10)}@github.com/x`, 'https://[redacted]@github.com/x'],
+    [`Authorization: token ${'a1'.repeat(10)}`, 'Authorization: token [redacted]'],
+  ])('%j', (text, clean) => {
+    const hidden = scrub(text)
+    expect(hidden).toBe(clean)
+    expect(scrub(hidden)).toBe(hidden)
+  })
+
+  test.each([
+    'mkdir -p folder && cp -a x y && ssh -p 2222 host',
+    'docker run -p 80:80 x; docker compose -p shop up; docker login reg.example --password-stdin',
+    'curl -u https://a.example',
+    'curl -u ines -o a:b https://a.example',
+    'curl -u "$USER:$PASS" x; curl -u "ines:$PASS" x; redis-cli -a "$PASS"; PGPASSWORD=$PASS psql',
+    'sshpass -e ssh -p 2222 host',
+    '{"command":"redis-cli ping","then":"cp -a x y"}',
+    JSON.stringify('redis-cli ping\ncp -a x y'),
+    'Run `redis-cli` and cp -a x y',
+    'The option --token is missing, and --password=<password>, too',
+    'https://ines@github.com/x ssh://git@github.com/x',
+  ])('%j stays', text => expect(scrub(text)).toBe(text))
+})
+
 describe('what is assigned to a secret name', () => {
   test.each([
     ['const apiToken = "hunter2hunter2"', 'const apiToken = "[redacted]"'],
@@ -136,6 +175,13 @@ test('a text that was made to be slow is read in time', () => {
     'token:a.',
     'ghp_',
     'mysql -p',
+    'mysql -pa ',
+    'curl "a',
+    'curl -u "a:',
+    'curl x"curl x"',
+    'PGPASSWORD="',
+    '--token x"',
+    '--token ',
     ' -p',
     '\\',
     '+',

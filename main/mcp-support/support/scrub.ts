@@ -4,6 +4,7 @@
 
 import { MIN_SECRET_LENGTH, redact } from '../../core/process'
 import { hideBareAssignments, hideQuotedAssignments } from './scrub-assignments'
+import { hideInCommands } from './scrub-commands'
 import { hideKeyBlocks } from './scrub-key-blocks'
 import type { SupportBlock } from './tool'
 
@@ -95,10 +96,16 @@ const SHAPES: readonly ((text: string) => string)[] = [
   hideKeyBlocks,
   // Bounded, and read backwards from "://": else a long run of such characters would be read once for each of them.
   by(/(?<=\b[a-z][a-z0-9+.-]{0,31}:\/\/)[^\s:@/?#"'`]{0,256}:[^\s@/?#"'`]{1,1024}@/gi, '[redacted]@'),
+  // A token in the place of the name.
+  by(/(?<=\bhttps?:\/\/)(?=[a-z_-]{0,64}\d)[\w-]{20,256}@/gi, '[redacted]@'),
   hideWebTokens,
   by(/\b(bearer)[ \t]+[a-z0-9._~+/-]{16,}=*/gi, '$1 [redacted]'),
   by(
     /\b(authorization(?:\\*["'])?[ \t]*[:=][ \t]*(?:\\*["'])?basic)[ \t]+[a-z0-9+/]{6,}=*/gi,
+    '$1 [redacted]',
+  ),
+  by(
+    /\b(authorization(?:\\*["'])?[ \t]*[:=][ \t]*(?:\\*["'])?token)[ \t]+(?=[a-z_-]{0,64}\d)[\w.-]{16,}/gi,
     '$1 [redacted]',
   ),
   by(/\b(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,})/g, '[redacted github token]'),
@@ -123,16 +130,6 @@ const SHAPES: readonly ((text: string) => string)[] = [
   hideQuotedAssignments,
   hideBareAssignments,
 ]
-
-/** "mysql -uroot -pcat", also as a list of arguments. Without a value it asks, and "-p80:80" is a port. */
-function hideInCommands(text: string): string {
-  return text.replace(/\b(?:mysql|mariadb)[\w-]{0,16}(?=[\s"'])[^\n;|&]{0,400}/g, command =>
-    command.replace(
-      /([\s"']-p)(?!\d+:\d|\[redacted|\\*["']?\$|\\*["']\\*["'])(\\*["'][^"'\\\n]+\\*["']|[^\s"'\\,)\]]+)/g,
-      '$1[redacted]',
-    ),
-  )
-}
 
 /** Found by the dot before their second part, which is there once; their beginning may seem to be in many places. */
 function hideWebTokens(text: string): string {
