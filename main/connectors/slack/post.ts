@@ -4,10 +4,10 @@ import { OS } from '../../core/platform'
 import { inIntegrations } from '../../core/result'
 import type { SlackChannel } from '../../integrations'
 import { blocks, context, section } from './blocks'
-import { isLasting, SlackError, slackCall } from './request'
+import { isLasting, SlackError, slackCall, waitFor } from './request'
 import { readSettings, type SlackEvents, type SlackSettings } from './settings'
 
-export { isLasting }
+export { isLasting, waitFor }
 
 export interface SlackMessage {
   /** For notifications, and wherever blocks aren't shown. */

@@ -26,6 +26,8 @@ export class SlackError extends ServiceError {
     readonly code: string,
     message: string,
     way?: WayOn,
+    /** Then Slack takes the same again. */
+    readonly waitMs: number | null = null,
   ) {
     super(message, { way })
   }
@@ -37,6 +39,9 @@ export const isLasting = (error: unknown): boolean =>
   ([...BAD_TOKEN, ...TOKEN_ERRORS, 'missing_scope', 'not_set_up'].includes(error.code) ||
     Object.hasOwn(CHANNEL_ERRORS, error.code) ||
     RESTRICTED.test(error.code))
+
+/** Null: nobody knows when, or never. */
+export const waitFor = (error: unknown): number | null => (error instanceof SlackError ? error.waitMs : null)
 
 interface Refusal {
   ok?: boolean
@@ -62,7 +67,8 @@ export async function slackCall<T>(
   if (status === 429) {
     const seconds = Number(headers.get('retry-after'))
     const wait = seconds > 0 ? `; try again in ${seconds} s` : ''
-    throw new SlackError('ratelimited', `Slack is rate limiting Plovin${wait}.`)
+    const message = `Slack is rate limiting Plovin${wait}.`
+    throw new SlackError('ratelimited', message, undefined, seconds > 0 ? seconds * 1000 : null)
   }
   if (!json) throw new SlackError('bad_response', `Slack answered HTTP ${status} without JSON.`)
   if (json.ok !== true) {

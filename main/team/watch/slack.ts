@@ -57,6 +57,20 @@ const NEWS_MS = 20 * 60 * 60_000
 /** Those who wait for a stage learn of it within a minute. */
 const LET_OTHERS_MS = 60_000
 
+const LONGEST_WAIT_MS = 5 * 60_000
+
+/** Slack takes about one message a second. When several stages end at once, the others have to wait. */
+async function postInTime(message: SlackMessage): Promise<void> {
+  try {
+    await slack.post(message)
+  } catch (error) {
+    const ms = slack.waitFor(error)
+    if (ms === null || ms > LONGEST_WAIT_MS) throw error
+    await wait(ms, undefined, { ref: false })
+    await slack.post(message)
+  }
+}
+
 export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
   const me = randomUUID()
   /** The last post failed for good: somebody else who can post goes first. */
@@ -72,7 +86,7 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
     if (isLast) await wait(Math.max(0, since + letOthersMs - Date.now()), undefined, { ref: false })
     if (!(await isFirst(eventId(team, channel.id, event, key)))) return
     try {
-      await slack.post(message())
+      await postInTime(message())
       isLast = false
       await recordUse('slack', { ok: true })
     } catch (error) {

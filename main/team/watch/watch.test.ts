@@ -333,5 +333,9 @@ test('of all who have connected Slack, one posts', async () => {
   await Promise.all([hers.idle(), his.idle()])
   hers.add([post('five')])
   await hers.idle()
-  expect(texts()).toEqual(['one', 'two', 'three', 'four', 'five'])
+  // It takes no more in this second.
+  slack.plan('chat.postMessage', { status: 429, retryAfter: 1 })
+  hers.add([post('six')])
+  await hers.idle()
+  expect(texts()).toEqual(['one', 'two', 'three', 'four', 'five', 'six'])
 })
