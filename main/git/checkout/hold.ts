@@ -10,6 +10,7 @@ import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { heldBack } from '../commands/held-back'
 import { isAncestor } from '../commands/is-ancestor'
+import { type Mass, masses } from '../commands/masses'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { showCommit } from '../commands/show-commit'
@@ -65,6 +66,8 @@ export interface Tree {
   was(path: string, commit: string): Promise<string | null>
   /** The files that differ from that commit, or from the last one, whether or not they were committed meanwhile. */
   changed(since?: string | null): Promise<string[]>
+  /** The folders with thousands of new files that were installed or built. */
+  masses(): Promise<Mass[]>
 }
 
 export interface TakenBack {
@@ -134,6 +137,7 @@ export async function hold<T>(
       show: commit => inFolder(handle => showCommit(handle, commit)),
       was: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
       changed: since => inFolder(handle => changedSince(handle, since)),
+      masses: () => inFolder(masses),
     })
   } finally {
     letGo(checkout)

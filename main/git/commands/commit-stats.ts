@@ -11,14 +11,17 @@ export async function commitStats(handle: CheckoutHandle, revision: string) {
     deletions: 0,
     files: [] as string[],
   }
-  while (fields.length) {
-    const [added, deleted, ...path] = (fields.shift() ?? '').trimStart().split('\t')
+  // Taken out one by one, those of many thousand files would hold up everything else.
+  for (let next = 0; next < fields.length; next++) {
+    const [added, deleted, ...path] = (fields[next] ?? '').trimStart().split('\t')
     if (!path.length) continue
     // Files without lines have "-" for a number.
     stats.additions += Number(added) || 0
     stats.deletions += Number(deleted) || 0
     // A renamed file has its two names behind it, each in a field of its own.
-    const name = path.join('\t') || fields.splice(0, 2)[1]
+    const own = path.join('\t')
+    if (!own) next += 2
+    const name = own || fields[next]
     if (name) stats.files.push(name)
   }
   return stats

@@ -14,6 +14,7 @@ import { type Ending, endingOf, type RunTurn, toTheEnd } from '../agent/ending'
 import { leakReason, leaksIn } from '../agent/leaks'
 import { subjectOr, uncapitalized } from '../agent/subjects'
 import { FIX_TURN } from '../agent/tools'
+import { ignoreMasses } from '../turns/ignored'
 import { FIX_PROTOCOL, type FindingToFix, fixPrompt } from './prompt'
 
 export interface FixRequest extends FindingToFix {
@@ -75,6 +76,7 @@ export async function mend(
   const { engine, costUsd, model, text } = answer
   // What the user was changing isn't the agent's to commit.
   const isOwn = (path: string) => !path.startsWith('.vask/') && !others.includes(path)
+  await ignoreMasses(tree, undefined, others)
   const changed = (await tree.changed(head)).filter(isOwn)
   const result = { costUsd, model, text, changed }
   const end = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })

@@ -30,3 +30,28 @@ export async function ignoreBuilt({ path }: Pick<Tree, 'path'>): Promise<string[
   await writeInside(path, FILE, CONTENT)
   return [FILE]
 }
+
+/**
+ * The same where the repository has a .gitignore that doesn't name them. Tens of thousands of files would take minutes to
+ * commit and to push, and everybody would have them for good.
+ */
+export async function ignoreMasses(
+  tree: Pick<Tree, 'path' | 'masses'>,
+  say: (text: string) => void = () => {},
+  /** What the user had there before isn't touched. */
+  others: readonly string[] = [],
+): Promise<void> {
+  const isTheirs = (folder: string) => others.some(path => path.startsWith(`${folder}/`))
+  const masses = (await tree.masses()).filter(({ folder }) => !isTheirs(folder))
+  if (!masses.length) return
+  const before = (await readInside(tree.path, FILE)) ?? ''
+  const lineEnd = before.includes('\r\n') ? '\r\n' : '\n'
+  const lines = masses.map(({ folder }) => `/${folder.replace(/[\\*?[\]]/g, '\\$&')}/${lineEnd}`)
+  const gap = before && !before.endsWith('\n') ? lineEnd : ''
+  const title = `# Installed or built${lineEnd}`
+  await writeInside(tree.path, FILE, before + gap + title + lines.join(''))
+  for (const { folder, files } of masses)
+    say(
+      `  · ${folder}/ has ${files.toLocaleString('en-US')} new files that were installed or built. They stay in the folder and out of every commit: ${FILE} names it now`,
+    )
+}

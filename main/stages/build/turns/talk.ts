@@ -22,6 +22,7 @@ import { phaseTarget } from '../pull-request/open'
 import { taskLabel } from '../tasks/ids'
 import { commitWork, outdateReport } from './commit'
 import { askInTerminal, askToTheEnd, withTerminal, workOn } from './frame'
+import { ignoreMasses } from './ignored'
 import { logReply, type NewReply, replyCollector } from './reply'
 import { isUntouched, withoutMeta } from './task-end'
 
@@ -74,8 +75,10 @@ export async function talkTurn(
     const turn = { r, drive, tree, row, task, messages, tracker, label, reworks }
     const answer = await askAbout(turn, said.feed)
     await drive.check().catch(() => {})
+    if (reworks) await ignoreMasses(tree, line => tracker.info(line))
     const isBegun = (other: TaskRow) => other !== task && other.startedAt && !closed(other.status)
-    const isOwn = (path: string) => !before.includes(path) || tracker.files.has(path)
+    const others = new Set(before)
+    const isOwn = (path: string) => !others.has(path) || tracker.files.has(path)
     const own = before.length && row.tasks.some(isBegun) ? (await tree.changed(head)).filter(isOwn) : null
     const talk: Talk = {
       ...turn,

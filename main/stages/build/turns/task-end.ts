@@ -58,8 +58,9 @@ export async function isUntouched(
   head: string | null,
   others: readonly string[],
 ): Promise<boolean> {
+  const before = new Set(others)
   for (const path of await tree.changed(head)) {
-    if (isMeta(path) || others.includes(path)) continue
+    if (isMeta(path) || before.has(path)) continue
     // Without it in the repository, no commit takes it.
     if (isSecret(path) && !(head && (await tree.was(path, head)))) continue
     return false
@@ -159,8 +160,8 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
 
 /** Also by the agent itself. */
 async function committedSince(tree: Tree, head: string | null): Promise<string[]> {
-  const left = await tree.changed()
-  return (await tree.changed(head)).filter(path => !left.includes(path))
+  const left = new Set(await tree.changed())
+  return (await tree.changed(head)).filter(path => !left.has(path))
 }
 
 interface Ended {

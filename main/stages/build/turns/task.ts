@@ -18,7 +18,7 @@ import { phaseTarget } from '../pull-request/open'
 import { taskLabel } from '../tasks/ids'
 import { commitWork, recordCommit } from './commit'
 import { withTerminal } from './frame'
-import { ignoreBuilt } from './ignored'
+import { ignoreBuilt, ignoreMasses } from './ignored'
 import { replyCollector } from './reply'
 import { askForTask } from './task-agent'
 import { commitTask, isUntouched, logEnd, stopTask, type TaskTurn, withoutMeta } from './task-end'
@@ -71,6 +71,7 @@ export async function runTask(
       const work = await askForTask(turn, conversation, asked, heard)
       // Whoever has the run now must not find a commit of ours behind theirs.
       await drive.check().catch(() => {})
+      await ignoreMasses(tree, line => tracker.info(line))
       const untouched = others.filter(path => !tracker.files.has(path))
       const end = endingOf(work.answer, {
         stopped: isStopped(drive),
