@@ -16,7 +16,7 @@ export const digestOf = (content: string | Uint8Array): string =>
     .digest('hex')
 
 /** The same for a text that may have many megabytes, while everything else goes on. */
-export async function digestOfLong(content: string): Promise<string> {
+export async function digestOfLong(content: string | Uint8Array): Promise<string> {
   const hash = createHash('sha256')
   for await (const piece of redactedInTurns(content)) hash.update(piece)
   return hash.digest('hex')

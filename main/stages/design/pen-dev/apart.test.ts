@@ -7,6 +7,11 @@ import { apart, setDesignWorker } from './apart'
 
 const bytes = (text: string) => new Uint8Array(Buffer.from(text))
 
+const inWords = (given: { text?: Uint8Array } | null) => ({
+  ...given,
+  text: given?.text && String(Buffer.from(given.text)),
+})
+
 afterEach(() => setDesignWorker(null))
 
 test('the built thread reads, compares and writes a large design while this one goes on', async () => {
@@ -21,11 +26,12 @@ test('the built thread reads, compares and writes a large design while this one 
     const written = await apart('write', live, bytes(file), place)
     const other = await apart(
       'write',
-      { ...live, text: live.text.replace('2.20', '2.21') },
+      { ...live, text: bytes(String(Buffer.from(live.text)).replace('2.20', '2.21')) },
       bytes(file),
       place,
     )
-    return [live, written, other, await apart('isShown', shown(), bytes(file)), readFileSync(place, 'utf8')]
+    const isShown = await apart('isShown', shown(), bytes(file))
+    return [...[live, written, other].map(inWords), isShown, readFileSync(place, 'utf8')]
   }
   const here = await work()
   expect(here[0]).toMatchObject({ saved: true })

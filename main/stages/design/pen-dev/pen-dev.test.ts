@@ -174,7 +174,7 @@ test('somebody else’s newer design isn’t overwritten by an older one that is
   await expect.poll(async () => (await pen.shown()).path).toBe(join(project.path, PEN_FILE))
   await pen.change('Update("home", { name: "Together" })')
   const together = await read(file(), screen('home'))
-  expect(together.live.text).toContain('#BEBEBE')
+  expect(String(Buffer.from(together.live.text))).toContain('#BEBEBE')
   await writeLive(file(together.live), together.live)
   await push()
   await read(file(), screen('home'))

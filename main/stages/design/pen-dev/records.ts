@@ -9,7 +9,8 @@ export const THUMBS_DIR = '.vask/design/thumbs'
 
 /** The document as Pen.dev showed it when it was last read back. */
 export interface LivePen {
-  text: string
+  /** As bytes that threads share: a text of many megabytes would hold up everything else on its way to one and back. */
+  text: Uint8Array
   /** The digest of the file at that moment; null: there was none. */
   disk: string | null
   /** The file held the same document then. */

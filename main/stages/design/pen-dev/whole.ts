@@ -26,6 +26,13 @@ const textOf = (design: Design): string =>
     ? design
     : Buffer.from(design.buffer, design.byteOffset, design.byteLength).toString()
 
+/** Both threads have them, without a copy: that of a large design would hold up everything else. */
+function shared(text: string): Uint8Array {
+  const bytes = Buffer.from(new SharedArrayBuffer(Buffer.byteLength(text)))
+  bytes.write(text)
+  return new Uint8Array(bytes.buffer)
+}
+
 function textShown({ nodes, ...rest }: ShownNodes, file: string | null): string {
   return documentText({ ...rest, children: nodes.map(node => JSON.parse(textOf(node))) }, file)
 }
@@ -45,7 +52,8 @@ export const WORK = {
   read(shown: ShownNodes, file: Design | null): LivePen {
     const disk = file && textOf(file)
     const text = textShown(shown, disk)
-    return { text, disk: disk === null ? null : digestOfText(disk), saved: sameDocument(text, disk) }
+    const saved = sameDocument(text, disk)
+    return { text: shared(text), disk: disk === null ? null : digestOfText(disk), saved }
   },
 
   isShown(shown: ShownNodes, file: Design | null): boolean {
@@ -56,20 +64,22 @@ export const WORK = {
   /** Null: the file has changed since, or holds the same. */
   restore(live: LivePen, file: Design, projectId: string, place: string): LivePen | null {
     const disk = textOf(file)
-    if (digestOfText(disk) !== live.disk || sameDocument(disk, live.text)) return null
-    const text = withMarker(live.text, projectId)
+    const shown = textOf(live.text)
+    if (digestOfText(disk) !== live.disk || sameDocument(disk, shown)) return null
+    const text = withMarker(shown, projectId)
     if (text === null) return null
     replaceFile(place, text)
-    return { text, disk: digestOfText(text), saved: true }
+    return { text: shared(text), disk: digestOfText(text), saved: true }
   },
 
   /** Null: the file has changed since. `text`: what the file has, where that is written another way. */
-  write(live: LivePen, file: Design | null, place: string): { text?: string; disk: string } | null {
+  write(live: LivePen, file: Design | null, place: string): { text?: Uint8Array; disk: string } | null {
     const disk = file && textOf(file)
-    if (disk !== null && sameFile(disk, live.text))
-      return { ...(disk !== live.text && { text: disk }), disk: digestOfText(disk) }
+    const shown = textOf(live.text)
+    if (disk !== null && sameFile(disk, shown))
+      return { ...(disk !== shown && { text: shared(disk) }), disk: digestOfText(disk) }
     if ((disk === null ? null : digestOfText(disk)) !== live.disk) return null
-    replaceFile(place, live.text)
-    return { disk: digestOfText(live.text) }
+    replaceFile(place, shown)
+    return { disk: digestOfText(shown) }
   },
 }

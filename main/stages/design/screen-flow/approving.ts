@@ -38,7 +38,7 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     const shown = mustBeShown(store, r, mark)
     if (!shown.ok) return shown
     const seen = { design: r.inventory?.design, told: JSON.stringify(told(r)) }
-    let design: string | null = null
+    let design: string | Uint8Array | null = null
     // What is shown now has to be known before it is compared with what people have seen.
     const synced = await exclusive(store, r, async () => {
       try {
@@ -76,7 +76,11 @@ function refuse(r: Stage04Memory, run: Run | null): Result<never> | null {
   return null
 }
 
-async function approvalOf(r: Stage04Memory, run: Run, design: string | null): Promise<Result<Approval>> {
+async function approvalOf(
+  r: Stage04Memory,
+  run: Run,
+  design: string | Uint8Array | null,
+): Promise<Result<Approval>> {
   await saveOutputs(r, run, design, 'As approved')
   const { gaps } = coverage(r)
   const acknowledged = gaps.length ? `${plural(gaps.length, 'coverage gap')} acknowledged` : null

@@ -11,7 +11,7 @@ import { store } from './store'
 export async function saveOutputs(
   r: Stage04Memory,
   run: Run,
-  design: string | null,
+  design: string | Uint8Array | null,
   note: string,
 ): Promise<void> {
   const outputs = [

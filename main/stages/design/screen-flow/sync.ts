@@ -73,7 +73,7 @@ export async function sync(r: Stage04Memory, { launch }: { launch: boolean }): P
  * Before an approval: gives the design that is approved, as it is shown now. Only when Pen.dev is closed or shows something
  * else, an earlier reading counts, and only while the file is still the one that was read. Null: it is in Figma.
  */
-export async function currentDesign(r: Stage04Memory): Promise<string | null> {
+export async function currentDesign(r: Stage04Memory): Promise<string | Uint8Array | null> {
   if (isInFigma(r)) return null
   if (r.checkout && (await penRunning())) {
     try {
