@@ -8,7 +8,8 @@ test('who wants a code with every password gets one by mail, and nothing opens b
   const box = mkdtempSync(join(tmpdir(), 'mail-'))
   onTestFinished(() => rmSync(box, { recursive: true, force: true }))
   const program = join(box, 'sendmail')
-  writeFileSync(program, `#!/bin/sh\n{ echo "$@"; cat; } > "${box}/$$.mail"\n`)
+  const mailing = `#!/bin/sh\n{ echo "$@"; cat; } > "${box}/$$.mail"\n`
+  writeFileSync(program, mailing)
   chmodSync(program, 0o700)
   const mails = () =>
     readdirSync(box)
@@ -50,7 +51,11 @@ test('who wants a code with every password gets one by mail, and nothing opens b
   expect((await send('GET', `${at.pipeline}/me`, undefined, auth)).status).toBe(401)
   expect((await send('GET', `${at.accounts}/auth/litellm-token`, undefined, auth)).status).toBe(403)
 
-  expect((await send('POST', `${at.accounts}/auth/2fa/challenge`, undefined, auth)).status).toBe(200)
+  const challenge = () => send('POST', `${at.accounts}/auth/2fa/challenge`, undefined, auth)
+  writeFileSync(program, '#!/bin/sh\nexit 75\n')
+  expect((await challenge()).error?.code).toBe('not_sent')
+  writeFileSync(program, mailing)
+  expect((await challenge()).status).toBe(200)
   const first = code()
   clock.now = new Date(clock.now.getTime() + 15_000)
   const early = await send('POST', `${at.accounts}/auth/2fa/resend`, undefined, auth)

@@ -33,11 +33,30 @@ export async function sendCode(house: House, holder: Holder): Promise<void> {
     const wait = Math.max(1, Math.ceil((Date.parse(code_sent_at ?? '') + RESEND_MS - now.getTime()) / 1000))
     throw new Refusal('rate_limited', `Wait ${wait} s before asking for a new code.`, { retryAfter: wait })
   }
-  await house.letters.send({
-    to: holder.email,
-    subject: 'Your Plovin Arbenza code',
-    text: `${code} is your code to sign in to Plovin Arbenza. It is valid for 10 minutes.\n\nIf you didn’t ask for it, somebody knows your password: choose a new one.`,
-  })
+  try {
+    await house.letters.send({
+      to: holder.email,
+      subject: 'Your Plovin Arbenza code',
+      text: `${code} is your code to sign in to Plovin Arbenza. It is valid for 10 minutes.\n\nIf you didn’t ask for it, somebody knows your password: choose a new one.`,
+    })
+  } catch (error) {
+    console.error('[services] code', error)
+    await mayAskAgain(house, holder, now)
+    throw new Refusal(
+      'not_sent',
+      'The code couldn’t be e-mailed. Try again, or ask whoever runs this server to look at its mail.',
+    )
+  }
+}
+
+/** Nobody waits after a code that never came. It stays valid: the letter is kept for the server's operator. */
+async function mayAskAgain(house: House, holder: Holder, now: Date): Promise<void> {
+  await house.db
+    .updateTable('sessions')
+    .set({ code_sent_at: new Date(now.getTime() - RESEND_MS).toISOString() })
+    .where('id', '=', holder.session_id)
+    .where('code_sent_at', '=', now.toISOString())
+    .execute()
 }
 
 export async function verifyCode(house: House, holder: Holder, code: string, source: string) {
