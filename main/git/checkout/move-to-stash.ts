@@ -87,7 +87,13 @@ export async function restore(
   const args = ['check-ignore', '-z', '--stdin']
   const ignored = rules && others.length ? (await git(handle, args, { input: others.join('\0') })).stdout : ''
   const left = new Set(ignored.split('\0').filter(Boolean))
-  for (const path of others)
-    if (!left.has(path)) await rm(join(handle.dir, path), { recursive: true, force: true })
+  const gone = others.filter(path => !left.has(path))
+  // One by one, those of a "node_modules" would take a minute.
+  for (let at = 0; at < gone.length; at += AT_ONCE) {
+    const some = gone.slice(at, at + AT_ONCE)
+    await Promise.all(some.map(path => rm(join(handle.dir, path), { recursive: true, force: true })))
+  }
   return [...left]
 }
+
+const AT_ONCE = 100
