@@ -2,12 +2,15 @@
 // only files are those that tell git how to treat all others, so that it costs next to nothing in large repositories too.
 
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { isAbsolute, join, resolve } from 'node:path'
+import { isAbsolute, join, resolve, sep } from 'node:path'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
 
 const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'beside')
+
+/** Nobody else is at work in such a place. */
+export const isBeside = ({ dir, commonDir }: CheckoutHandle): boolean => dir.startsWith(commonDir + sep)
 
 export async function beside<T>(
   handle: CheckoutHandle,

@@ -13,9 +13,9 @@ import { entryName, stash, unstageNew, unstash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
 
-const BLOCKED = /overwritten|local changes|untracked working tree files/i
+const BLOCKED = /overwritten|local changes|untracked working tree files|would lose untracked/i
 
-interface Wording {
+export interface Wording {
   /** "switching to main" */
   doing: string
   /** "Switched to main" */
@@ -30,7 +30,10 @@ export async function carryChanges<T extends ChildRunResult>(
 ): Promise<T> {
   const first = await command()
   if (first.code === 0 || !BLOCKED.test(first.stderr + first.stdout)) return first
-  const entry = await stash(handle, `before ${doing}`, entry => mark(handle, entry))
+  const entry = await stash(handle, `before ${doing}`, entry => mark(handle, entry)).catch(async error => {
+    await mark(handle, null)
+    throw error
+  })
   if (!entry) return first
   const second = await command()
   const back = await unstash(handle, entry)

@@ -1,17 +1,22 @@
+// Merges, or copies a commit, into what is checked out. It is done beside the folder, which gets the outcome only when it is
+// whole: git itself would leave conflicts where somebody may be at work, and take everybody's changes out of the folder and
+// back when a single one is in its way.
+
 import type { ChildRunResult } from '../../core/process'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { beforeMerge } from './before-merge'
-import { carryChanges } from './carry'
+import { beside, isBeside } from './beside'
+import { carryChanges, type Wording } from './carry'
 
 export interface MergeResult extends ChildRunResult {
   /** The files that don't go together. */
   conflicts: string[]
 }
 
-/** Merges into what is checked out, with a commit of its own. A merge that fails leaves everything as it was. */
+/** Merges with a commit of its own. A merge that fails leaves everything as it was. */
 export async function mergeHere(
   handle: CheckoutHandle,
   revision: string,
@@ -19,18 +24,49 @@ export async function mergeHere(
   paragraphs: string[],
   options: readonly string[] = [],
 ): Promise<MergeResult> {
-  await beforeMerge(handle, revision)
   const text = paragraphs.flatMap(paragraph => ['-m', paragraph])
-  const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', ...options, ...text, revision]
+  const args = ['merge', '--no-ff', '--quiet', ...options, ...text, revision]
   const wording = { doing: `merging ${name}`, done: `Merged ${name}` }
-  return carryChanges(handle, wording, async () => {
-    const before = (await sha(handle, 'HEAD')) ?? ''
-    const result = await orGiveUp(handle, 'merge', args)
-    const conflicts = result.code === 0 ? await mixedDesigns(handle, before) : []
-    if (!conflicts.length) return result
-    await must(handle, ['reset', '--keep', '--quiet', before])
-    return { ...result, code: 1, conflicts }
-  })
+  return bring(handle, revision, args, wording)
+}
+
+/** The same with a single commit's change. */
+export const copyHere = (handle: CheckoutHandle, commit: string, wording: Wording): Promise<MergeResult> =>
+  bring(handle, commit, ['cherry-pick', commit], wording)
+
+async function bring(
+  handle: CheckoutHandle,
+  revision: string,
+  args: string[],
+  wording: Wording,
+): Promise<MergeResult> {
+  await beforeMerge(handle, revision)
+  if (isBeside(handle)) return combine(handle, args)
+  const { made, ...result } = await beside(handle, async place => ({
+    ...(await combine(place, args)),
+    made: await sha(place, 'HEAD'),
+  }))
+  if (result.code !== 0 || !made) return result
+  const forward = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', made]
+  const moved = await carryChanges(handle, wording, () =>
+    git(handle, forward, { timeoutMs: WORK_TREE_TIMEOUT_MS }),
+  )
+  return { ...moved, conflicts: [] }
+}
+
+async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]): Promise<MergeResult> {
+  const before = (await sha(handle, 'HEAD')) ?? ''
+  const args = [...(await identity(handle)), command, ...rest]
+  const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  if (result.code !== 0) {
+    const conflicts = await unmergedPaths(handle)
+    await git(handle, [command, '--abort'])
+    return { ...result, conflicts }
+  }
+  const conflicts = command === 'merge' ? await mixedDesigns(handle, before) : []
+  if (!conflicts.length) return { ...result, conflicts }
+  await must(handle, ['reset', '--keep', '--quiet', before])
+  return { ...result, code: 1, conflicts }
 }
 
 /**
@@ -42,16 +78,4 @@ async function mixedDesigns(handle: CheckoutHandle, before: string): Promise<str
   if (!after || after === before) return []
   const args = ['diff-tree', '-r', '-c', '--no-commit-id', '--name-only', '-z', after]
   return (await must(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
-}
-
-export async function orGiveUp(
-  handle: CheckoutHandle,
-  command: 'merge' | 'cherry-pick',
-  args: string[],
-): Promise<MergeResult> {
-  const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
-  if (result.code === 0) return { ...result, conflicts: [] }
-  const conflicts = await unmergedPaths(handle)
-  await git(handle, [command, '--abort'])
-  return { ...result, conflicts }
 }

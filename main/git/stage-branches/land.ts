@@ -2,10 +2,8 @@
 
 import type { Env } from '../../core/platform'
 import { resolveBase, syncBase } from '../checkout/base-branch'
-import { beforeMerge } from '../checkout/before-merge'
 import { beside } from '../checkout/beside'
-import { carryChanges } from '../checkout/carry'
-import { orGiveUp } from '../checkout/merge-here'
+import { copyHere } from '../checkout/merge-here'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { pushBase, standingOf } from '../checkout/publish-base'
 import { goTo } from '../checkout/switch-to'
@@ -13,7 +11,6 @@ import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -78,10 +75,10 @@ async function landThere(
 
 /** Onto the base branch, which is checked out, and stays as it is when this throws. False: it has the change already. */
 async function copyToBase(handle: CheckoutHandle, fix: string, base: string): Promise<boolean> {
-  await beforeMerge(handle, fix)
-  const args = [...(await identity(handle)), 'cherry-pick', fix]
-  const wording = { doing: 'copying the fix', done: `Copied the fix onto ${base}` }
-  const copied = await carryChanges(handle, wording, () => orGiveUp(handle, 'cherry-pick', args))
+  const copied = await copyHere(handle, fix, {
+    doing: 'copying the fix',
+    done: `Copied the fix onto ${base}`,
+  })
   if (copied.code === 0) return true
   const { conflicts } = copied
   if (conflicts.length) throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`, true)

@@ -310,6 +310,24 @@ test('a merge leaves no conflicts in the user’s files, also when git is told t
   ])
 })
 
+test('a new file in a folder that was a file outlives a merge which other changes are in the way of', async () => {
+  const shop = gitProject()
+  shop.write('list', 'old\n')
+  shop.commit('list.txt', LINES)
+  shop.git('push', '--quiet')
+  await enterStage(shop.stage(7))
+  shop.write('list.txt', LINES.replace('five', 'FIVE'))
+  await commitStage(shop.stage(7), wording)
+  shop.git('switch', '--quiet', 'main')
+  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  rmSync(join(shop.path, 'list'))
+  shop.write('list/new.txt', 'mine\n')
+  shop.approve(7)
+  await mergeStage(shop.stage(7))
+  expect([noteOf('p1', 7).error, shop.read('list/new.txt')]).toEqual([null, 'mine\n'])
+  expect(shop.read('list.txt')).toBe(LINES.replace('one', 'ONE').replace('five', 'FIVE'))
+})
+
 test('an approval leaves the user on their own branch, and keeps what they have written into the document', async () => {
   const shop = gitProject()
   const [path, approved] = ['.vask/specs/SPEC.md', 'as approved\n']
