@@ -199,3 +199,12 @@ export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tm
 }
 
 export type GitProject = ReturnType<typeof gitProject>
+
+/** What is imported from now on is the application after a start. */
+export async function startAnew({ repositories }: GitProject): Promise<void> {
+  vi.resetModules()
+  const { setRepositories } = await import('./checkout-types')
+  const { loadConfig, setConfig } = await import('../core/config')
+  setConfig(loadConfig({ PLOVIN_SHELL_ENV: 'inherit' }))
+  setRepositories(repositories)
+}

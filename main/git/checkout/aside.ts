@@ -1,17 +1,17 @@
 // Keeps unfinished files out of the way while branches are switched. They wait inside the repository's own folder, so
 // that neither a full disk nor a crash can lose them: what a stopped process left there comes back with the next job.
 
-import { cp, mkdir, readdir, rm } from 'node:fs/promises'
+import { cp, lstat, mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { move as rename } from '../../../common/node/move.mjs'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
+import { asInput, FROM_INPUT } from '../commands/pathspec'
 import { someOf } from '../commands/some-of'
+import { writeMissing } from '../commands/write-missing'
 import { exists } from '../exists'
 import { placeInside } from './place-inside'
-
-const MANY = 100
 
 const waitingRoom = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'aside')
 
@@ -24,15 +24,17 @@ export async function putAside(handle: CheckoutHandle, files: ChangedFile[]) {
   const putBack = async () => {
     const paths = own.map(file => file.path)
     // What somebody has saved there meanwhile is newer. Where git can't tell, nothing is written over.
-    const changed = paths.length ? await changedAmong(handle, paths).catch(() => own) : []
+    const changed = paths.length ? await changedFiles(handle, paths).catch(() => own) : []
     const saved = new Set(changed.map(file => file.path))
+    // Before the others come back: "README.md" may be the new name of "Readme.md", and many a disk takes the two for one.
+    for (const path of gone)
+      if (!saved.has(path)) await rm(join(handle.dir, path), { force: true }).catch(() => {})
     await bringBack(handle, saved)
-    for (const path of gone) if (!saved.has(path)) await rm(join(handle.dir, path), { force: true })
   }
   try {
     for (const { path } of own) {
-      const from = join(handle.dir, path)
-      if (await exists(from)) await move(from, join(room, path))
+      // A folder that has taken the place of a file goes with its own files.
+      if (await lookOf(join(handle.dir, path))) await move(join(handle.dir, path), join(room, path))
       else gone.push(path)
     }
     await restoreCommitted(
@@ -48,11 +50,9 @@ export async function putAside(handle: CheckoutHandle, files: ChangedFile[]) {
 
 async function restoreCommitted(handle: CheckoutHandle, paths: string[]): Promise<void> {
   if (!paths.length) return
-  const from = ['--pathspec-from-file=-', '--pathspec-file-nul']
-  await must(handle, ['--literal-pathspecs', 'restore', '--source=HEAD', '--staged', '--worktree', ...from], {
-    input: paths.join('\0'),
-    timeoutMs: WORK_TREE_TIMEOUT_MS,
-  })
+  const long = { input: asInput(paths), timeoutMs: WORK_TREE_TIMEOUT_MS }
+  await must(handle, ['restore', '--source=HEAD', '--staged', ...FROM_INPUT], long)
+  await writeMissing(handle, paths)
 }
 
 /** Whatever waits takes its place again, over the branch's own version: that one is committed. What has changed stays. */
@@ -60,30 +60,77 @@ async function bringBack(handle: CheckoutHandle, changed: ReadonlySet<string>): 
   const room = waitingRoom(handle)
   const stuck: string[] = []
   for (const path of await filesBelow(room)) {
-    const taken = changed.has(path) && (await exists(join(handle.dir, path)))
-    const place = taken ? `${path}.recovered` : path
-    try {
-      await move(join(room, path), await placeInside(handle, place))
-    } catch {
-      stuck.push(path)
-    }
+    const isTaken = changed.has(path) && (await exists(join(handle.dir, path)))
+    const isBack = !isTaken && (await moveInside(handle, join(room, path), path))
+    if (!isBack && !(await moveBeside(handle, join(room, path), path))) stuck.push(path)
   }
   if (stuck.length)
     throw new GitError(`${someOf(stuck)} can’t be put back into ${handle.display}. It waits in ${room}.`)
   await rm(room, { recursive: true, force: true })
 }
 
+const moveInside = (handle: CheckoutHandle, from: string, path: string): Promise<boolean> =>
+  placeInside(handle, path)
+    .then(place => move(from, place))
+    .then(
+      () => true,
+      () => false,
+    )
+
+/** Under another name, or in another folder where somebody has made a file of its own one. */
+async function moveBeside(handle: CheckoutHandle, from: string, path: string): Promise<boolean> {
+  for (let number = 1; number <= MOST_BESIDE; number++) {
+    const mark = `.recovered${number > 1 ? `-${number}` : ''}`
+    for (const place of [path + mark, path.replace('/', `${mark}/`)])
+      if (!(await exists(join(handle.dir, place))) && (await moveInside(handle, from, place))) return true
+  }
+  return false
+}
+
+const MOST_BESIDE = 20
+
+/** What a file is like, so that it tells whether somebody has saved it since. */
+export async function looksOf(handle: CheckoutHandle, paths: readonly string[]): Promise<Looks> {
+  const looks = await Promise.all(paths.map(path => lookOf(join(handle.dir, path))))
+  return new Map(paths.map((path, at) => [path, looks[at]]))
+}
+
+export type Looks = ReadonlyMap<string, string | undefined>
+
+async function lookOf(place: string): Promise<string | undefined> {
+  const found = await lstat(place).catch(() => null)
+  return found && !found.isDirectory() ? `${found.mtime.getTime()} ${found.size}` : undefined
+}
+
+/**
+ * Deletes files, but for what somebody has saved there since they looked like this: only once a file is away, nobody can. Gives the
+ * latter.
+ */
+export async function takeOut(
+  handle: CheckoutHandle,
+  paths: readonly string[],
+  looks: Looks,
+): Promise<string[]> {
+  const newer = new Set<string>()
+  // What has taken the place of a folder goes first.
+  for (const path of paths.toSorted()) {
+    const [place, taken] = [join(handle.dir, path), join(waitingRoom(handle), path)]
+    if (!(await lookOf(place))) continue
+    await move(place, taken)
+    if ((await lookOf(taken)) === looks.get(path)) await rm(taken, { force: true })
+    else newer.add(path)
+  }
+  await bringBack(handle, newer)
+  return [...newer]
+}
+
 /** What a process left that ended in between. What was changed since then stays, and has the older file beside it. */
 export async function recoverFiles(handle: CheckoutHandle): Promise<void> {
   const files = await filesBelow(waitingRoom(handle))
   if (!files.length) return
-  const changed = await changedAmong(handle, files)
+  const changed = await changedFiles(handle, files)
   await bringBack(handle, new Set(changed.map(file => file.path))).catch(() => {})
 }
-
-/** A command line has an end: then git looks at the whole folder. */
-const changedAmong = (handle: CheckoutHandle, files: string[]): Promise<ChangedFile[]> =>
-  changedFiles(handle, files.length > MANY ? [] : files)
 
 async function filesBelow(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])

@@ -1,4 +1,6 @@
-import { type CheckoutHandle, git } from '../commands/git'
+import { upwards } from '../commands/add-ignored'
+import { changedFiles } from '../commands/changed-files'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { someOf } from '../commands/some-of'
 import { existing } from '../exists'
@@ -19,5 +21,24 @@ export async function beforeMerge(handle: CheckoutHandle, revision: string): Pro
   if (files.length)
     throw new GitError(
       `The merge would overwrite ${someOf(files)}, which git ignores in ${handle.display}. Move it away, then retry.`,
+    )
+}
+
+/**
+ * For a merge in the folder itself, whose conflicts somebody resolves there. Git notices such changes only on its way, and then takes
+ * all of them out of the folder and back: what is saved meanwhile is gone, and so is everything when it is killed.
+ */
+export async function mustLeaveChanges(handle: CheckoutHandle, revision: string): Promise<void> {
+  const names = async (...what: string[]) =>
+    (await must(handle, ['diff', '--name-only', '-z', '--no-renames', ...what])).split('\0').filter(Boolean)
+  const others = new Set(await names('HEAD', revision))
+  const merged = (await names(`HEAD...${revision}`)).filter(path => others.has(path))
+  const [files, places] = [new Set(merged), new Set(merged.flatMap(upwards))]
+  const changed = (await changedFiles(handle)).map(({ path }) => path)
+  const touched = changed.filter(path => places.has(path) || upwards(path).some(at => files.has(at)))
+  const inTheWay = [...new Set([...(await names('--cached')), ...touched])]
+  if (inTheWay.length)
+    throw new GitError(
+      `Local changes in ${handle.display} are in the way of the merge: ${someOf(inTheWay)}. Commit them, then retry.`,
     )
 }

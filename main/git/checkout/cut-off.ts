@@ -4,6 +4,7 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { asInput, FROM_INPUT } from '../commands/pathspec'
 
 /** Whoever could find such files has been started anew since. */
 const seen = new Set<string>()
@@ -23,9 +24,8 @@ export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
     if (written && found?.mtimeNs === written.at && found.size < written.size) emptied.push(path)
   }
   if (!emptied.length) return
-  const given = ['--pathspec-from-file=-', '--pathspec-file-nul']
-  await git(handle, ['--literal-pathspecs', 'restore', '--worktree', ...given], {
-    input: emptied.join('\0'),
+  await git(handle, ['restore', '--worktree', ...FROM_INPUT], {
+    input: asInput(emptied),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
 }

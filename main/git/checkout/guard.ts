@@ -13,6 +13,7 @@ import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { keptSince } from '../stage-branches/leave'
 import type { StageTarget } from '../stage-branches/records'
+import { forgetFolder, keepChanged, rememberFolder } from './as-before'
 import { keepKeysOut } from './keep-keys-out'
 import { moveToStash, restore } from './move-to-stash'
 import { treeOfFolder } from './own-index'
@@ -41,10 +42,11 @@ export async function guard<T>(
 ): Promise<Guarded<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
-  const before = await inFolder(async handle => ({
-    head: await headOf(handle),
-    files: writes ? await treeOfFolder(handle) : '',
-  }))
+  const before = await inFolder(async handle => {
+    const [head, files] = [await headOf(handle), writes ? await treeOfFolder(handle) : '']
+    if (head && files) await rememberFolder(handle, files)
+    return { head, files }
+  })
   const [done] = await Promise.allSettled([work()])
   const cleanUp = inFolder(async handle => {
     const now = await currentBranch(handle)
@@ -53,10 +55,12 @@ export async function guard<T>(
     await mustHave(handle, branch, before.head)
     await keepKeysOut(handle, before.head, Object.values(secretsGiven(env ?? {})))
     const meant = typeof writes === 'function' ? writes() : writes
-    return meant ? stashOthers(handle, branch, before, { label, writes: meant }) : null
+    const stashed = meant ? await stashOthers(handle, branch, before, { label, writes: meant }) : null
+    await forgetFolder(handle)
+    return stashed
   })
+  await cleanUp.catch(() => inFolder(keepChanged)).catch(() => {})
   // Why the work failed says more than what it left.
-  if (done.status === 'rejected') await cleanUp.catch(() => {})
   if (done.status === 'rejected') throw done.reason
   return { result: done.value, stashed: await cleanUp }
 }

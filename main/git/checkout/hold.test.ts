@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { strangeService } from '../../session/for-tests'
-import { type GitProject, gitProject } from '../for-tests'
+import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { startBaseMerge } from '../phase-branches/base-merge'
 import { commitPhase } from '../phase-branches/commit'
 import { mergePhaseLocally } from '../phase-branches/merge'
@@ -152,6 +152,24 @@ PATH="\${PATH#*:}" exec git "$@"
   })
   expect([shop.read('README.md'), shop.status()]).toEqual(['newer\n', ' M README.md'])
   expect(shop.at('stash', 'README.md')).toBe('Rewritten')
+})
+
+test('unfinished work that an agent was changing when the application was killed is in the stash', async () => {
+  const shop = gitProject()
+  shop.write('README.md', 'Mine\n')
+  await new Promise<void>(killed => {
+    const work = () => {
+      shop.write('README.md', 'Rewritten\n')
+      killed()
+      return new Promise(() => {})
+    }
+    void hold(shop.stage(1), {}, tree => tree.guard('outside the premise', work, ['.vask/specs']))
+  })
+  await startAnew(shop)
+  const again = await import('./hold')
+  for (const _ of ['first', 'second']) await again.hold(shop.stage(1), {}, async () => {})
+  expect([shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual(['Rewritten\n', 'Mine'])
+  expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
 })
 
 const turns: [string, (shop: GitProject) => void, string[]][] = [

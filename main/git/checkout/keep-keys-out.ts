@@ -5,8 +5,8 @@ import { isSecret } from '../commands/add'
 import { type CheckoutHandle, must } from '../commands/git'
 import { holds } from '../commands/held-back'
 import { identity } from '../commands/identity'
-import { only } from '../commands/pathspec'
 import { sha } from '../commands/sha'
+import { forget } from '../commands/unstage'
 
 /**
  * The commits since then become one without these files, which stay in the folder. The same when one of them has a secret's
@@ -39,7 +39,7 @@ export async function keepKeysOut(
 
   const words = redact(await log('--reverse', '--format=%B'))
   await must(handle, ['reset', '--quiet'])
-  if (own.length) await must(handle, ['rm', '--cached', '--quiet', '--ignore-unmatch', ...only(own)])
+  await forget(handle, own)
   const tree = (await must(handle, ['write-tree'])).trim()
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']

@@ -1,13 +1,14 @@
 // Takes some of the folder's changes out of it into git's stash, and nothing else along with them.
 
-import { rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
 import { addPossible } from '../commands/add'
 import { addIgnored, upwards } from '../commands/add-ignored'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { drop, storable, store } from '../commands/stash'
-import { FROM_INPUT, unstage } from '../commands/unstage'
+import { unstage } from '../commands/unstage'
+import { writeMissing } from '../commands/write-missing'
+import { looksOf, takeOut } from './aside'
 import { filesIn, inOwnIndex, writeTree } from './own-index'
 
 /** The files get back what they had in the tree `before`. Gives the name of the entry. */
@@ -19,13 +20,16 @@ export async function moveToStash(
 ): Promise<string> {
   const { now, files } = await lookAt(handle, asked)
   const entry = await keep(handle, label, files, now)
-  const ignored = await restore(handle, files, { now, before })
+  const { ignored, saved } = await restore(handle, files, { now, before })
   if (ignored.length) {
     const others = new Set(ignored)
     const moved = files.filter(path => !others.has(path))
     await keep(handle, label, moved, now)
     await drop(handle, entry)
   }
+  const unfinished = new Set(saved.length ? await differing(handle, 'HEAD', before) : [])
+  const missed = saved.filter(path => unfinished.has(path))
+  if (missed.length) await keep(handle, `${label} (as it was before)`, missed, before)
   return `plovin: ${label}`
 }
 
@@ -58,42 +62,44 @@ async function keep(handle: CheckoutHandle, label: string, files: string[], now:
 }
 
 /**
- * In the folder alone: whatever was staged of them isn't anymore. What somebody has saved since it was `now` stays, and so does what
- * git ignores again now that it has its rules back. Gives the latter.
+ * In the folder alone: whatever was staged of them isn't anymore. What somebody has saved since it was `now` stays (`saved`: what
+ * would have come back there), and so does what git ignores again now that it has its rules back.
  */
 export async function restore(
   handle: CheckoutHandle,
   files: string[],
   { now, before }: { now: string; before: string },
-): Promise<string[]> {
+): Promise<{ ignored: string[]; saved: string[] }> {
   await unstage(handle, files)
   const known = await filesIn(handle, before)
-  const saved = new Set(await differing(handle, now, (await lookAt(handle, files)).now))
-  const above = new Set([...saved].flatMap(upwards))
-  const paths = files.filter(path => !above.has(path) && !upwards(path).some(at => saved.has(at)))
-  const back = paths.filter(path => known.has(path))
-  if (back.length)
-    await must(
-      handle,
-      ['--literal-pathspecs', 'restore', `--source=${before}`, '--worktree', ...FROM_INPUT],
-      {
-        input: back.join('\0'),
-        timeoutMs: WORK_TREE_TIMEOUT_MS,
-      },
-    )
+  const looks = await looksOf(handle, files)
+  const newer = new Set(await differing(handle, now, (await lookAt(handle, files)).now))
+  const above = new Set([...newer].flatMap(upwards))
+  const paths = files.filter(path => !above.has(path) && !upwards(path).some(at => newer.has(at)))
+  // Many a disk takes "README.md" for "Readme.md": whoever deletes the one has to write the other.
+  const names = new Map([...known.keys()].map(path => [path.toLowerCase(), path]))
+  const twins = paths.flatMap(path => (known.has(path) ? path : (names.get(path.toLowerCase()) ?? [])))
+  const back = [...new Set(twins)].filter(path => !newer.has(path))
   const places = new Set(back.flatMap(upwards))
-  const others = paths.filter(path => !places.has(path) && !upwards(path).some(at => known.has(at)))
+  const isInTheWay = (path: string) =>
+    places.has(path) || upwards(path).some(at => names.has(at.toLowerCase()))
+  const justNow = await takeOut(handle, paths.filter(isInTheWay), looks)
+  const isBack = await writeBack(handle, before, back)
+  const others = paths.filter(path => !isInTheWay(path))
   const rules = back.some(path => basename(path) === '.gitignore')
   const args = ['check-ignore', '-z', '--stdin']
   const ignored = rules && others.length ? (await git(handle, args, { input: others.join('\0') })).stdout : ''
   const left = new Set(ignored.split('\0').filter(Boolean))
   const gone = others.filter(path => !left.has(path))
-  // One by one, those of a "node_modules" would take a minute.
-  for (let at = 0; at < gone.length; at += AT_ONCE) {
-    const some = gone.slice(at, at + AT_ONCE)
-    await Promise.all(some.map(path => rm(join(handle.dir, path), { recursive: true, force: true })))
-  }
-  return [...left]
+  await takeOut(handle, gone, looks)
+  const done = new Set(isBack ? paths.filter(path => !justNow.includes(path)) : [])
+  return { ignored: [...left], saved: files.filter(path => known.has(path) && !done.has(path)) }
 }
 
-const AT_ONCE = 100
+async function writeBack(handle: CheckoutHandle, tree: string, paths: string[]): Promise<boolean> {
+  if (!paths.length) return true
+  return inOwnIndex(handle, async own => {
+    await must(own, ['read-tree', '--no-sparse-checkout', tree])
+    return writeMissing(own, paths)
+  })
+}

@@ -1,19 +1,15 @@
 // Cuts the disk off from its power while the last work is only in memory.
 
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { makeDisk } from '../../../test/doubles/disk.mjs'
-import { type GitProject, gitProject } from '../for-tests'
+import { type GitProject, gitProject, startAnew } from '../for-tests'
 
 const disk = makeDisk()
 afterAll(() => disk?.remove())
 
 /** The application as it is after a start. */
 async function start(shop: GitProject) {
-  vi.resetModules()
-  const { setRepositories } = await import('../checkout-types')
-  const { loadConfig, setConfig } = await import('../../core/config')
-  setConfig(loadConfig({ PLOVIN_SHELL_ENV: 'inherit' }))
-  setRepositories(shop.repositories)
+  await startAnew(shop)
   const { hold } = await import('./hold')
   const { commitStage } = await import('../stage-branches/commit')
   const { noteOf } = await import('../stage-branches/notes')

@@ -11,6 +11,7 @@ import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import type { PhaseTarget } from '../phase-branches/records'
 import type { StageTarget } from '../stage-branches/records'
+import { recoverFolder } from './as-before'
 import { recoverFiles } from './aside'
 import { beside, clearBeside } from './beside'
 import { recoverChanges } from './carry'
@@ -70,6 +71,7 @@ async function recover(handle: CheckoutHandle): Promise<void> {
   await recoverMerge(handle)
   await recoverChanges(handle)
   await recoverFiles(handle)
+  await recoverFolder(handle)
   await showDocuments(handle)
 }
 

@@ -2,11 +2,13 @@
 
 import { NOT_WHOLE } from '../../../common/node/replace-file'
 import { existing } from '../exists'
+import { upwards } from './add-ignored'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
-import { only } from './pathspec'
+import { asInput, FROM_INPUT, onlyFew } from './pathspec'
 import { someOf } from './some-of'
 import { staleSubmodules } from './stale-submodules'
+import { unstage } from './unstage'
 import { why } from './why'
 
 /** Git doesn't take a repository without commits, and stops there. */
@@ -67,7 +69,7 @@ export async function leaveOut(handle: CheckoutHandle): Promise<{ staged: string
   const embedded = links.filter(path => !submodules.includes(path))
   const unwanted = staged.filter(({ path, isNew }) => isNew && isUnwanted(path)).map(file => file.path)
   const out = [...embedded, ...unwanted]
-  if (out.length) await must(handle, ['reset', '--quiet', ...only(out)])
+  await unstage(handle, out)
   return { staged: staged.map(file => file.path).filter(path => !out.includes(path)), embedded }
 }
 
@@ -78,8 +80,9 @@ export async function stage(handle: CheckoutHandle, paths?: readonly string[]): 
   const repositories: string[] = []
   const options = ['--all', ...(handle.sparse ? ['--sparse'] : [])]
   while (wanted.length) {
-    const args = ['add', ...options, ...only(wanted), ...left.map(path => `:(exclude,literal)${path}`)]
-    const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+    const input = asInput(wanted, left)
+    const args = ['add', ...options, ...FROM_INPUT]
+    const result = await git(handle, args, { input, timeoutMs: WORK_TREE_TIMEOUT_MS })
     if (result.code === 0) break
     const empty = EMPTY_REPOSITORY.exec(result.stderr)?.[1]
     const inTheWay = empty ?? GONE.exec(result.stderr)?.[1]
@@ -96,9 +99,9 @@ async function known(handle: CheckoutHandle, paths: readonly string[]): Promise<
   const found = await existing(handle.dir, paths)
   const missing = paths.filter(path => !found.includes(path))
   if (!missing.length) return [...paths]
-  const tracked = (await must(handle, ['ls-files', '-z', ...only(missing)])).split('\0')
-  const isTracked = (path: string) => tracked.some(file => file === path || file.startsWith(`${path}/`))
-  return [...found, ...missing.filter(isTracked)]
+  const files = (await must(handle, ['ls-files', '-z', ...onlyFew(missing)])).split('\0')
+  const tracked = new Set(files.flatMap(upwards))
+  return [...found, ...missing.filter(path => tracked.has(path))]
 }
 
 async function stagedFiles(handle: CheckoutHandle) {

@@ -1,5 +1,6 @@
+import { upwards } from './add-ignored'
 import { type CheckoutHandle, must } from './git'
-import { only } from './pathspec'
+import { onlyFew } from './pathspec'
 
 export interface ChangedFile {
   path: string
@@ -12,9 +13,13 @@ export async function changedFiles(
   handle: CheckoutHandle,
   paths: readonly string[] = [],
 ): Promise<ChangedFile[]> {
-  const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...only(paths)]
+  const asked = onlyFew(paths)
+  const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...asked]
   // Without a lock: the user may be at work in the same repository.
   const list = await must(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
   const entries = list.split('\0').filter(Boolean)
-  return entries.map(entry => ({ path: entry.slice(3), untracked: entry.startsWith('??') }))
+  const files = entries.map(entry => ({ path: entry.slice(3), untracked: entry.startsWith('??') }))
+  if (asked.length || !paths.length) return files
+  const wanted = new Set(paths)
+  return files.filter(({ path }) => upwards(path).some(at => wanted.has(at)))
 }

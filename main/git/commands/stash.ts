@@ -6,7 +6,8 @@ import { addIgnored } from './add-ignored'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
 import { identity } from './identity'
-import { FROM_INPUT, forget, unstage } from './unstage'
+import { asInput, FROM_INPUT } from './pathspec'
+import { forget, unstage } from './unstage'
 import { why } from './why'
 
 const LONG = { timeoutMs: WORK_TREE_TIMEOUT_MS }
@@ -17,7 +18,7 @@ const TRIES = 5
 
 const BUSY = /not uptodate/
 /** Git has looked before it wrote anything. */
-const UNTOUCHED = /not uptodate|would be (?:overwritten|removed)/
+const UNTOUCHED = /not uptodate|would be (?:overwritten|removed)|would lose untracked/
 
 const DELETED = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z']
 
@@ -73,8 +74,8 @@ async function undoHalf(handle: CheckoutHandle): Promise<boolean> {
   const there = new Set(await changed('--diff-filter=d', 'HEAD'))
   const moved = (await changed()).filter(path => !there.has(path))
   const restore = async (paths: string[]) => {
-    const args = ['--literal-pathspecs', 'restore', '--worktree', ...FROM_INPUT]
-    return (await git(handle, args, { input: paths.join('\0'), ...LONG })).code === 0
+    const args = ['restore', '--worktree', ...FROM_INPUT]
+    return (await git(handle, args, { input: asInput(paths), ...LONG })).code === 0
   }
   if (!moved.length || (await restore(moved))) return true
   let isWhole = true

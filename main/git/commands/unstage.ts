@@ -1,7 +1,5 @@
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
-
-/** For as many files as tests or a package manager may write: a command line has an end, on Windows after some hundred. */
-export const FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
+import { asInput, FROM_INPUT } from './pathspec'
 
 const ADDED = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=A', '-z']
 
@@ -14,9 +12,9 @@ export async function unstage(handle: CheckoutHandle, paths: readonly string[]):
     handle,
     paths.filter(path => added.has(path)),
   )
-  const input = paths.filter(path => !added.has(path)).join('\0')
+  const input = asInput(paths.filter(path => !added.has(path)))
   if (!input) return
-  const args = ['--literal-pathspecs', 'reset', '--quiet', ...FROM_INPUT]
+  const args = ['reset', '--quiet', ...FROM_INPUT]
   await must(handle, args, { input, timeoutMs: WORK_TREE_TIMEOUT_MS })
 }
 

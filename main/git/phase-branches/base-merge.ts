@@ -3,7 +3,7 @@
 
 import type { Env } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
-import { beforeMerge } from '../checkout/before-merge'
+import { beforeMerge, mustLeaveChanges } from '../checkout/before-merge'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import {
   beginOwnMerge,
@@ -79,6 +79,7 @@ async function merge(
   from: string,
 ): Promise<StartedMerge> {
   await beforeMerge(handle, theirs)
+  await mustLeaveChanges(handle, theirs)
   const begun = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
   const args = [...(await identity(handle)), 'merge', '--no-ff', '--no-commit', theirs]
   const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { gitProject } from '../for-tests'
@@ -63,6 +63,24 @@ test('a refused push is told, and the work waits for the next one', async () => 
   expect(await phaseUnpushed(phase)).toEqual({ branch: BRANCH, head: commit?.sha, unpushed: null })
   expect(await pushPhase(phase)).toBeNull()
   expect(await phaseUnpushed(phase)).toMatchObject({ unpushed: 0 })
+})
+
+test('a merge for an agent to resolve doesn’t begin where local changes are in its way, and leaves all of them', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  for (const path of ['prices.ts', 'list']) shop.write(path, 'ours\n')
+  await commitPhase(phase, { subject: 'feat: prices' })
+  const colleague = shop.colleague()
+  colleague.commit('prices.ts', 'theirs\n')
+  colleague.git('push', '--quiet')
+  rmSync(join(shop.path, 'list'))
+  const mine = ['list/new.txt', 'prices.ts']
+  for (const path of mine) shop.write(path, 'mine\n')
+  const message =
+    'Local changes in ~/Plovin/shop are in the way of the merge: prices.ts. Commit them, then retry.'
+  await expect(startBaseMerge(phase)).rejects.toThrow(message)
+  expect(mine.map(shop.read)).toEqual(['mine\n', 'mine\n'])
 })
 
 test('conflicts with the base branch are foreseen, then merged for an agent to resolve', async () => {

@@ -17,7 +17,10 @@ import {
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { nameUntilWhole } from '../../../common/node/replace-file'
+import { putAside } from '../checkout/aside'
 import { hold } from '../checkout/hold'
+import { lockedGit } from '../checkout/queue'
+import { changedFiles } from '../commands/changed-files'
 import { type GitProject, gitProject } from '../for-tests'
 import { commitFiles, commitStage, commitStageFile } from './commit'
 import { enterStage } from './enter'
@@ -263,6 +266,16 @@ test('thousands of new files come along, also after a crash', async () => {
   ])
 })
 
+test('thousands of a stage’s files are committed, and what the user has staged isn’t', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(4))
+  writeMany(shop, '.vask/design')
+  shop.write('mine.ts', '')
+  shop.git('add', 'mine.ts')
+  await commitStage(shop.stage(4), wording)
+  expect([noteOf('p1', 4).error, shop.status()]).toEqual([null, 'A  mine.ts'])
+})
+
 test('a log that a server writes all the time stays whole, and keeps nobody from another branch', async () => {
   const shop = changedOnBoth()
   const log = join(shop.path, 'server.log')
@@ -355,11 +368,12 @@ test('a file that goes while git looks at the folder stops nothing', async () =>
   const bin = join(shop.folder, 'bin')
   mkdirSync(bin)
   const script = `#!/bin/sh
-case "$*" in
-  *"exclude,literal)shop.db-journal"*) ;;
-  *" add --all "*) echo "fatal: unable to stat 'shop.db-journal': No such file or directory" >&2; exit 128 ;;
-esac
-PATH="\${PATH#*:}" exec git "$@"
+PATH="\${PATH#*:}"
+case "$*" in *" add --all "*) ;; *) exec git "$@" ;; esac
+cat > "$0.in"
+grep -qa 'exclude,literal)shop.db-journal' "$0.in" && exec git "$@" < "$0.in"
+echo "fatal: unable to stat 'shop.db-journal': No such file or directory" >&2
+exit 128
 `
   writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
   const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
@@ -413,6 +427,21 @@ test('a stage’s unfinished files follow it past every branch on the way, also 
   expect(shop.read('.vask/specs/features.json')).toBe('["search"]')
   expect(shop.read('.vask/specs/PRODUCT.md')).toBe('written since\n')
   expect(shop.read('.vask/specs/PRODUCT.md.recovered')).toBe('draft\n')
+})
+
+test('a new file in a folder that was a file comes back from where it waits for the branch', async () => {
+  const shop = gitProject()
+  shop.git('switch', '--quiet', '--create', 'idea')
+  shop.commit('notes', 'old\n')
+  rmSync(join(shop.path, 'notes'))
+  shop.write('notes/a.md', 'mine\n')
+  await lockedGit(shop.checkout, async handle => {
+    const putBack = await putAside(handle, await changedFiles(handle))
+    expect(shop.status()).toBe('')
+    shop.git('switch', '--quiet', 'main')
+    await putBack()
+  })
+  expect([shop.read('notes/a.md'), shop.status()]).toEqual(['mine\n', '?? notes/'])
 })
 
 test('what is saved in a stage’s unfinished file while it waits for the branch stays', async () => {
