@@ -116,7 +116,10 @@ export async function takeOut(
   for (const path of paths.toSorted()) {
     const [place, taken] = [join(handle.dir, path), join(waitingRoom(handle), path)]
     if (!(await lookOf(place))) continue
-    await move(place, taken)
+    // Somebody may delete it right now.
+    await move(place, taken).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT') throw error
+    })
     if ((await lookOf(taken)) === looks.get(path)) await rm(taken, { force: true })
     else newer.add(path)
   }
