@@ -5,6 +5,11 @@ import { StepError } from '../steps/errors'
 import { tail } from '../steps/text'
 import { onHost } from './on-host'
 
+/** Prints "present" or "gone", and fails while Docker doesn't answer: it has lost nothing then. Most of the time it's one question. */
+export const isPresent = (look: string): string =>
+  `look() { ${look}; }
+if look || { docker version >/dev/null || exit 1; look; }; then echo present; else echo gone; fi`
+
 /**
  * What fails is asked once more when Docker has shown that it answers: cut off on its way down or up, it says so in other words with each
  * version. Throws while it doesn't answer. `what`: it can't tell.

@@ -34,8 +34,10 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   },
   load,
   async refresh(r) {
-    await refresh(r)
-    void lookAgain(r)
+    // Each look takes the host some seconds, and a release that ends is read several times.
+    const isAtRest = r.working === null || r.working.harmless === true
+    await refresh(r, isAtRest)
+    if (isAtRest) void lookAgain(r, true)
   },
   fold,
   // A release's log may be that of an earlier iteration: `load` finds out which ones tell of those that matter.
@@ -67,7 +69,8 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   approves,
 })
 
-const lookAgain = (r: Stage10Memory): Promise<unknown> => lookAround(r, () => store.emit(r, 1))
+const lookAgain = (r: Stage10Memory, isLiveRead = false): Promise<unknown> =>
+  lookAround(r, () => store.emit(r, 1), isLiveRead)
 
 /** Nothing is ever released by itself. */
 function waits(r: Stage10Memory): string | null {

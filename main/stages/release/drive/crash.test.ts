@@ -57,10 +57,10 @@ kill -9 $DYING_APPLICATION
   }
 
   /** Gives how often it was ended. */
-  async function releaseThrough(t: Shop, answered: () => Promise<unknown>): Promise<number> {
+  async function releaseThrough(t: Shop, answered: () => Promise<unknown>, every = EVERY): Promise<number> {
     for (let life = 1; ; life++) {
       expect(life).toBeLessThan(100)
-      writeFileSync(dies, String(life * EVERY))
+      writeFileSync(dies, String(life * every))
       writeFileSync(count, '')
       try {
         await release(t, { ...t.addresses, PLOVIN_SSH_COMMAND: deadly })
@@ -97,7 +97,8 @@ kill -9 $DYING_APPLICATION
       await app.idle('deploy_production')
       app.end()
     }
-    expect(await releaseThrough(t, comesBack)).toBeGreaterThan(1)
+    // What is left after the first end takes few commands.
+    expect(await releaseThrough(t, comesBack, Math.min(EVERY, 3))).toBeGreaterThan(1)
     expect(await t.buy()).toBe('200 two')
   })
 })

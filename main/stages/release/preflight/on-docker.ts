@@ -18,6 +18,7 @@ import { shellQuoted } from '../../../core/process'
 import { within } from '../../../core/time-limit'
 import { hostPortsCheck } from '../../../deploy/compose/host-ports'
 import { cloudflareReady, zoneInfo } from '../../../deploy/dns/records'
+import { isPresent } from '../../../deploy/host/ask-docker'
 import { imageToRun } from '../../../deploy/host/passed'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { tail } from '../../../deploy/steps/text'
@@ -81,9 +82,7 @@ async function isOnHost(
     ...(container ? [`container inspect ${shellQuoted(container)}`] : []),
   ]
   const inspect = looks.map(look => `docker ${look} >/dev/null 2>&1`).join(' || ')
-  // A Docker that doesn't answer has lost nothing.
-  const look = `docker version >/dev/null && { { ${inspect}; } && echo present || echo gone; }`
-  const answer = await ssh(host, look, env, { timeoutMs: ON_HOST_MS })
+  const answer = await ssh(host, isPresent(inspect), env, { timeoutMs: ON_HOST_MS })
   return { there: answer.stdout.includes('present'), gone: answer.stdout.includes('gone'), answer }
 }
 

@@ -1,6 +1,6 @@
 // The record on the real services: whoever opens the stage, wherever, finds what has been released and the way back.
 
-import { rmSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startProxyManager } from '../../../../test/doubles/proxy-manager'
@@ -27,7 +27,11 @@ test('what was released is known on every computer, also while its host doesn’
   const proxy = await startProxyManager()
   onTestFinished(() => proxy.close())
   const ssh = join(t.folder, 'ssh')
-  const host = (script: string) => writeFileSync(ssh, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  const host = (script: string) => {
+    // One that is being started can't be written to.
+    writeFileSync(`${ssh}.next`, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+    renameSync(`${ssh}.next`, ssh)
+  }
   host('exit 255')
   setConfig({ ...config(), sshCommand: ssh })
   const tested = (imageTag: string) => passesTest(t.id, { imageTag, commit: imageTag.slice(1).repeat(40) })

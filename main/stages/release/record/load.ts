@@ -95,7 +95,7 @@ export async function load(r: Stage10Memory): Promise<Result<unknown>> {
 }
 
 /** After work: what it or others have changed meanwhile. */
-export async function refresh(r: Stage10Memory): Promise<void> {
+export async function refresh(r: Stage10Memory, asksHost: boolean): Promise<void> {
   const { id } = r.project
   const [deployments, tested, environment] = await Promise.all([
     listDeployments(id, 'production', LISTED),
@@ -113,26 +113,48 @@ export async function refresh(r: Stage10Memory): Promise<void> {
   }
   if (environment.ok) r.environment = environment.data
   const [live, image] = await Promise.all([
-    readLive(r),
+    asksHost && readLive(r),
     tested.ok ? readImage(r, tested.data) : r.image,
     readPlace(r),
   ])
-  Object.assign(r, { live, image })
+  Object.assign(r, { image }, live !== false && { live })
 }
 
-/** What takes its time, and is shown when it comes. Never throws. */
-export const lookAround = (r: Stage10Memory, show: () => void): Promise<unknown> =>
+const looks = new WeakMap<Stage10Memory, { ends: Promise<void>; again: boolean }>()
+
+/** Each look asks the host several times. Who comes during one gets another one after it, together with all who come until then. */
+function lookAtHost(r: Stage10Memory, show: () => void, isLiveRead: boolean): Promise<void> {
+  const known = looks.get(r)
+  if (known) {
+    known.again = true
+    return known.ends
+  }
+  const look = { ends: Promise.resolve(), again: false }
+  const once = async (isRead: boolean) => {
+    look.again = false
+    if (!isRead || !r.live) r.live = await readLive(r, UNHURRIED_MS)
+    r.isUnseen = !r.live && !isLooking(r) && (await canAskHost(r))
+    show()
+    if (look.again) return
+    r.gone = await readGone(r)
+    show()
+    if (!look.again) r.running = await readRunning(r)
+  }
+  const all = async () => {
+    await once(isLiveRead)
+    while (look.again) await once(false)
+    looks.delete(r)
+  }
+  looks.set(r, look)
+  look.ends = all()
+  return look.ends
+}
+
+/** What takes its time, and is shown when it comes. `isLiveRead`: a moment ago. Never throws. */
+export const lookAround = (r: Stage10Memory, show: () => void, isLiveRead = false): Promise<unknown> =>
   inWorkspace(r.workspaceId, () => {
-    const live = async () => {
-      r.live = await readLive(r, UNHURRIED_MS)
-      r.isUnseen = !r.live && !isLooking(r) && (await canAskHost(r))
-      show()
-      r.gone = await readGone(r)
-      show()
-      r.running = await readRunning(r)
-    }
     const parts = [
-      live(),
+      lookAtHost(r, show, isLiveRead),
       readPreflight(r),
       readSummary(r).then(summary => Object.assign(r, { summary })),
       readLastRollback(r).then(lastRollback => Object.assign(r, { lastRollback })),

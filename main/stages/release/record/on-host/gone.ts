@@ -3,6 +3,7 @@
 import { hostLabel } from '../../../../connectors'
 import { shellQuoted } from '../../../../core/process'
 import { within } from '../../../../core/time-limit'
+import { isPresent } from '../../../../deploy/host/ask-docker'
 import { onHost } from '../../../../deploy/host/on-host'
 import { imageToRun, isBuilt } from '../../../../deploy/host/passed'
 import type { Stage10Memory } from '../../memory'
@@ -22,10 +23,11 @@ export async function readGone(r: Stage10Memory): Promise<Stage10Memory['gone']>
   const variables = applied?.names.length
     ? ` && [ -e "$HOME"/.plovin/${shellQuoted(`${plan.container}.env`)} ]`
     : ''
-  const look = `docker ps -q >/dev/null || exit 1
-docker container inspect ${shellQuoted(plan.container)} >/dev/null 2>&1 || { docker image inspect ${image} >/dev/null 2>&1${variables}; } || echo gone`
+  const look = `docker container inspect ${shellQuoted(plan.container)} >/dev/null 2>&1 || { docker image inspect ${image} >/dev/null 2>&1${variables}; }`
   try {
-    const { code, stdout } = await onHost(await contextFor(r, within(ASK_MS)), look, { echo: false })
+    const { code, stdout } = await onHost(await contextFor(r, within(ASK_MS)), isPresent(look), {
+      echo: false,
+    })
     if (code !== 0 || !/^gone$/m.test(stdout)) return null
   } catch {
     return null

@@ -20,11 +20,10 @@ export async function readRunning(r: Stage10Memory): Promise<RunningVariables | 
   const digests = `while read -r name hex; do
   [ -z "$name" ] || echo "$name $(printf %s ${salt}"$hex" | { sha256sum 2>/dev/null || shasum -a 256; } | cut -c1-16)"
 done`
-  const inspect = (what: string) => `docker ${what} --format ${shellQuoted(VARIABLES)}`
-  const script = `image=$(docker inspect --format '{{.Image}}' ${shellQuoted(container)}) || exit 1
-${inspect('inspect')} ${shellQuoted(container)} | ${digests}
+  const script = `seen=$(docker inspect --format ${shellQuoted(`{{println .Image}}${VARIABLES}`)} ${shellQuoted(container)}) || exit 1
+echo "$seen" | tail -n +2 | ${digests}
 echo '#'
-${inspect('image inspect')} "$image" | ${digests}`
+docker image inspect --format ${shellQuoted(VARIABLES)} "$(echo "$seen" | head -n 1)" | ${digests}`
   try {
     const context = await contextFor(r, within(DIGEST_MS))
     const { stdout, code } = await onHost(context, script, { echo: false, isPrivate: true })
