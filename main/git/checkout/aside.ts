@@ -112,10 +112,9 @@ export async function takeOut(
   looks: Looks,
 ): Promise<string[]> {
   const newer = new Set<string>()
-  // What has taken the place of a folder goes first.
-  for (const path of paths.toSorted()) {
+  const takeOne = async (path: string) => {
     const [place, taken] = [join(handle.dir, path), join(waitingRoom(handle), path)]
-    if (!(await lookOf(place))) continue
+    if (!(await lookOf(place))) return
     // Somebody may delete it right now.
     await move(place, taken).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error
@@ -123,9 +122,15 @@ export async function takeOut(
     if ((await lookOf(taken)) === looks.get(path)) await rm(taken, { force: true })
     else newer.add(path)
   }
+  // What has taken the place of a folder goes first. One by one, the files of a "node_modules" would take minutes.
+  const inOrder = paths.toSorted()
+  for (let at = 0; at < inOrder.length; at += AT_ONCE)
+    await Promise.all(inOrder.slice(at, at + AT_ONCE).map(takeOne))
   await bringBack(handle, newer)
   return [...newer]
 }
+
+const AT_ONCE = 100
 
 /** What a process left that ended in between. What was changed since then stays, and has the older file beside it. */
 export async function recoverFiles(handle: CheckoutHandle): Promise<void> {
