@@ -108,7 +108,7 @@ test('an image arrives whole, and neither side is left waiting for the other', a
   const arrived = join(folder, 'arrived')
   writeFileSync(docker, '#!/bin/sh\nhead -c 3000000 /dev/zero\n', { mode: 0o755 })
   // Ctrl+C goes to the whole group of a terminal.
-  const isAlone = '[ "$(ps -o pgid= -p $$ | tr -d " ")" = $$ ]'
+  const isAlone = 'kill -0 -$$'
   useProgram(`gunzip > '${arrived}'; ${isAlone} && echo "Loaded image"`)
   const lines: string[] = []
   const onLine = (line: string) => void lines.push(line)

@@ -9,6 +9,7 @@ import {
   chromeCandidates,
   FIGMA,
   fileVersionQuery,
+  isRunning,
   nativePath,
   newestVersionDir,
   OBSIDIAN,
@@ -74,22 +75,19 @@ test('Chrome is looked for in the absolute folders of the PATH, each once', () =
 
 test('a program of the own folder is found running, and no other of its name', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'apps (1) '))
-  const isRunning = async (name: string, appsDir: string) => {
-    const { file, args, running } = runningQuery(name, linux, own(appsDir))
-    return running(await run(file, args))
-  }
+  const runs = (name: string, appsDir: string) => isRunning(name, linux, own(appsDir))
   try {
     const program = join(folder, 'Obsidian/obsidian')
     mkdirSync(join(program, '..'))
     copyFileSync('/bin/sleep', program)
     const stop = new AbortController()
     const app = run(program, ['60'], { signal: stop.signal })
-    await expect.poll(() => isRunning('obsidian', folder)).toBe(true)
-    expect(await isRunning('obsidia', folder)).toBe(false)
-    expect(await isRunning('obsidian', `${folder}/other`)).toBe(false)
+    await expect.poll(() => runs('obsidian', folder)).toBe(true)
+    expect(await runs('obsidia', folder)).toBe(false)
+    expect(await runs('obsidian', `${folder}/other`)).toBe(false)
     stop.abort()
     await app
-    expect(await isRunning('obsidian', folder)).toBe(false)
+    expect(await runs('obsidian', folder)).toBe(false)
   } finally {
     rmSync(folder, { recursive: true })
   }

@@ -16,3 +16,4 @@ export {
   resourcesDir,
 } from './locations'
 export { fileVersionQuery, type Query, type RunningQuery, runningQuery, shortVersion } from './queries'
+export { isRunning } from './running'

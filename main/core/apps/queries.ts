@@ -12,6 +12,8 @@ export interface Query {
 export interface RunningQuery extends Query {
   /** What the command's result means. */
   running(result: { code: number | null; stdout: string }): boolean
+  /** The same, of its command line. */
+  command?: RegExp
 }
 
 /** With an applications folder of their own, only the processes started from there count. */
@@ -24,6 +26,9 @@ export function runningQuery(name: string, machine: Machine, folders: AppFolders
       file: '/usr/bin/pgrep',
       args: systemApps ? ['-x', name] : ['-f', pattern],
       running: ({ code }) => code === 0,
+      command: new RegExp(
+        systemApps ? `^(?:\\S*/)?${literal(name)}(?:\\s|$)` : pattern.replaceAll('[:blank:]', '\\s'),
+      ),
     }
   }
   if (systemApps) {

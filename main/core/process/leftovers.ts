@@ -2,10 +2,9 @@
 // detached themselves from it, so they are known by a mark in their environment.
 
 import { randomUUID } from 'node:crypto'
-import { closeSync, openSync, readSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { type Family, OS } from '../platform'
 import { answerOf } from './child'
+import { processNumbers, readProc } from './proc'
 import { listProcesses, stopProcesses } from './processes'
 
 export interface StartedProgram {
@@ -29,8 +28,9 @@ const ROUNDS = 3
 
 const FIND: Record<Family, (program: StartedProgram) => Promise<number[]>> = {
   async linux({ mark }) {
-    const numbers = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
-    return numbers.filter(pid => environmentOf(pid).includes(mark)).map(Number)
+    return processNumbers()
+      .filter(pid => readProc(pid, 'environ').includes(mark))
+      .map(Number)
   },
   async mac({ mark }) {
     const running = await answerOf('ps', ['-A', '-E', '-ww', '-o', 'pid=,command='], { timeoutMs: 5000 })
@@ -42,25 +42,6 @@ const FIND: Record<Family, (program: StartedProgram) => Promise<number[]>> = {
     const isChild = (parent: number, start: number) => parent === pid && start >= startedAt - CLOCK_STEP_MS
     return running.filter(found => isChild(found.parent, found.startedAt)).map(found => found.pid)
   },
-}
-
-/** One for all: reading a whole file makes a new one of this size each time, and there are some hundred to read. */
-const piece = Buffer.alloc(2 ** 16)
-
-/** No disk is asked: to wait for each of some hundred answers would take several times as long. */
-function environmentOf(pid: string): string {
-  let file: number | undefined
-  let text = ''
-  try {
-    file = openSync(`/proc/${pid}/environ`, 'r')
-    for (let length = readSync(file, piece); length; length = readSync(file, piece))
-      text += piece.toString('latin1', 0, length)
-  } catch {
-    // It has ended meanwhile, or is somebody else's.
-  } finally {
-    if (file !== undefined) closeSync(file)
-  }
-  return text
 }
 
 export async function endLeftovers(program: StartedProgram): Promise<void> {

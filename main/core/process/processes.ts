@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { OS } from '../platform'
 import { answerOf } from './child'
+import { processesOfLinux } from './proc'
 
 const KILL_GRACE_MS = 1500
 const POLL_MS = 100
@@ -26,7 +27,8 @@ export async function listProcesses(): Promise<RunningProcess[]> {
       ? ['powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST]]
       : ['ps', ['-A', '-ww', '-o', 'pid=,ppid=,etime=,command=']]
   const env = { ...process.env, LC_ALL: 'C', LANG: 'C' }
-  return parseProcesses(await answerOf(file, args, { env, timeoutMs: 5000, windowsHide: true }), Date.now())
+  const said = await answerOf(file, args, { env, timeoutMs: 5000, windowsHide: true })
+  return said || OS.family !== 'linux' ? parseProcesses(said, Date.now()) : processesOfLinux()
 }
 
 /**

@@ -1,14 +1,16 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { loadConfig, setConfig } from '../config'
 import { batchCommand, escapeArg } from './batch'
 import { childStarted, liveChildren, trackTransport } from './children'
 import { takeNpmAway } from './npm-env'
 import { ownSecrets, takeOwnSecrets } from './own-secrets'
 import { pathDirs, withPath } from './path'
-import { parseProcesses, processTree } from './processes'
+import { listProcesses, parseProcesses, processTree } from './processes'
 import { redact } from './redact'
 import { run } from './run'
 import { getShellEnv, invalidateShellEnv } from './shell-env'
@@ -199,4 +201,18 @@ test('a process tree has the children first, and none that only inherited its pa
     [21, ''],
     [22, 'node'],
   ])
+})
+
+test.runIf(process.platform === 'linux')('Linux tells of its processes without ps, too', async () => {
+  const file = join(folder, 'schläft) Z (1')
+  copyFileSync('/bin/sleep', file)
+  const child = spawn(file, ['60'])
+  onTestFinished(() => void child.kill())
+  vi.stubEnv('PATH', folder)
+  const find = async () => (await listProcesses()).find(({ pid }) => pid === child.pid)
+  await expect.poll(find).toMatchObject({ parent: process.pid, command: `${file} 60` })
+  expect(Math.abs(Date.now() - (await find())!.startedAt)).toBeLessThan(60_000)
+  child.kill()
+  await once(child, 'exit')
+  expect(await find()).toBeUndefined()
 })

@@ -135,9 +135,7 @@ test('a program that has ended isn’t alive while its parent doesn’t ask for 
 })
 
 test('a program is in no group that Ctrl+C in the application’s terminal would reach', async () => {
-  const { stdout } = await sh('echo $$; ps -o pgid= -p $$')
-  const [pid, group] = stdout.split('\n').map(Number)
-  expect(group).toBe(pid)
+  expect(await sh('kill -0 -$$')).toMatchObject({ code: 0, stderr: '' })
 })
 
 test('lists a child while it lives', async () => {

@@ -2,13 +2,11 @@
 
 import { spawn } from 'node:child_process'
 import { posix, win32 } from 'node:path'
-import { runningQuery } from '../../core/apps'
+import { isRunning as isRunningHere } from '../../core/apps'
 import { config } from '../../core/config'
 import { type Env, type Family, OS, thisMachine } from '../../core/platform'
 import { type ChildRunResult, type RunOptions, run } from '../../core/process'
 import { openCommandFor } from '../../shell/system'
-
-const QUERY_MS = 5000
 
 export interface AppLaunch {
   /** Without one, macOS opens it by its path. */
@@ -102,8 +100,6 @@ export function launchEnv(family: Family = OS.family, env: Env = process.env): E
   return { ...Object.fromEntries(kept), ...path }
 }
 
-/** Whether a program of that name runs; a question that isn't answered counts as no. */
-export async function isRunning(processName: string): Promise<boolean> {
-  const { file, args, running } = runningQuery(processName, thisMachine(), config())
-  return running(await run(file, args, { timeoutMs: QUERY_MS, windowsHide: true }))
-}
+/** Whether a program of that name runs. */
+export const isRunning = (processName: string): Promise<boolean> =>
+  isRunningHere(processName, thisMachine(), config())
