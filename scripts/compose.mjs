@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { installDebianPackages, isDebianRoot, root } from './prepare.mjs'
+import { installDebianPackages, isDebianRoot, mirrorAnswers, root } from './prepare.mjs'
 
 const own = join(root, 'node_modules', '.docker', 'docker-compose')
 const INSTALLED = 'usr/libexec/docker/cli-plugins/docker-compose'
@@ -29,7 +29,7 @@ const places = [
 export const findCompose = () => places.find(existsSync) ?? null
 
 export function ensureCompose() {
-  if (findCompose() || !isDebianRoot()) return
+  if (findCompose() || !isDebianRoot() || !mirrorAnswers()) return
   const release = readFileSync('/etc/os-release', 'utf8')
   // Its own package is the old program, which is no plugin.
   if (/^VERSION_CODENAME=bookworm$/m.test(release)) takeFromNextDebian()

@@ -101,16 +101,26 @@ export function ensureDependencies() {
 export const isDebianRoot = () =>
   process.platform === 'linux' && process.getuid() === 0 && existsSync('/usr/bin/apt-get')
 
+let answers = null
+
+/** Asked once: apt would wait for every one of a hundred packages on its own. */
+export function mirrorAnswers() {
+  if (answers !== null) return answers
+  const args = ['update', '-q', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10']
+  const env = { ...process.env, LC_ALL: 'C', RES_OPTIONS: 'timeout:3 attempts:1' }
+  const { stdout, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' })
+  // One source of several that is gone is no reason to do without the others.
+  answers = /^(?:Hit|Get):/m.test(stdout)
+  if (!answers) console.log(`No Debian package can be had now. ${stderr.split('\n')[0]}`)
+  return answers
+}
+
 /** Installs Debian packages where that needs nobody's password. */
 export function installDebianPackages(...names) {
-  if (!isDebianRoot()) return false
+  if (!isDebianRoot() || answers === false) return false
   console.log(`Installing ${names.join(', ')} …`)
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  const install = ['install', '-y', '-qq', '--no-install-recommends', ...names]
-  // Without a list of packages, or with an old one, the first try finds nothing.
-  return (
-    run('apt-get', install, env) || (run('apt-get', ['update', '-qq'], env) && run('apt-get', install, env))
-  )
+  return mirrorAnswers() && run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], env)
 }
 
 export function ensureGit() {

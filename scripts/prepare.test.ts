@@ -1,6 +1,8 @@
 import { spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { engines } from '../package.json'
 import { isIn } from './node-version.mjs'
 
@@ -14,6 +16,34 @@ test('says which Node.js to install where there is none of the database’s prog
   )
   expect([start.status, start.stderr]).toEqual([1, expect.stringContaining('Install Node.js for x64')])
 })
+
+test.runIf(existsSync('/usr/bin/apt-get'))(
+  'gives up at once, and in one line, when Debian’s packages can’t be reached',
+  () => {
+    const folder = mkdtempSync(join(tmpdir(), 'apt-'))
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+    const calls = join(folder, 'calls')
+    const failed = 'Failed to fetch http://deb.example  Temporary failure resolving'
+    writeFileSync(
+      join(folder, 'apt-get'),
+      `#!/bin/sh\necho "$1" >>'${calls}'\necho 'Err:1 http://deb.example'\necho 'W: ${failed}' >&2\n`,
+      { mode: 0o755 },
+    )
+    const twice = `process.getuid = () => 0
+      const { installDebianPackages } = await import(${JSON.stringify(join(import.meta.dirname, 'prepare.mjs'))})
+      console.log(installDebianPackages('chromium'), installDebianPackages('zip'))`
+    const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', twice], {
+      encoding: 'utf8',
+      env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
+    })
+    expect(stdout.trim().split('\n')).toEqual([
+      'Installing chromium …',
+      `No Debian package can be had now. W: ${failed}`,
+      'false false',
+    ])
+    expect(readFileSync(calls, 'utf8')).toBe('update\n')
+  },
+)
 
 test.each([
   ['18.20.4', false],
