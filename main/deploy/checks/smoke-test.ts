@@ -104,7 +104,8 @@ async function visit(context: StepContext, base: string, path: string, asking: A
     throw new FailedPath(path, isOurs ? result : { ...result, transient: true })
   }
   const status = await statusOnHost(context, plan.hostPort, path, plan.hostname)
-  const isWell = status >= 200 && status < 400
+  const isWell = status !== null && status >= 200 && status < 400
+  const silence = status === null ? `neither curl nor wget is on ${plan.host}` : 'no answer on the host'
   add(
     `That’s the access list of Nginx Proxy Manager. GET http://127.0.0.1:${plan.hostPort}${path} on ${plan.host} → ${status || 'no answer'}`,
     isWell ? 'ok' : 'error',
@@ -113,7 +114,7 @@ async function visit(context: StepContext, base: string, path: string, asking: A
   throw new FailedPath(path, {
     ...result,
     status: status || null,
-    error: status ? `answered ${status}` : 'no answer on the host',
+    error: status ? `answered ${status}` : silence,
   })
 }
 

@@ -14,7 +14,7 @@ export async function isFitToBeSeen(context: StepContext, secondMs = 1000): Prom
   const { hostPort, hostname, container, host } = plan
   if (hostPort === null) return
   for (const path of setup?.smokePaths ?? []) {
-    const ask = () => statusOnHost(context, hostPort, path, hostname)
+    const ask = async () => (await statusOnHost(context, hostPort, path, hostname)) ?? 0
     let status = await ask()
     if (status >= 500) {
       // It may still be warming up.

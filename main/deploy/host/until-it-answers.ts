@@ -35,15 +35,15 @@ elif command -v wget >/dev/null; then wget -S -O /dev/null -T 4 -t 1 --header ${
 else echo none; fi`
 }
 
-/** Of a page as the host itself gets it; 0 without an answer, and where nothing there can ask. */
+/** Of a page as the host itself gets it; 0 without an answer, null where nothing there can ask. */
 export async function statusOnHost(
   context: Pick<StepContext, 'host' | 'env' | 'signal' | 'add'>,
   port: number,
   path: string,
   hostname: string,
-): Promise<number> {
+): Promise<number | null> {
   const { stdout } = await onHost(context, probeScript(port, path, hostname), { echo: false })
-  return Number(stdout.trim()) || 0
+  return stdout.trim() === 'none' ? null : Number(stdout.trim()) || 0
 }
 
 /** `fresh`: it was started just now, so that every restart counts. */

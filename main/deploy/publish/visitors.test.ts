@@ -1,10 +1,11 @@
 // What visitors of an address get while versions follow one another behind it, and what may pass for the new one.
 
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
+import { addScript } from '../../../test/doubles/desktop-app'
 import { config, setConfig } from '../../core/config'
 import { smokeTest } from '../checks/smoke-test'
 import { testSetup } from '../steps/for-tests'
@@ -48,11 +49,15 @@ test('a password before an address outlives its certificate and its way back int
   const folder = mkdtempSync(join(tmpdir(), 'ssh-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const sshCommand = join(folder, 'ssh')
-  writeFileSync(
-    sshCommand,
-    '#!/bin/sh\nfor last; do :; done\ncase "$last" in *curl*) exec sh -c "$last";; esac\n',
-  )
-  chmodSync(sshCommand, 0o755)
+  const answerWith = (command: string) =>
+    writeFileSync(
+      sshCommand,
+      `#!/bin/sh\nfor last; do :; done\ncase "$last" in *curl*) PATH="$PATH:${folder}"; ${command};; esac\n`,
+      { mode: 0o755 },
+    )
+  answerWith('exec sh -c "$last"')
+  // Where this machine has none itself.
+  addScript(join(folder, 'curl'), join(import.meta.dirname, 'curl.fixture.mjs'))
   const { proxy, visit } = await published({ sshCommand })
   proxy.issues = false
   const setup = testSetup({ dnsTarget: '203.0.113.10' })
@@ -73,6 +78,8 @@ test('a password before an address outlives its certificate and its way back int
   const broken = await version('three', { setup, env: process.env }, 500)
   await configureProxy(broken)
   await expect(smokeTest(broken, soon)).rejects.toThrow('GET / answered 500')
+  answerWith('echo none')
+  await expect(smokeTest(broken, soon)).rejects.toThrow('neither curl nor wget is on testhost')
 })
 
 test('a password before an address outlives a request for a certificate whose end nobody hears', async () => {
