@@ -10,6 +10,7 @@ import { findBrowser } from './browser.mjs'
 import { ensureCompose, findCompose } from './compose.mjs'
 import { DEPLOY_HOST_PACKAGES, findDeployHost } from './deploy-host.mjs'
 import { findNginx } from './nginx.mjs'
+import { hasOpenSsh } from './open-ssh.mjs'
 import { findPostgres } from './postgres.mjs'
 import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackages, root } from './prepare.mjs'
 import { canZip } from './zip.mjs'
@@ -40,6 +41,8 @@ else
     'A host needs root on Linux, a Docker engine, an ssh server and iproute2: deployments to one are not tested.',
   )
 if (!findCompose()) lacks('Docker Compose is not installed: deployments with a compose file are not tested.')
+if (!hasOpenSsh() && !installDebianPackages('openssh-client'))
+  lacks('OpenSSH is not installed: the key for a git server of the user’s own is not tested.')
 if (!canZip() && !installDebianPackages('zip', 'unzip'))
   lacks('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
 const disk = makeDisk(8)

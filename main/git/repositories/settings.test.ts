@@ -3,6 +3,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { hasOpenSsh } from '../../../scripts/open-ssh.mjs'
 import { ReposChannels } from '../../core/bridge/repos'
 import { loadConfig, setConfig } from '../../core/config'
 import { ensureCheckout } from '../checkout-types'
@@ -10,6 +11,8 @@ import { testGitHub } from '../github/for-tests'
 import { githubRepo, hostOf, repoFolderName, sameRemote } from './addresses'
 import { registerReposHandlers } from './handlers'
 import { forgetNewRepository } from './new-repositories'
+
+const withOpenSsh = test.runIf(hasOpenSsh())
 
 async function screens() {
   const github = await testGitHub()
@@ -130,7 +133,12 @@ function sshProgram(folder: string, script: string) {
   return { bin: join(folder, 'bin'), args: () => readFileSync(args, 'utf8').trim().split('\n') }
 }
 
-test('reaches the user’s own git server with a key that is offered to nobody else', async () => {
+test.skipIf(hasOpenSsh())('says what is missing for a key', async () => {
+  const { ask } = await screens()
+  expect(await ask('sshSetup', { host: 'git.example.com' })).toMatchObject(refused('Install OpenSSH'))
+})
+
+withOpenSsh('reaches the user’s own git server with a key that is offered to nobody else', async () => {
   const { ask, folder, userData } = await screens()
   expect(await ask('sshTest')).toMatchObject(refused('Set up the SSH server first.', 'test_failed'))
   for (const [input, message] of [

@@ -97,11 +97,14 @@ async function ensureKey(): Promise<string | null> {
   mkdirSync(keyFolder(), { recursive: true, mode: 0o700 })
   const comment = `plovin-arbenza@${hostname().replace(/\.local$/, '')}`
   const args = ['-t', 'ed25519', '-N', '', '-q', '-C', comment, '-f', keyFile()]
-  const made = await run(program('ssh-keygen'), args, { timeoutMs: 15_000 })
+  const keygen = program('ssh-keygen')
+  const made = await run(keygen, args, { timeoutMs: 15_000 })
   if (made.code === 0) {
     for (const file of [keyFile(), `${keyFile()}.pub`]) flushSoon(file)
     return null
   }
+  if (made.spawnError?.endsWith('ENOENT'))
+    return `Couldn’t generate the deploy key: ssh-keygen isn’t on ${OS.thisDevice} (${keygen}). Install OpenSSH, then try again.`
   const reason = firstNonEmpty(made.stderr, made.stdout, made.spawnError) ?? 'ssh-keygen failed.'
   return `Couldn’t generate the deploy key: ${redact(reason)}`
 }
