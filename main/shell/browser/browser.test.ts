@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -7,12 +7,14 @@ import { findBrowser } from './find'
 
 const look = { width: 1200, height: 800 }
 
-function browserOf(headless: boolean) {
+function browserOf(headless: boolean, says?: string) {
   const userData = mkdtempSync(join(tmpdir(), 'plovin-browser-'))
   onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }))
   const ended = vi.fn()
+  const failing = join(userData, 'chromium')
+  if (says) writeFileSync(failing, `#!/bin/sh\necho '${says}' >&2\nexit 1\n`, { mode: 0o755 })
   const browser = createBrowser({
-    findProgram: () => findBrowser(null),
+    findProgram: () => (says ? failing : findBrowser(null)),
     userData,
     headless,
     debugPort: null,
@@ -28,7 +30,10 @@ test.runIf(process.platform === 'linux')('a display that doesn’t let us in is 
   vi.stubEnv('DISPLAY', ':4711')
   vi.stubEnv('WAYLAND_DISPLAY', '')
   onTestFinished(() => void vi.unstubAllEnvs())
-  await expect(browserOf(false).browser.open(look)).rejects.toThrow('The display :4711 can’t be opened.')
+  const closed = 'The display :4711 can’t be opened.'
+  await expect(browserOf(false).browser.open(look)).rejects.toThrow(closed)
+  const complaints = 'The platform failed to initialize.  Exiting.\nFailed to connect to the bus'
+  await expect(browserOf(false, complaints).browser.open(look)).rejects.toThrow(closed)
 })
 
 test('a browser that outlives its windows tells when the user ends it from its menu', async () => {

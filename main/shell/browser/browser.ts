@@ -127,8 +127,10 @@ export function createBrowser(options: BrowserOptions): Browser {
     const exited = new Promise<Crash>(resolve => {
       child.once('error', error => resolve({ reason: error.message, code: null }))
       child.once('exit', (code, signal) => {
-        const last = complaint.trim().split('\n').at(-1)
-        resolve({ reason: signal ?? (last || 'it didn’t say why'), code })
+        const lines = complaint.trim().split('\n')
+        // Where there is no message bus, it complains about that, too.
+        const said = lines.find(line => NO_WAY_IN.test(line)) ?? lines.at(-1)
+        resolve({ reason: signal ?? (said || 'it didn’t say why'), code })
       })
     })
     const browser: Running = { child, connection, command, exited, leaving: false }
