@@ -21,6 +21,7 @@ const WITH_BROWSER = [
   'main/session/sign-in/browser.test.ts',
   'main/shell/browser/browser.test.ts',
   'main/shell/private-page.test.ts',
+  'main/shell/process.test.ts',
   'main/shell/shell.test.ts',
   'main/stages/checks/kinds/playwright/playwright.test.ts',
   'main/stages/design/logos/clean.test.ts',
