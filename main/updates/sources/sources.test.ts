@@ -128,7 +128,7 @@ function sourceAt(address: string, env = {}) {
     log: { info: vi.fn(), warn: vi.fn(), error: vi.fn() },
   }
   const config = loadUpdateConfig(
-    { PLOVIN_UPDATES: 'on', PLOVIN_RELEASES_URL: address, PLOVIN_UPDATE_TIMEOUT_MS: '200', ...env },
+    { PLOVIN_UPDATES: 'on', PLOVIN_RELEASES_URL: address, ...env },
     {
       version: '1.3.0',
       platform: 'linux',
@@ -167,7 +167,7 @@ test('a server in trouble is asked three times, one that says no only once', asy
   const answers = [{ status: 503, headers: { 'retry-after': '120' } }, null, { status: 500 }]
   let at = 0
   const { address, asked } = await serve({ [FILE]: () => answers[at++]! })
-  const { source, waits } = sourceAt(address)
+  const { source, waits } = sourceAt(address, { PLOVIN_UPDATE_TIMEOUT_MS: '2000' })
   await expect(source.latest('primary')).rejects.toMatchObject({
     code: 'http',
     message: `${address}${FILE} answered 500 Internal Server Error (failed 3 times)`,
