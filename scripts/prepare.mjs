@@ -106,13 +106,19 @@ let answers = null
 /** Asked once: apt would wait for every one of a hundred packages on its own. */
 export function mirrorAnswers() {
   if (answers !== null) return answers
-  const args = ['update', '-q', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10']
   const env = { ...process.env, LC_ALL: 'C', RES_OPTIONS: 'timeout:3 attempts:1' }
-  const { stdout, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' })
-  // One source of several that is gone is no reason to do without the others.
-  answers = /^(?:Hit|Get):/m.test(stdout)
-  if (!answers) console.log(`No Debian package can be had now. ${stderr.split('\n')[0]}`)
-  return answers
+  let why = ''
+  // A second time with more patience: one bad moment must not cost all that needs them.
+  for (const seconds of [10, 30]) {
+    const args = ['update', '-q', '-o', 'Acquire::Retries=0', '-o', `Acquire::http::Timeout=${seconds}`]
+    const { stdout, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' })
+    // One source of several that is gone is no reason to do without the others.
+    answers = /^(?:Hit|Get):/m.test(stdout)
+    if (answers) return true
+    why = stderr.split('\n')[0]
+  }
+  console.log(`No Debian package can be had now. ${why}`)
+  return false
 }
 
 /** Installs Debian packages where that needs nobody's password. */

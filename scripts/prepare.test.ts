@@ -41,7 +41,7 @@ test.runIf(existsSync('/usr/bin/apt-get'))(
       `No Debian package can be had now. W: ${failed}`,
       'false false',
     ])
-    expect(readFileSync(calls, 'utf8')).toBe('update\n')
+    expect(readFileSync(calls, 'utf8')).toBe('update\nupdate\n')
   },
 )
 
