@@ -13,7 +13,10 @@ test('what a tool has installed or built by the thousand gets into no commit, an
     mkdirSync(join(shop.path, folder), { recursive: true })
     for (let at = 0; at < files; at++) writeFileSync(join(shop.path, folder, `${at}.js`), '')
   }
-  for (const folder of ['web [a]/node_modules/x/dist', 'kept/target', 'src/pages']) fill(folder, 1000)
+  // Published from the repository.
+  shop.commit('site/.gitignore', '!dist/')
+  const folders = ['web [a]/node_modules/x/dist', 'kept/target', 'src/pages', 'site/dist']
+  for (const folder of folders) fill(folder, 1000)
   fill('build', 3)
   const said: string[] = []
   await hold(shop.stage(7), {}, async tree => {
