@@ -10,3 +10,12 @@ export function within(ms: number, ...signals: (AbortSignal | null | undefined)[
   setTimeout(end, ms).unref()
   return AbortSignal.any([limit.signal, ...signals.filter(signal => signal != null)])
 }
+
+/** Null when it takes longer, and when it fails. */
+export function inTime<T>(ms: number, work: Promise<T>): Promise<T | null> {
+  let timer: NodeJS.Timeout
+  const late = new Promise<null>(resolve => {
+    timer = setTimeout(resolve, ms, null)
+  })
+  return Promise.race([work.catch(() => null), late]).finally(() => clearTimeout(timer))
+}

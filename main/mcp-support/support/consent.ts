@@ -4,11 +4,11 @@
 import { basename } from 'node:path'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
+import { inTime } from '../../core/time-limit'
 import { bringForward } from '../../core/window'
 import { listProjects } from '../../session'
 import type { CodeCandidate, SharedProject } from '../records'
 import { localCheckouts } from './code'
-import { inTime } from './timer'
 
 const NAMES_TIMEOUT_MS = 5000
 

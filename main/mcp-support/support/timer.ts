@@ -5,12 +5,3 @@ const LONGEST_MS = 2 ** 31 - 1
 
 export const after = (ms: number, run: () => void): NodeJS.Timeout =>
   setTimeout(run, Math.min(Math.max(ms, 0), LONGEST_MS))
-
-/** Null when it takes longer, and when it fails. */
-export function inTime<T>(ms: number, work: Promise<T>): Promise<T | null> {
-  let timer: NodeJS.Timeout
-  const late = new Promise<null>(resolve => {
-    timer = setTimeout(resolve, ms, null)
-  })
-  return Promise.race([work.catch(() => null), late]).finally(() => clearTimeout(timer))
-}

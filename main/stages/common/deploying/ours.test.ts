@@ -75,3 +75,25 @@ test('who was taken out or signed out puts back only what nobody can have gone o
   }
   for (const end of ends) await end(null)
 })
+
+test('a service that never answers keeps no address from being put back', async () => {
+  const t = await testStages({ upTo: 'deploy_production' })
+  const r = must(await store.recordOf(t.id))
+  const job = { signal: new AbortController().signal, say() {}, lose() {}, atEnd() {} }
+  // A way back is told in an earlier release's run.
+  await inDrive(null, () => takeRun(r, job, 'deploy'))
+  const run = await inDrive(null, () => takeRun(r, job, 'rollback'))
+  run.begins('dep_1')
+  const context = { environment: 'production', deployment: { id: 'dep_1' } }
+  onTestFinished(() => {
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  })
+  vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}))
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const told: unknown[] = []
+  for (const question of [isOvertaken({ r, run, context } as never), run.isTaken?.()])
+    void question?.then(answer => told.push(answer))
+  await vi.advanceTimersByTimeAsync(MINUTE_MS / 2)
+  expect(told).toEqual([false, false])
+})

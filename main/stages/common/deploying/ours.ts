@@ -1,8 +1,9 @@
 // Whether a deployment is still this computer's to go on with.
 
 import { mayPass } from '../../../core/may-pass'
-import { Failed } from '../../../core/result'
+import { Failed, fail, type Result } from '../../../core/result'
 import { retry } from '../../../core/retry'
+import { inTime } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 import { listDeployments } from '../../../deploy/service'
 import { inDrive, readMe } from '../../../session'
@@ -64,6 +65,11 @@ export async function mustBeOurs(journey: Journey): Promise<void> {
 const RECENT_MS = 40_000
 /** The network of a computer that has just woken up comes back in this time. */
 const WAKING_MS = [1000, 2000, 4000]
+/** Visitors may have nothing until it is answered what may be put back: a service that takes longer counts as away. */
+export const ANSWER_MS = 8000
+
+const soon = async <T>(question: Promise<Result<T>>): Promise<Result<T>> =>
+  (await inTime(ANSWER_MS, question)) ?? fail('network_error', 'The pipeline service doesn’t answer.')
 
 /**
  * Before something is put back: a service that is away keeps nobody from it. Whoever was taken out of the workspace or signed out while
@@ -72,19 +78,20 @@ const WAKING_MS = [1000, 2000, 4000]
 export async function isOvertaken(journey: Journey): Promise<boolean> {
   const { r, run, context } = journey
   const heardAt = run.heardAt?.()
-  const mayBeOthers = heardAt !== undefined && Date.now() - heardAt > RECENT_MS
-  const listed = await retry(() => listDeployments(r.project.id, context.environment, NEWEST), {
+  // It may also sleep while it asks.
+  const mayBeOthers = () => heardAt !== undefined && Date.now() - heardAt > RECENT_MS
+  const listed = await retry(() => soon(listDeployments(r.project.id, context.environment, NEWEST)), {
     afterAnswer: (answer, attempt) =>
-      mayBeOthers && !answer.ok && mayPass(answer.error) ? WAKING_MS[attempt - 1] : null,
+      mayBeOthers() && !answer.ok && mayPass(answer.error) ? WAKING_MS[attempt - 1] : null,
   })
   if (listed.ok) return overtakenBy(journey, listed.data) !== null || (await run.isTaken?.()) === true
-  return mayBeOthers && !mayPass(listed.error)
+  return mayBeOthers() && !mayPass(listed.error)
 }
 
 const isStillNewest = (journey: Journey, isIt: (run: Run) => boolean): Promise<boolean> =>
   inDrive(null, async () => {
     const { r, run } = journey
-    const runs = await runsOf(r.project, r.stage)
+    const runs = await soon(runsOf(r.project, r.stage))
     const newest = runs.ok ? runs.data.at(-1) : null
     return newest?.id === run.run.id && isIt(newest) && !(await isOvertaken(journey))
   })
@@ -98,7 +105,7 @@ export const isCanceledOnly = (journey: Journey): Promise<boolean> =>
  * this computer is put back from it.
  */
 export async function isLeftAlone(journey: Journey): Promise<boolean> {
-  const me = await readMe()
+  const me = await soon(readMe())
   if (!me.ok || me.data.permissions?.canDeploy !== false) return false
   // Others may have runs of the stage beside one that is borrowed.
   return journey.run.isBorrowed

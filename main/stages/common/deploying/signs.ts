@@ -1,11 +1,13 @@
 // Another computer that deploys in a run that isn't its own to claim: it leaves signs in the run's log, which tell the others.
 
 import { device } from '../../../core/device'
+import { inTime } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 import { MAY_ONLY_LOOK, readMe } from '../../../session'
 import type { Run } from '../../../session/records'
 import { isInUse, type StageRecord } from '../record'
 import type { Job } from '../work'
+import { ANSWER_MS } from './ours'
 
 export interface Sign {
   deploymentId: string
@@ -46,7 +48,7 @@ export function signedRun(r: StageRecord, job: Job, { tell, delivered, isTakenSi
   const isTaken = async () => {
     // The computer may sleep before it reads the answer.
     const asked = Date.now()
-    const taken = deployment ? await isTakenSince(deployment, since) : null
+    const taken = deployment ? await inTime(ANSWER_MS, isTakenSince(deployment, since)) : null
     if (taken !== null) heardAt = asked
     return taken === true
   }
