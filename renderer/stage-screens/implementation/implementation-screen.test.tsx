@@ -204,6 +204,11 @@ describe('a phase in review', () => {
     await render(<App />)
     await button('Approve phase 2').click()
     await expect.element(button('Merge and approve')).toBeDisabled()
+    const unread = structuredClone(strict)
+    unread.phases[1]!.checks = { state: 'none', summary: 'Unread', unread: true, checkedAt: '' }
+    push('pipeline:stage06-event', unread)
+    await expect.element(page.getByText('turn off “Require green checks”')).toBeVisible()
+    await expect.element(button('Merge and approve')).toBeDisabled()
     push('pipeline:stage06-event', { ...review, settings: strict.settings })
     await expect.element(button('Merge and approve')).toBeEnabled()
   })

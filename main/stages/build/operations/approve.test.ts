@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { github } from '../../../git'
+import { getDefaults, saveDefaults } from '../../../git/repositories/settings'
 import { moveProject } from '../../../pipeline/operations'
 import { getProject, listPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -102,7 +103,12 @@ test('only what the user has seen is merged, with green checks, by who may do it
   double.plan(`GET /repos/acme/shop/commits/${head}/check-runs?per_page=100&filter=latest`, { status: 502 })
   await refused('merge_failed', 'Couldn’t read the checks of PR #1: GitHub answered 502.')
 
-  must(await refreshChecks(t.id))
+  // The user may turn that off, and comes back to the same phase.
+  const defaults = getDefaults()
+  for (const requireGreenChecks of [false, defaults.requireGreenChecks]) {
+    must(saveDefaults({ ...defaults, requireGreenChecks }))
+    expect(must(await refreshChecks(t.id)).settings).toMatchObject({ requireGreenChecks })
+  }
   const view = must(await rerunChecks(t.id))
   expect(view.report).toMatchObject({
     ci: { state: 'pending', failed: 0, running: 1 },

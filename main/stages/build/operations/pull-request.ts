@@ -10,7 +10,7 @@ import { fixDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06View } from '../phases/records'
 import { currentRow, phaseStatus, phaseTitle } from '../phases/standing'
-import { log, ofPhase, store } from '../phases/store'
+import { log, ofPhase, settingsNow, store } from '../phases/store'
 import { pullRequestOf } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { checksOf, monitor, tryReport } from '../pull-request/refresh'
@@ -25,6 +25,8 @@ const no = (message: string) => fail('invalid_state', message)
 /** Refuses nothing: what can't be read is told in the view. */
 export const refreshChecks = (projectId: string): Answer =>
   store.use(projectId, async r => {
+    // Whoever has just changed what a merge needs comes back to it.
+    r.settings = settingsNow()
     const row = currentRow(r)
     if (row?.pr && !isBusy(r)) {
       await tryReport(r, row)

@@ -17,6 +17,10 @@ export interface ApprovePhaseDialogProps {
   onClose: () => void
 }
 
+/** Some accounts may never see them. */
+const UNREAD =
+  'Check again, or turn off “Require green checks” in Settings → Repository providers to merge without them.'
+
 export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProps) {
   const { state } = s
   const [continueNext, setContinueNext] = useState(readContinue)
@@ -46,6 +50,7 @@ export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProp
       }
       icon={GitMerge}
       held={held}
+      reason={held && checks?.unread ? UNREAD : undefined}
       approve={(note, mark) => s.approvePhase({ phase: phase.number, note, continueNext }, mark)}
       placeholder={merged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
       onClose={onClose}
