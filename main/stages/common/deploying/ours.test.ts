@@ -79,12 +79,13 @@ test('who was taken out or signed out puts back only what nobody can have gone o
 test('a service that never answers keeps no address from being put back', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
   const r = must(await store.recordOf(t.id))
-  const job = { signal: new AbortController().signal, say() {}, lose() {}, atEnd() {} }
+  const stop = new AbortController()
+  const job = { signal: stop.signal, say() {}, lose() {}, atEnd() {} }
   // A way back is told in an earlier release's run.
   await inDrive(null, () => takeRun(r, job, 'deploy'))
   const run = await inDrive(null, () => takeRun(r, job, 'rollback'))
   run.begins('dep_1')
-  const context = { environment: 'production', deployment: { id: 'dep_1' } }
+  const journey = { r, run, context: { environment: 'production', deployment: { id: 'dep_1' } } } as never
   onTestFinished(() => {
     vi.useRealTimers()
     vi.restoreAllMocks()
@@ -92,8 +93,12 @@ test('a service that never answers keeps no address from being put back', async 
   vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}))
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const told: unknown[] = []
-  for (const question of [isOvertaken({ r, run, context } as never), run.isTaken?.()])
+  for (const question of [isOvertaken(journey), run.isTaken?.()])
     void question?.then(answer => told.push(answer))
   await vi.advanceTimersByTimeAsync(MINUTE_MS / 2)
   expect(told).toEqual([false, false])
+
+  const nextStep = mustBeOurs(journey)
+  stop.abort('Stopped.')
+  await expect(nextStep).rejects.toBe('Stopped.')
 })

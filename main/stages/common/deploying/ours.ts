@@ -9,6 +9,7 @@ import { listDeployments } from '../../../deploy/service'
 import { inDrive, readMe } from '../../../session'
 import type { Run } from '../../../session/records'
 import { runsOf } from '../store'
+import { unlessAborted } from './commit'
 import type { Journey } from './journey'
 
 /** Host and address belong to somebody who has deployed since, or who goes on with this deployment elsewhere. */
@@ -45,7 +46,8 @@ const LONGEST_WAIT_MS = 15_000
 /** Before each step. Nothing is changed on a host while that can't be told: it waits for the service. */
 export async function mustBeOurs(journey: Journey): Promise<void> {
   const { r, run, context } = journey
-  const listed = await retry(() => listDeployments(r.project.id, context.environment, NEWEST), {
+  run.signal.throwIfAborted()
+  const asked = retry(() => listDeployments(r.project.id, context.environment, NEWEST), {
     signal: run.signal,
     afterAnswer(answer, attempt) {
       if (answer.ok || GONE.includes(answer.error.code)) return null
@@ -53,10 +55,12 @@ export async function mustBeOurs(journey: Journey): Promise<void> {
       return Math.min(FIRST_WAIT_MS * 2 ** (attempt - 1), LONGEST_WAIT_MS)
     },
   })
+  // A service may hang, and whoever cancels or quits wants the address back.
+  const listed = await unlessAborted(run.signal, asked)
   run.signal.throwIfAborted()
   if (!listed.ok) throw new Failed(listed.error)
   // Only a service that answers can tell whose the run is.
-  await run.check()
+  await unlessAborted(run.signal, run.check())
   const overtaken = overtakenBy(journey, listed.data)
   if (overtaken) throw overtaken
 }
