@@ -16,6 +16,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { mcpServers } from './mcp.mjs'
 import { usualTurn } from './usual-turns.mjs'
 
+/** Longer than any test waits. One that is left behind, as by an application that was killed, ends at last. */
+const FOREVER_MS = 30 * 60_000
+
 /**
  * `face` writes the events: `text(text)`, `tool({ name, input, output, failed })` with Claude Code's names, and
  * `end({ error })`, which gives the exit code. `refusesToWrite(file)` and `refusesToRun(command)` say why the program doesn't
@@ -102,11 +105,11 @@ const STEPS = {
       stdio: ['ignore', 'inherit', 'inherit'],
     }).unref(),
   ignoreSigterm: () => void process.on('SIGTERM', () => {}),
-  hang: () => wait(2 ** 31 - 1),
+  hang: () => wait(FOREVER_MS),
   /** All is done, but the program goes on. */
   async stay(_, face) {
     face.end({ error: null })
-    await wait(2 ** 31 - 1)
+    await wait(FOREVER_MS)
   },
   /** The agent's own report that it couldn't go on. */
   fail: (error, face, { status }) => face.end({ error, status }),
