@@ -5,12 +5,17 @@
 const ASSIGNED =
   '(?:passw(?:or)?d|secret|token|api[_-]?key|access[_-]?key)[\\w.-]{0,48}(?:\\\\*["\'])?[ \\t]*(?::=|[:=])[ \\t]*'
 
-const QUOTED = new RegExp(`(${ASSIGNED})(\\\\*["'\`])([^"'\`\\s]{8,})\\2`, 'gi')
+/** In double quotes, others may stand, and escaped ones too: half a secret would stay behind them. */
+const IN_DOUBLE = String.raw`(?<double>")(?:[^"\\\s]|\\\S){8,}"`
+const IN_JSON = String.raw`(?<json>\\+")(?:[^"\\\s]|\\+(?![\\"])|(?!\k<json>)(?:\\{4}){0,4}\\{3}"){8,}(?:\\{4}){0,4}\k<json>`
+const IN_OTHERS = String.raw`(?<other>\\*['\x60])[^"'\x60\s]{8,}\k<other>`
+const QUOTED = new RegExp(`(${ASSIGNED})(?:${IN_DOUBLE}|${IN_JSON}|${IN_OTHERS})`, 'gi')
 
 export const hideQuotedAssignments = (text: string): string =>
-  text.replace(QUOTED, (whole, assigned: string, quote: string, value: string) =>
-    value.includes('${') ? whole : `${assigned}${quote}[redacted]${quote}`,
-  )
+  text.replace(QUOTED, (whole, assigned: string, double = '', json = '', other = '') => {
+    const quote = double || json || other
+    return whole.slice(assigned.length).includes('${') ? whole : `${assigned}${quote}[redacted]${quote}`
+  })
 
 const SHORTEST_BARE = 16
 

@@ -3,11 +3,17 @@
 
 const MARK = '[redacted]'
 
-/** Between two arguments: blanks, a line that goes on in the next, or the comma of a list. */
-const GAP = String.raw`(?:[ \t]|\\\r?\n|\\{3,8}n|,\s{0,16}(?=\\*["'])){1,64}`
-/** A quote before a blank or a comma is the end of what the command stands in. */
-const QUOTED = String.raw`(?<!\\)(?<quote>\\*["'])(?![\s,:}\]]|$)(?:(?!(?<!\\)\k<quote>)[^\n]){1,256}(?:(?<!\\)\k<quote>|(?=\n|$))`
-const WORD = String.raw`(?:${QUOTED}|(?<!["'])[\]}]|[^\s"'\x60;|&),\]}\\]|,(?!\s{0,16}\\*["'])|\\(?![\\"'nrt\s])){1,512}`
+/** Between two arguments: blanks, a line that goes on in the next, or the comma of a list, not of an object. */
+const GAP = String.raw`(?:[ \t]|\\\r?\n|\\{3,8}n|,\s{0,16}(?=\\*["'])(?!\\*"[^"\\\n]{0,64}\\*"\s?:)){1,64}`
+/** Elsewhere, a quote is the end of what the command stands in. So it is before a blank or a comma. */
+const OPENS = String.raw`(?<!\\)(?<=^|[\s=:,]|\\n|["'\s]-(?:[pP]|[fgikLnsSv#]{0,8}[uU]))`
+const NOT_EMPTY = String.raw`(?![\s,:}\]]|$)`
+const QUOTED = String.raw`${OPENS}(?<quote>["'])${NOT_EMPTY}(?:(?!(?<!\\)\k<quote>)[^\n]){1,256}(?:(?<!\\)\k<quote>|(?=\n|$))`
+/** In JSON, whose own quote ends it too: a long text may have been cut off. */
+const ESCAPED = String.raw`${OPENS}(?<escaped>\\+["'])${NOT_EMPTY}(?:(?!(?<!\\)(?:\k<escaped>|"))[^\n]){1,256}(?:(?<!\\)\k<escaped>|(?=\n|$|"))`
+/** "cat'$'dog" */
+const WITHIN = String.raw`(?<!\\)(?<within>\\*["'])[^\s"'\\(){}[\],;:.]{1,64}\k<within>`
+const WORD = String.raw`(?:${QUOTED}|${ESCAPED}|${WITHIN}|(?<!["'])[\]}]|[^\s"'\x60;|&),\]}\\]|,(?!\s{0,16}\\*["'])|\\(?![\\"'nrt\s])){1,512}`
 
 const ARGUMENT = new RegExp(`${GAP}(?<word>${WORD})`, 'y')
 

@@ -76,6 +76,11 @@ describe('passwords that commands are given', () => {
     [JSON.stringify({ PGPASSWORD: 'cat', a: 'b' }), '{"PGPASSWORD":"[redacted]","a":"b"}'],
     ['docker login -p cat && docker run -p 80:80 x', 'docker login -p [redacted] && docker run -p 80:80 x'],
     ['docker run -e DB_PASSWORD=cat -p 80:80 x', 'docker run -e DB_PASSWORD=[redacted] -p 80:80 x'],
+    ["exec('redis-cli -a cat').then(a)", "exec('redis-cli -a [redacted]').then(a)"],
+    [
+      JSON.stringify({ message: 'Ran "redis-cli -a cat"', a: 'b' }),
+      JSON.stringify({ message: 'Ran "redis-cli -a [redacted]"', a: 'b' }),
+    ],
     ['$(mysql --password=cat)', '$(mysql --password=[redacted])'],
     ['wget --http-password=cat x', 'wget --http-password=[redacted] x'],
     ['vercel deploy --token hunter2', 'vercel deploy --token [redacted]'],
@@ -96,6 +101,7 @@ describe('passwords that commands are given', () => {
     'sshpass -e ssh -p 2222 host',
     '{"command":"redis-cli ping","then":"cp -a x y"}',
     JSON.stringify('redis-cli ping\ncp -a x y'),
+    JSON.stringify({ message: 'Name a --token', at: '2027-01-01' }),
     'Run `redis-cli` and cp -a x y',
     'The option --token is missing, and --password=<password>, too',
     'https://ines@github.com/x ssh://git@github.com/x',
@@ -104,6 +110,7 @@ describe('passwords that commands are given', () => {
 
 describe('what is assigned to a secret name', () => {
   test.each([
+    [JSON.stringify({ password: `it's-"secret"`, a: 'b' }), '{"password":"[redacted]","a":"b"}'],
     ['const apiToken = "hunter2hunter2"', 'const apiToken = "[redacted]"'],
     ["db.password: 'short'", "db.password: 'short'"],
     [`token = "abc\${name}def"`, `token = "abc\${name}def"`],
@@ -171,6 +178,7 @@ test('a text that was made to be slow is read in time', () => {
     'token',
     'token=',
     'token="',
+    'token=\\\\\\"x',
     'token=/',
     'token:a.',
     'ghp_',
@@ -196,6 +204,7 @@ test('a text that was made to be slow is read in time', () => {
     'token',
     'token=',
     'token="',
+    'token=\\"',
     'bearer ',
     'eyJ',
     'mysql ',
