@@ -56,8 +56,8 @@ export interface PullRequestReport {
   ci: CiSummary
   /** Failed ones first. */
   checks: CheckEntry[]
-  /** How many reviewers say so. */
-  review: { approvals: number; changesRequested: number }
+  /** How many reviewers say so. `unread`: why they can't be told; somebody may want changes. */
+  review: { approvals: number; changesRequested: number; unread?: string }
   problems: string[]
   /** Changes when there is something new to show. */
   signature: string

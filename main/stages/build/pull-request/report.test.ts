@@ -131,7 +131,7 @@ test('checks are told with why they fail, the failed ones first, and a second fa
 })
 
 test('conflicts, missing commits and reviewers stand in the way until the pull request is merged or closed', async () => {
-  const { repository, report } = await pullRequest()
+  const { double, repository, report } = await pullRequest()
   const [pull] = repository.pullRequests
   const file = { path: 'a.txt', hunks: 1, reason: 'changed on main too', lockfile: false }
   pull!.reviews.push({ user: { login: 'ben' }, state: 'CHANGES_REQUESTED' })
@@ -147,6 +147,8 @@ test('conflicts, missing commits and reviewers stand in the way until the pull r
     behindBy: null,
     problems: ['Behind main', 'Changes requested by 1 reviewer'],
   })
+  double.plan('GET /repos/acme/shop/pulls/1/reviews?per_page=100', { status: 502 })
+  expect((await report()).review.unread).toBe('GitHub answered 502.')
 
   await repository.commit({ 'a.txt': 'theirs\n' })
   await repository.commit({ 'a.txt': 'ours\n' }, { branch: 'phase' })

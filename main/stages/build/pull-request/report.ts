@@ -31,7 +31,9 @@ export async function buildReport({
     github.pullRequestReviews(repository, number),
     readChecks(repository, pull.headSha),
   ])
-  const review = reviews.ok ? reviews.data : { approvals: 0, changesRequested: 0 }
+  const review = reviews.ok
+    ? reviews.data
+    : { approvals: 0, changesRequested: 0, unread: reviews.error.message }
   const isOpen = pull.state === 'open'
   let mergeable = mergeabilityOf(pull)
   const apart =

@@ -3,6 +3,7 @@ import type { PullRequestReport } from '../../../../main/stages/build/pull-reque
 import { blockedReport, reportOf } from '../for-tests'
 import { aspectsOf, standingOf } from './standing'
 
+const unreviewed = { review: { approvals: 0, changesRequested: 0, unread: 'GitHub answered 502.' } }
 const ci = (more: Partial<PullRequestReport['ci']>) => ({ ci: { ...reportOf().ci, ...more } })
 
 test.each<[string, string, Partial<PullRequestReport>, string | null]>([
@@ -18,6 +19,7 @@ test.each<[string, string, Partial<PullRequestReport>, string | null]>([
   ['Checking', 'GitHub is still checking PR #18.', { mergeable: 'unknown' }, null],
   ['Checking', 'GitHub is still checking PR #18.', ci({ state: 'pending' }), null],
   ['Unknown', 'how the checks of PR #18 went', ci({ state: 'none', unread: 'GitHub answered 502.' }), null],
+  ['Unknown', 'whether reviewers of PR #18 want changes', unreviewed, null],
   ['Ready', 'approve phase 2 to merge it', {}, null],
 ])('a pull request is %s: %s', (label, says, more, fixer) => {
   const standing = standingOf(reportOf(more), fixer)
@@ -44,6 +46,7 @@ test.each<[number, string, Partial<PullRequestReport>]>([
   ],
   [1, 'Not read, GitHub answered 502.', ci({ state: 'none', unread: 'GitHub answered 502.' })],
   [2, 'Awaiting you, draft · 0 approvals', { draft: true }],
+  [2, 'Not read, GitHub answered 502.', unreviewed],
   [2, 'Approved, 1 approval', { review: { approvals: 1, changesRequested: 0 } }],
   [2, 'Changes requested, 2 reviewers', { review: { approvals: 1, changesRequested: 2 } }],
 ])('the aspect %i says: %s', (index, words, more) => {

@@ -30,7 +30,7 @@ export interface Standing extends Look {
 
 /** `fixer`: the agent that mends the pull request right now. */
 export function standingOf(report: PullRequestReport, fixer: string | null): Standing {
-  const { state, number, phase, problems, ci, mergeable } = report
+  const { state, number, phase, problems, ci, mergeable, review } = report
   const pr = `PR #${number}`
   if (state === 'merged')
     return { label: 'Merged', icon: GitMerge, tone: 'success', says: `${pr} is merged.` }
@@ -48,6 +48,10 @@ export function standingOf(report: PullRequestReport, fixer: string | null): Sta
   }
   if (ci.unread) {
     const says = `GitHub didn’t tell how the checks of ${pr} went.`
+    return { label: 'Unknown', icon: CircleQuestionMark, tone: 'warning', says }
+  }
+  if (review.unread) {
+    const says = `GitHub didn’t tell whether reviewers of ${pr} want changes.`
     return { label: 'Unknown', icon: CircleQuestionMark, tone: 'warning', says }
   }
   const says = `${pr} can be merged: approve phase ${phase} to merge it.`
@@ -109,7 +113,9 @@ function ciOf({ ci }: PullRequestReport): Said {
   }
 }
 
-function reviewOf({ draft, review: { approvals, changesRequested } }: PullRequestReport): Said {
+function reviewOf({ draft, review }: PullRequestReport): Said {
+  const { approvals, changesRequested, unread } = review
+  if (unread) return { icon: CircleQuestionMark, tone: 'warning', value: 'Not read', note: unread }
   if (changesRequested) {
     const note = counted(changesRequested, 'reviewer')
     return { icon: CircleAlert, tone: 'danger', value: 'Changes requested', note }
