@@ -202,6 +202,14 @@ test('the plan is made anew with feedback, for which a phase can be named', asyn
   const run = runOf(3, { status: 'canceled' })
   push('pipeline:stage05-event', { ...view, run, error: 'You stopped it.', failure: 'canceled' })
   await expect.element(page.getByText('Run #3 was stopped')).toBeVisible()
+  push('pipeline:stage05-event', {
+    ...{ ...view, run: { ...run, status: 'failed' }, failure: 'interrupted' },
+    error: 'Interrupted: Plovin was quit while this stage was running.',
+  })
+  await expect.element(page.getByText('Run #3 was interrupted')).toBeVisible()
+  await expect
+    .element(page.getByText('Plovin was quit while this stage was running.', { exact: true }))
+    .toBeVisible()
   // The plan from before is still there.
   await expect.element(button('Approve Build-plan.md')).toBeEnabled()
 })

@@ -5,7 +5,7 @@ import type { Stage07View } from '../../../main/stages/checks/records'
 import { counted } from '../../ui/format'
 import { InlineAlert } from '../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
-import { MissingRepository, OnlineButton, SentBack, WayOn } from '../common'
+import { interruptionReason, MissingRepository, OnlineButton, SentBack, WayOn } from '../common'
 import { CHANGED_SINCE, countOf, needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
 
@@ -84,8 +84,8 @@ function Stopped({ state }: { state: Stage07View }) {
     }
     return (
       <InlineAlert tone="warning" icon={Pause} title={`Run #${run.number} was interrupted`}>
-        {said?.replace(/^Interrupted: /, '') || 'The app quit while the checks ran.'} Resume runs the checks
-        again in a new run.
+        {said ? interruptionReason(said) : 'The app quit while the checks ran.'} Resume runs the checks again
+        in a new run.
       </InlineAlert>
     )
   }

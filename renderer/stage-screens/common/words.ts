@@ -2,7 +2,7 @@
 import { OctagonAlert } from 'lucide-react'
 import type { FailureKind } from '../../../main/pipeline'
 import type { Run, Stage } from '../../../main/session/records'
-import { formatDate, pad2 } from '../../ui/format'
+import { capitalized, formatDate, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
 
 /** A commit, as people are shown it. */
@@ -21,6 +21,9 @@ export const FAILURE_TITLE: Record<FailureKind | 'interrupted', string> = {
   quota: 'The step failed',
   error: 'The step failed',
 }
+
+/** Why a run was cut off, where a title says already that it was. */
+export const interruptionReason = (message: string) => capitalized(message.replace(/^Interrupted: /, ''))
 
 /** Why what is in review can’t be approved: its run was cut short, and it isn’t the result from before either. */
 export function unfinished(run: Run | null, { status }: Pick<Stage, 'status'>): string | null {

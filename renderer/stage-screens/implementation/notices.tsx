@@ -4,7 +4,7 @@ import type { Stage } from '../../../main/session/records'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
-import { ReturnedBanner } from '../common'
+import { interruptionReason, ReturnedBanner } from '../common'
 
 export interface Notices06Props {
   state: Stage06View
@@ -34,7 +34,7 @@ export const Notices06 = ({ state, next, onReport, deploys }: Notices06Props) =>
       {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
       {interrupted && !working && error === null && (
         <InlineAlert tone="warning" icon={Pause} title={`Run #${interrupted.run} was interrupted`}>
-          {interrupted.reason} Resume goes on from where it stopped, in a new run.
+          {interruptionReason(interrupted.reason)} Resume goes on from where it stopped, in a new run.
         </InlineAlert>
       )}
       {deploys.error !== null && (

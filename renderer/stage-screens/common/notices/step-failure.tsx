@@ -6,6 +6,7 @@ import type { FailureKind } from '../../../../main/pipeline'
 import { InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { OnlineButton } from '../frame/online-button'
+import { interruptionReason } from '../words'
 import { MissingRepository } from './missing-repository'
 import styles from './notices.module.css'
 import { WayOn } from './way-on'
@@ -82,7 +83,7 @@ export function StepFailure({
       actions={!stacked && actions}
       className={styles.failure}
     >
-      {children || error}
+      {children || (title && failure === 'interrupted' ? interruptionReason(error ?? '') : error)}
       {stacked && <div className={styles.stacked}>{actions}</div>}
     </InlineAlert>
   )
