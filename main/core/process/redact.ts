@@ -80,7 +80,8 @@ export async function* redactedInTurns(content: Uint8Array | string): AsyncGener
     end = at + PIECE
     // No sign may be torn in two.
     if (typeof content === 'string' && /[\uD800-\uDBFF]/.test(content.charAt(end - 1))) end++
-    const piece = typeof content === 'string' ? content.slice(at, end) : content.subarray(at, end)
+    // A copy: not everything takes bytes that threads share.
+    const piece = content.slice(at, end)
     const text = typeof piece === 'string' ? piece : isText && decoder.decode(piece, { stream: true })
     yield text === false ? (piece as Uint8Array) : Buffer.from(redacted.take(text))
   }
