@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { count, listOf, maybeText, readAs, text } from './fields'
 import { GitHubError, operation } from './github-error'
+import { allPages } from './pages'
 import { repoPath } from './repo-path'
 import { explain, type GitHubAnswer, must, refusal, request } from './request'
 
@@ -171,8 +172,8 @@ export const mergePullRequest = operation(
 export const pullRequestReviews = operation(
   async (repository: string, number: number): Promise<{ approvals: number; changesRequested: number }> => {
     const { repo, owner } = repoPath(repository)
-    const { body } = await must('GET', `${repo}/pulls/${number}/reviews?per_page=100`, { owner })
-    const reviews = listOf(Review, body).filter(({ state }) => state !== 'COMMENTED')
+    const all = await allPages(`${repo}/pulls/${number}/reviews`, { maxPages: 10, owner })
+    const reviews = listOf(Review, all).filter(({ state }) => state !== 'COMMENTED')
     const verdicts = [...new Map(reviews.map(({ user, state }) => [user.login, state])).values()]
     return {
       approvals: verdicts.filter(state => state === 'APPROVED').length,

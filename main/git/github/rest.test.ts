@@ -125,7 +125,7 @@ test('takes a pull request from a draft to its merge', async () => {
   const said = [
     ['bo', 'APPROVED'],
     ['cy', 'APPROVED'],
-    ['bo', 'COMMENTED'],
+    ...Array(100).fill(['bo', 'COMMENTED']),
     ['cy', 'CHANGES_REQUESTED'],
   ]
   repository.pullRequests[0]?.reviews.push(

@@ -147,7 +147,7 @@ test('conflicts, missing commits and reviewers stand in the way until the pull r
     behindBy: null,
     problems: ['Behind main', 'Changes requested by 1 reviewer'],
   })
-  double.plan('GET /repos/acme/shop/pulls/1/reviews?per_page=100', { status: 502 })
+  double.plan('GET /repos/acme/shop/pulls/1/reviews', { status: 502 })
   expect((await report()).review.unread).toBe('GitHub answered 502.')
 
   await repository.commit({ 'a.txt': 'theirs\n' })
