@@ -109,9 +109,7 @@ function Row({ row, active, testing, onSelect, onTest }: RowProps) {
           </span>
           <span className={styles.words}>
             <span className={styles.title}>{name}</span>
-            <span title={purpose} className={styles.purpose}>
-              {purpose}
-            </span>
+            <span className={styles.purpose}>{purpose}</span>
           </span>
         </button>
       </TD>

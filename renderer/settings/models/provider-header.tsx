@@ -29,11 +29,7 @@ export function ProviderHeader({ provider, icon, status, detail }: ProviderHeade
           <h3 className={styles.name}>{name}</h3>
           <StatusDot tone={tone}>{label}</StatusDot>
         </div>
-        {detail && (
-          <p title={detail} className={styles.detail}>
-            {detail}
-          </p>
-        )}
+        {detail && <p className={styles.detail}>{detail}</p>}
       </div>
       <Button
         variant="ghost"

@@ -29,9 +29,7 @@ export function SummaryBanner({ summary }: { summary: OpencodeSummary }) {
       {model && (
         <div className={styles.model}>
           <p className={styles.caption}>Model</p>
-          <p title={model} className={styles.modelName}>
-            {model}
-          </p>
+          <p className={styles.modelName}>{model}</p>
         </div>
       )}
     </section>
