@@ -142,6 +142,18 @@ describe('the second factor', () => {
     await expect.element(code).toHaveValue('')
     await expect.element(code).toHaveFocus()
   })
+
+  test('calls no code sent that wasn’t', async () => {
+    answer({
+      'auth:2fa-challenge': () => refuse('We couldn’t send the code.'),
+      'auth:2fa-resend': () => ({ ok: true, message: '' }),
+    })
+    await render(<App />)
+    await expect.element(alert).toHaveTextContent('We couldn’t send the code.')
+    await expect.element(page.getByText(/code we sent to/)).not.toBeInTheDocument()
+    await button('Resend code').click()
+    await expect.element(page.getByText(/code we sent to/)).toBeVisible()
+  })
 })
 
 test('a session that can’t be checked is tried again by itself', async () => {

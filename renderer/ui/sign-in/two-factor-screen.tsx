@@ -19,12 +19,14 @@ export function TwoFactorScreen() {
   const [verifying, setVerifying] = useState(false)
   const [resending, setResending] = useState(false)
   const [resendAt, setResendAt] = useState(0)
+  const [isSent, setSent] = useState(true)
   const wait = useSecondsUntil(resendAt)
   const field = useRef<HTMLInputElement>(null)
 
   function holdResend(sent: AuthNotice) {
     const delay = sent.ok ? undefined : sent.error.retryAfterMs
     if (delay) setResendAt(Date.now() + delay)
+    setSent(sent.ok || delay !== undefined)
     return delay !== undefined
   }
 
@@ -73,7 +75,8 @@ export function TwoFactorScreen() {
   return (
     <AuthLayout>
       <Heading title="Two-factor check">
-        Enter the 6-digit code we sent to {user?.email ? <strong>{user.email}</strong> : 'your email'}.
+        {isSent ? 'Enter the 6-digit code we sent to' : 'Signing in takes a 6-digit code that we send to'}{' '}
+        {user?.email ? <strong>{user.email}</strong> : 'your email'}.
       </Heading>
       <form className={styles.form} noValidate onSubmit={verify}>
         {notice && (
