@@ -18,6 +18,9 @@ export const hideQuotedAssignments = (text: string): string =>
   })
 
 const SHORTEST_BARE = 16
+/** "DB_PASSWORD=": what a variable of this kind has is a secret, however short and plain it is. Another one's value is none. */
+const OF_VARIABLE = /^(?:PASSWO?R?D|SECRET|TOKEN|API_?KEY|ACCESS_?KEY)=$/
+const NO_SECRET = /^(?:$|[$%*]|(?:true|false|null|undefined)$)/
 
 /** A quote ends a bare value as well: in JSON it is the end of the text that the value stands in. */
 const VALUE_END = /[\s"'`()<>{}[\],;]|\\{1,8}[nrt"'`]/g
@@ -28,12 +31,14 @@ export function hideBareAssignments(text: string): string {
   let clean = ''
   let at = 0
   let end = -1
-  while (assigned.test(text)) {
+  for (let found = assigned.exec(text); found; found = assigned.exec(text)) {
     const start = assigned.lastIndex
     // Names inside a value that stays are looked at as well. They end where it does, so nothing is read twice.
     if (end < start) end = endOfValue(text, start)
     const value = text.slice(start, end)
-    if (value.length < SHORTEST_BARE || !MAY_FOLLOW.test(text.charAt(end)) || looksLikeCode(value)) continue
+    const isPlain = value.length < SHORTEST_BARE || looksLikeCode(value)
+    if (OF_VARIABLE.test(found[0]) ? NO_SECRET.test(value) : isPlain) continue
+    if (!MAY_FOLLOW.test(text.charAt(end))) continue
     clean += `${text.slice(at, start)}[redacted]`
     at = end
     assigned.lastIndex = end

@@ -117,7 +117,11 @@ describe('what is assigned to a secret name', () => {
     ['{"client-secret": "hunter2hunter2"}', '{"client-secret": "[redacted]"}'],
     [JSON.stringify('{"API_KEY":"hunter2!"}'), String.raw`"{\"API_KEY\":\"[redacted]\"}"`],
     ['DB_PASSWORD=hunter2-hunter2-x', 'DB_PASSWORD=[redacted]'],
-    ['DB_PASSWORD=hunter2-hunter', 'DB_PASSWORD=hunter2-hunter'],
+    ['password=hunter2-hunter', 'password=hunter2-hunter'],
+    [
+      'A=1\nDB_PASSWORD=cat API_KEY=$KEY MAX_TOKENS=4096',
+      'A=1\nDB_PASSWORD=[redacted] API_KEY=$KEY MAX_TOKENS=4096',
+    ],
     ['secret = 1234567890123456', 'secret = 1234567890123456'],
     ['secret = process.env.MY_SECRET_NAME', 'secret = process.env.MY_SECRET_NAME'],
     ['secretFile: ~/.config/some-file-1', 'secretFile: ~/.config/some-file-1'],
