@@ -1,7 +1,7 @@
 // Keeps unfinished files out of the way while branches are switched. They wait inside the repository's own folder, so
 // that neither a full disk nor a crash can lose them: what a stopped process left there comes back with the next job.
 
-import { cp, lstat, mkdir, readdir, rm } from 'node:fs/promises'
+import { cp, lstat, lutimes, mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { move as rename } from '../../../common/node/move.mjs'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
@@ -154,7 +154,10 @@ async function move(from: string, to: string): Promise<void> {
   } catch (error) {
     // The repository's folder may be on another disk than the work tree.
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    await cp(from, to, { verbatimSymlinks: true, preserveTimestamps: true })
+    const { atime, mtime } = await lstat(from)
+    await cp(from, to, { verbatimSymlinks: true })
+    // Also those of a link, which a copy would have from now.
+    await lutimes(to, atime, mtime)
     await rm(from)
   }
 }

@@ -1,8 +1,10 @@
 import { upwards } from '../commands/add-ignored'
 import { changedFiles } from '../commands/changed-files'
+import { differing } from '../commands/differing'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { someOf } from '../commands/some-of'
+import { tryMerge } from '../commands/try-merge'
 import { existing } from '../exists'
 import { mustFit } from './must-fit'
 
@@ -29,16 +31,27 @@ export async function beforeMerge(handle: CheckoutHandle, revision: string): Pro
  * all of them out of the folder and back: what is saved meanwhile is gone, and so is everything when it is killed.
  */
 export async function mustLeaveChanges(handle: CheckoutHandle, revision: string): Promise<void> {
-  const names = async (...what: string[]) =>
-    (await must(handle, ['diff', '--name-only', '-z', '--no-renames', ...what])).split('\0').filter(Boolean)
-  const others = new Set(await names('HEAD', revision))
-  const merged = (await names(`HEAD...${revision}`)).filter(path => others.has(path))
+  const merged = await writtenBy(handle, revision)
   const [files, places] = [new Set(merged), new Set(merged.flatMap(upwards))]
-  const changed = (await changedFiles(handle)).map(({ path }) => path)
-  const touched = changed.filter(path => places.has(path) || upwards(path).some(at => files.has(at)))
-  const inTheWay = [...new Set([...(await names('--cached')), ...touched])]
+  // A submodule's folder stays as it is in every merge.
+  const changed = await changedFiles(handle, [], ['--ignore-submodules=all'])
+  const touched = changed
+    .map(({ path }) => path)
+    .filter(path => places.has(path) || upwards(path).some(at => files.has(at)))
+  const inTheWay = [...new Set([...(await names(handle, '--cached')), ...touched])]
   if (inTheWay.length)
     throw new GitError(
       `Local changes in ${handle.display} are in the way of the merge: ${someOf(inTheWay)}. Commit them, then retry.`,
     )
+}
+
+const names = async (handle: CheckoutHandle, ...what: string[]): Promise<string[]> =>
+  (await must(handle, ['diff', '--name-only', '-z', '--no-renames', ...what])).split('\0').filter(Boolean)
+
+/** The files that a merge writes: a change to one that was renamed here arrives under its new name. */
+async function writtenBy(handle: CheckoutHandle, revision: string): Promise<string[]> {
+  const merged = await tryMerge(handle, 'HEAD', revision)
+  if (merged) return [...(await differing(handle, 'HEAD', merged.tree)), ...merged.conflicts]
+  const others = new Set(await names(handle, 'HEAD', revision))
+  return (await names(handle, `HEAD...${revision}`)).filter(path => others.has(path))
 }

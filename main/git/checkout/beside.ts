@@ -1,16 +1,19 @@
 // A small work tree of the same repository, for git jobs that go on while somebody works in the checkout's folder. Its
 // only files are those that tell git how to treat all others, so that it costs next to nothing in large repositories too.
 
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve, sep } from 'node:path'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
+import { lendSubmodules } from './lend-submodules'
 
-const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'beside')
+const PLACE = join('plovin', 'beside')
+const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, PLACE)
 
-/** Nobody else is at work in such a place. */
-export const isBeside = ({ dir, commonDir }: CheckoutHandle): boolean => dir.startsWith(commonDir + sep)
+/** Nobody else is at work in such a place. People may have work trees of their own inside a bare repository. */
+export const isBeside = ({ dir, commonDir }: CheckoutHandle): boolean =>
+  dir.startsWith(commonDir + sep) && dir.endsWith(sep + PLACE)
 
 export async function beside<T>(
   handle: CheckoutHandle,
@@ -30,6 +33,9 @@ async function makeBeside(handle: CheckoutHandle): Promise<CheckoutHandle> {
     'core.sparseCheckoutCone': 'false',
     // They expect the repository's files around them.
     'core.hooksPath': '/dev/null',
+    'core.fsmonitor': 'false',
+    // The user has let git into the folder alone, where the disk names another owner for all that is on it.
+    'safe.directory': join(await realpath(handle.gitDir), PLACE).replaceAll(sep, '/'),
   }
   const { origin } = await handle.settings()
   // A remote's relative address counts from the work tree.
@@ -39,10 +45,42 @@ async function makeBeside(handle: CheckoutHandle): Promise<CheckoutHandle> {
   await must(aside, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', dir, 'HEAD'])
   const gitDir = resolve(dir, (await readFile(join(dir, '.git'), 'utf8')).replace(/^gitdir: /, '').trim())
   await mkdir(join(gitDir, 'info'), { recursive: true })
-  await writeFile(join(gitDir, 'info', 'sparse-checkout'), '.gitattributes\n')
-  await must({ ...aside, dir }, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
-  return { ...aside, dir, gitDir, sparse: true }
+  await lendSubmodules(join(handle.gitDir, 'modules'), join(gitDir, 'modules'))
+  const place = { ...aside, dir, gitDir, sparse: true }
+  await show(await unfiltered(place), ATTRIBUTES)
+  return place
 }
+
+const ATTRIBUTES = '.gitattributes'
+
+async function show(place: CheckoutHandle, files: string): Promise<void> {
+  await writeFile(join(place.gitDir, 'info', 'sparse-checkout'), `${files}\n`)
+  await must(place, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+}
+
+/** For a merge whose programs read the repository's other files. */
+export async function withAllFiles<T>(place: CheckoutHandle, work: () => Promise<T>): Promise<T> {
+  await show(place, '/*')
+  try {
+    return await work()
+  } finally {
+    await show(place, ATTRIBUTES)
+  }
+}
+
+/**
+ * For what leaves no files there that anybody reads: a program that turns them into others may need the repository's files, or a
+ * key that is in the folder's own git folder.
+ */
+export async function unfiltered(place: CheckoutHandle): Promise<CheckoutHandle> {
+  const { values } = await place.settings()
+  // Then a merge compares what these programs make of the files.
+  if (/^(?:true|yes|on|1)$/i.test(values.get('merge.renormalize')?.at(-1) ?? '')) return place
+  const filters = [...values.keys()].filter(name => FILTER.test(name))
+  return { ...place, env: withSettings(place.env, Object.fromEntries(filters.map(name => [name, '']))) }
+}
+
+const FILTER = /^filter\..*\.(?:clean|smudge|process|required)$/s
 
 const isRelative = (address: string) => /^\.{1,2}[\\/]/.test(address) && !isAbsolute(address)
 

@@ -3,13 +3,16 @@
 // back when a single one is in its way.
 
 import type { ChildRunResult } from '../../core/process'
+import { currentBranch } from '../commands/current-branch'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { beforeMerge } from './before-merge'
-import { beside, isBeside } from './beside'
+import { beside, isBeside, unfiltered, withAllFiles } from './beside'
 import { carryChanges, type Wording } from './carry'
+import { usesPrograms } from './merge-programs'
 
 export interface MergeResult extends ChildRunResult {
   /** The files that don't go together. */
@@ -41,18 +44,33 @@ async function bring(
   wording: Wording,
 ): Promise<MergeResult> {
   await beforeMerge(handle, revision)
-  if (isBeside(handle)) return combine(handle, args)
+  const isWhole = await usesPrograms(handle, revision)
+  const combineIn = async (place: CheckoutHandle) => {
+    const plain = await unfiltered(place)
+    return isWhole ? withAllFiles(plain, () => combine(plain, args)) : combine(plain, args)
+  }
+  if (isBeside(handle)) return combineIn(handle)
+  const branch = await currentBranch(handle)
   const { made, ...result } = await beside(handle, async place => ({
-    ...(await combine(place, args)),
+    ...(await combineIn(place)),
     made: await sha(place, 'HEAD'),
   }))
   if (result.code !== 0 || !made) return result
-  const forward = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', made]
+  const now = await currentBranch(handle)
+  if (now !== branch)
+    throw new GitError(`${handle.display} was switched to ${now ?? 'a single commit'} meanwhile. Retry.`)
   const moved = await carryChanges(handle, wording, () =>
-    git(handle, forward, { timeoutMs: WORK_TREE_TIMEOUT_MS }),
+    git(handle, [...FORWARD, made], { timeoutMs: WORK_TREE_TIMEOUT_MS }),
   )
+  // Somebody has committed meanwhile.
+  if (moved.code !== 0 && APART.test(moved.stderr)) return bring(handle, revision, args, wording)
   return { ...moved, conflicts: [] }
 }
+
+/** What the user has set for merges was heeded beside. */
+const ALONE = ['--no-squash', '--no-verify-signatures']
+const FORWARD = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', ...ALONE]
+const APART = /not possible to fast-forward/i
 
 async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]): Promise<MergeResult> {
   const before = (await sha(handle, 'HEAD')) ?? ''

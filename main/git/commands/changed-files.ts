@@ -12,9 +12,10 @@ export interface ChangedFile {
 export async function changedFiles(
   handle: CheckoutHandle,
   paths: readonly string[] = [],
+  options: readonly string[] = [],
 ): Promise<ChangedFile[]> {
   const asked = onlyFew(paths)
-  const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...asked]
+  const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...options, ...asked]
   // Without a lock: the user may be at work in the same repository.
   const list = await must(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
   const entries = list.split('\0').filter(Boolean)

@@ -10,6 +10,7 @@ import { type CheckoutHandle, git } from '../commands/git'
 import { hasRef } from '../commands/has-ref'
 import { only } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
+import { tryMerge } from '../commands/try-merge'
 import { phaseBranchOf } from './names'
 import type { PhaseConflict, PhaseConflicts, PhaseTarget } from './records'
 
@@ -31,13 +32,13 @@ export const phaseConflicts = (
       const branch = await phaseBranchOf(handle, target)
       const [theirs, ours] = await Promise.all([newestRef(handle, base), newestRef(handle, branch)])
       const apart = await aheadBehind(handle, ours, theirs)
-      const paths = apart?.behind ? await conflictingPaths(handle, theirs, ours) : { tree: '', paths: [] }
-      if (!apart || !paths) return null
+      const merged = apart?.behind ? await tryMerge(handle, theirs, ours) : { tree: '', conflicts: [] }
+      if (!apart || !merged) return null
       const fork = (await git(handle, ['merge-base', theirs, ours])).stdout.trim()
       const conflicts: PhaseConflict[] = []
-      for (const path of paths.paths)
+      for (const path of merged.conflicts)
         conflicts.push(
-          await describeConflict(handle, { path, tree: paths.tree, base, since: `${fork}..${theirs}` }),
+          await describeConflict(handle, { path, tree: merged.tree, base, since: `${fork}..${theirs}` }),
         )
       return { base, behind: apart.behind, conflicts }
     },
@@ -47,14 +48,6 @@ export const phaseConflicts = (
 /** As others see the branch, when the remote has it. */
 export const newestRef = async (handle: CheckoutHandle, branch: string): Promise<string> =>
   (await hasRef(handle, remoteRef(branch))) ? remoteRef(branch) : localRef(branch)
-
-async function conflictingPaths(handle: CheckoutHandle, theirs: string, ours: string) {
-  const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', theirs, ours]
-  const { code, stdout } = await git(handle, args)
-  const [tree = '', ...paths] = stdout.split('\0').filter(Boolean)
-  // 1 stands for conflicts; everything above for a git that can't do this.
-  return code === 0 || code === 1 ? { tree, paths: code ? paths : [] } : null
-}
 
 interface Conflict {
   path: string

@@ -68,19 +68,43 @@ test('a refused push is told, and the work waits for the next one', async () => 
 test('a merge for an agent to resolve doesn’t begin where local changes are in its way, and leaves all of them', async () => {
   const shop = gitProject()
   const phase = phaseOf(shop)
+  const text = 'one\ntwo\nthree\nfour\nfive\n'
+  shop.commit('old.ts', text)
+  shop.git('push', '--quiet')
   await enterPhase(phase)
   for (const path of ['prices.ts', 'list']) shop.write(path, 'ours\n')
+  shop.git('mv', 'old.ts', 'renamed.ts')
   await commitPhase(phase, { subject: 'feat: prices' })
   const colleague = shop.colleague()
+  colleague.write('old.ts', text.replace('one', 'theirs'))
   colleague.commit('prices.ts', 'theirs\n')
   colleague.git('push', '--quiet')
   rmSync(join(shop.path, 'list'))
-  const mine = ['list/new.txt', 'prices.ts']
+  const mine = ['list/new.txt', 'prices.ts', 'renamed.ts']
   for (const path of mine) shop.write(path, 'mine\n')
   const message =
-    'Local changes in ~/Plovin/shop are in the way of the merge: prices.ts. Commit them, then retry.'
+    'Local changes in ~/Plovin/shop are in the way of the merge: prices.ts, renamed.ts. Commit them, then retry.'
   await expect(startBaseMerge(phase)).rejects.toThrow(message)
-  expect(mine.map(shop.read)).toEqual(['mine\n', 'mine\n'])
+  expect(mine.map(shop.read)).toEqual(['mine\n', 'mine\n', 'mine\n'])
+})
+
+test('a submodule whose folder lags behind isn’t in the way of a merge for an agent', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  const library = shop.colleague()
+  shop.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library')
+  const update = () => {
+    library.git('commit', '--quiet', '--allow-empty', '--message', 'More')
+    shop.git('update-index', '--cacheinfo', `160000,${library.git('rev-parse', 'HEAD')},library`)
+    shop.git('commit', '--quiet', '--message', 'Update the library')
+  }
+  update()
+  await enterPhase(phase)
+  shop.git('commit', '--quiet', '--allow-empty', '--message', 'Ours')
+  shop.git('switch', '--quiet', 'main')
+  update()
+  shop.git('push', '--quiet')
+  expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts: [] })
 })
 
 test('conflicts with the base branch are foreseen, then merged for an agent to resolve', async () => {

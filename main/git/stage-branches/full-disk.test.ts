@@ -2,10 +2,11 @@
 
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { mkdtempSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { stashFiles } from '../checkout/guard'
 import { gitProject } from '../for-tests'
 import { commitStage } from './commit'
 import { enterStage } from './enter'
@@ -63,4 +64,18 @@ test('a full disk leaves everything as it was', async context => {
   await commitStage(shop.stage(7), { subject: 'docs: the spec' })
   expect(noteOf('p1', 7).error).toBeNull()
   expect(shop.remote.at(FIRST, 'README.md')).toBe('Mine')
+})
+
+test('what goes into the stash leaves the folder also where git’s own one is on another disk', async context => {
+  const disk = smallDisk()
+  if (!disk) return context.skip()
+  const shop = gitProject()
+  const own = join(shop.path, '.git')
+  cpSync(own, join(disk, 'git'), { recursive: true })
+  rmSync(own, { recursive: true })
+  writeFileSync(own, `gitdir: ${disk}/git\n`)
+  shop.write('new.ts', 'new\n')
+  symlinkSync('new.ts', join(shop.path, 'link'))
+  expect(await stashFiles(shop.stage(7), 'an agent', ['link', 'new.ts'])).toBe('plovin: an agent')
+  expect(shop.status()).toBe('')
 })

@@ -1,0 +1,119 @@
+// A merge comes out as it would in the folder itself, whatever the repository has set up there.
+
+import { chmodSync, cpSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { Env } from '../../core/platform'
+import { type GitProject, gitProject, workTree } from '../for-tests'
+import { mergeHere } from './merge-here'
+import { lockedGit } from './queue'
+
+const merge = ({ checkout }: Pick<GitProject, 'checkout'>, given: Env = {}) =>
+  lockedGit(checkout, handle => mergeHere(handle, 'other', 'other', ['Merge other']), {
+    env: { ...process.env, ...given },
+  })
+
+/** "main", which is checked out, and "other" have changed the same line of it. */
+function changeOnBoth(shop: GitProject, file: string) {
+  shop.commit(file, 'one\n')
+  shop.git('branch', 'other')
+  shop.commit(file, 'ours\n')
+  shop.git('switch', '--quiet', 'other')
+  shop.commit(file, 'theirs\n')
+  shop.git('switch', '--quiet', 'main')
+}
+
+function addProgram(shop: GitProject, text: string): string {
+  shop.write('tools/program', `#!/bin/sh\n${text}\n`)
+  chmodSync(join(shop.path, 'tools/program'), 0o755)
+  return './tools/program'
+}
+
+test('a submodule that both sides have moved on ends where the newer side has it', async () => {
+  const shop = gitProject()
+  const { git } = shop
+  const from = shop.colleague().path
+  git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', from, 'libs/part')
+  git('commit', '--quiet', '--message', 'Add a part')
+  git('branch', 'other')
+  const part = workTree(join(shop.path, 'libs/part'))
+  const moveOn = () => {
+    part.git(
+      '-c',
+      'user.name=Ines',
+      '-c',
+      'user.email=i@example.com',
+      'commit',
+      '-qm',
+      'More',
+      '--allow-empty',
+    )
+    git('commit', '--quiet', '--all', '--message', 'Newer part')
+  }
+  moveOn()
+  git('switch', '--quiet', 'other')
+  moveOn()
+  git('switch', '--quiet', 'main')
+  expect(await merge(shop)).toMatchObject({ code: 0 })
+  expect(git('rev-parse', 'HEAD:libs/part')).toBe(part.git('rev-parse', 'HEAD'))
+})
+
+test('a program that merges files has the repository around it, and what is committed meanwhile stays', async () => {
+  const shop = gitProject()
+  const committed = 'git -C "$FOLDER" log --format=%s | grep -q Meanwhile'
+  const commit = 'git -C "$FOLDER" commit --quiet --allow-empty --message Meanwhile'
+  const program = addProgram(
+    shop,
+    `unset $(git rev-parse --local-env-vars)\n${committed} || ${commit}\ncat "$2" >> "$1"`,
+  )
+  shop.git('config', 'merge.both.driver', `${program} %A %B`)
+  shop.commit('.gitattributes', '*.list merge=both\n')
+  changeOnBoth(shop, 'a.list')
+  expect(await merge(shop, { FOLDER: shop.path })).toMatchObject({ code: 0 })
+  expect(shop.read('a.list')).toBe('ours\ntheirs\n')
+  expect(shop.subjects('main').slice(0, 2)).toEqual(['Merge other', 'Meanwhile'])
+})
+
+test('a branch that somebody switches to meanwhile doesn’t get the merge', async () => {
+  const shop = gitProject()
+  const switched = 'git -C "$FOLDER" switch --quiet --create mine'
+  shop.git(
+    'config',
+    'merge.both.driver',
+    addProgram(shop, `unset $(git rev-parse --local-env-vars)\n${switched}`),
+  )
+  shop.commit('.gitattributes', '*.list merge=both\n')
+  changeOnBoth(shop, 'a.list')
+  await expect(merge(shop, { FOLDER: shop.path })).rejects.toThrow('was switched to mine meanwhile. Retry.')
+  expect(shop.subjects('mine')).toEqual(shop.subjects('main'))
+})
+
+test('conflicts are named where the repository’s own program writes all files, and the disk names another owner', async () => {
+  const shop = gitProject()
+  const program = addProgram(shop, 'cat')
+  for (const step of ['clean', 'smudge']) shop.git('config', `filter.own.${step}`, program)
+  shop.git('config', 'filter.own.required', 'true')
+  shop.commit('.gitattributes', '* filter=own\n')
+  changeOnBoth(shop, 'a.list')
+  const settings = join(shop.folder, 'settings')
+  shop.git('config', '--file', settings, 'safe.directory', shop.path)
+  const env = { GIT_CONFIG_GLOBAL: settings, GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' }
+  expect(await merge(shop, env)).toMatchObject({ code: 1, conflicts: ['a.list'] })
+})
+
+test('local changes come along in a work tree inside a bare repository', async () => {
+  const shop = gitProject()
+  shop.commit('a.list', '1\n2\n3\n4\n5\n')
+  shop.git('branch', 'other')
+  const bare = join(shop.folder, 'bare')
+  cpSync(join(shop.path, '.git'), bare, { recursive: true })
+  shop.git('-C', bare, 'config', 'core.bare', 'true')
+  const path = join(bare, 'main')
+  shop.git('-C', bare, 'worktree', 'add', '--quiet', path, 'other')
+  const own = workTree(path)
+  own.commit('a.list', '1\n2\n3\n4\nfive\n')
+  own.git('switch', '--quiet', 'main')
+  own.write('a.list', 'one\n2\n3\n4\n5\n')
+  expect(await merge({ checkout: { path, display: path } })).toMatchObject({ code: 0 })
+  expect(own.read('a.list')).toBe('one\n2\n3\n4\nfive\n')
+})
