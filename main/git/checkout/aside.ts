@@ -4,12 +4,13 @@
 import { cp, lstat, lutimes, mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { move as rename } from '../../../common/node/move.mjs'
+import { upwards } from '../commands/add-ignored'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { asInput, FROM_INPUT } from '../commands/pathspec'
 import { someOf } from '../commands/some-of'
-import { writeMissing } from '../commands/write-missing'
+import { removeEmpty, writeMissing } from '../commands/write-missing'
 import { exists } from '../exists'
 import { placeInside } from './place-inside'
 
@@ -32,7 +33,8 @@ export async function putAside(handle: CheckoutHandle, files: ChangedFile[]) {
     await bringBack(handle, saved)
   }
   try {
-    for (const { path } of own) {
+    // What has taken the place of a folder goes first: it may be a link to somebody's files elsewhere.
+    for (const path of own.map(file => file.path).toSorted()) {
       // A folder that has taken the place of a file goes with its own files.
       if (await lookOf(join(handle.dir, path))) await move(join(handle.dir, path), join(room, path))
       else gone.push(path)
@@ -71,7 +73,10 @@ async function bringBack(handle: CheckoutHandle, changed: ReadonlySet<string>): 
 
 const moveInside = (handle: CheckoutHandle, from: string, path: string): Promise<boolean> =>
   placeInside(handle, path)
-    .then(place => move(from, place))
+    .then(async place => {
+      await removeEmpty(place)
+      await move(from, place)
+    })
     .then(
       () => true,
       () => false,
@@ -122,10 +127,13 @@ export async function takeOut(
     if ((await lookOf(taken)) === looks.get(path)) await rm(taken, { force: true })
     else newer.add(path)
   }
-  // What has taken the place of a folder goes first. One by one, the files of a "node_modules" would take minutes.
-  const inOrder = paths.toSorted()
-  for (let at = 0; at < inOrder.length; at += AT_ONCE)
-    await Promise.all(inOrder.slice(at, at + AT_ONCE).map(takeOne))
+  // What has taken the place of a folder goes first: through a link there, the others would be somebody's files elsewhere.
+  const folders = new Set(paths.flatMap(path => upwards(path).slice(1)))
+  for (const path of paths.filter(path => folders.has(path)).toSorted()) await takeOne(path)
+  // One by one, the files of a "node_modules" would take minutes.
+  const others = paths.filter(path => !folders.has(path))
+  for (let at = 0; at < others.length; at += AT_ONCE)
+    await Promise.all(others.slice(at, at + AT_ONCE).map(takeOne))
   await bringBack(handle, newer)
   return [...newer]
 }

@@ -1,4 +1,4 @@
-import { readdir, rmdir } from 'node:fs/promises'
+import { lstat, readdir, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
@@ -21,7 +21,9 @@ export async function writeMissing(handle: CheckoutHandle, paths: readonly strin
 }
 
 /** A folder in the place of a file, once what was in it is out. Git's own folder of a submodule has empty ones that it needs. */
-async function removeEmpty(folder: string): Promise<void> {
+export async function removeEmpty(folder: string): Promise<void> {
+  // Not through a link.
+  if (!(await lstat(folder).catch(() => null))?.isDirectory()) return
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   if (!entries.every(entry => entry.isDirectory())) return
   const below = entries

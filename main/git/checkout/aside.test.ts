@@ -1,0 +1,44 @@
+import { mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { changedFiles } from '../commands/changed-files'
+import { gitProject } from '../for-tests'
+import { putAside } from './aside'
+import { stashFiles } from './guard'
+import { lockedGit } from './queue'
+
+const NAMES = Array.from({ length: 20 }, (_, at) => `${at}.md`)
+
+/** Somebody has put a link to a folder elsewhere in the place of a committed one, and there are files of the same names. */
+function linkedProject() {
+  const shop = gitProject()
+  const elsewhere = join(shop.folder, 'elsewhere')
+  mkdirSync(elsewhere)
+  for (const name of NAMES) {
+    shop.write(`docs/${name}`, 'committed')
+    writeFileSync(join(elsewhere, name), 'elsewhere')
+  }
+  shop.commit('docs/0.md', 'committed')
+  rmSync(join(shop.path, 'docs'), { recursive: true })
+  symlinkSync(elsewhere, join(shop.path, 'docs'))
+  const look = () => [shop.read('docs/0.md'), readdirSync(elsewhere).length]
+  return { shop, look }
+}
+
+test('files elsewhere stay when a link to them goes into the stash', async () => {
+  const { shop, look } = linkedProject()
+  const files = ['docs', ...NAMES.map(name => `docs/${name}`)]
+  expect(await stashFiles(shop.stage(7), 'an agent', files)).toBe('plovin: an agent')
+  expect([shop.status(), ...look()]).toEqual(['', 'committed', NAMES.length])
+})
+
+test('a link waits aside without the files that it leads to', async () => {
+  const { shop, look } = linkedProject()
+  const before = shop.status()
+  await lockedGit(shop.checkout, async handle => {
+    const putBack = await putAside(handle, await changedFiles(handle, ['docs']))
+    expect([shop.status(), ...look()]).toEqual(['', 'committed', NAMES.length])
+    await putBack()
+  })
+  expect([shop.status(), ...look()]).toEqual([before, 'elsewhere', NAMES.length])
+})
