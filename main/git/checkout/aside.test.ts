@@ -42,3 +42,15 @@ test('a link waits aside without the files that it leads to', async () => {
   })
   expect([shop.status(), ...look()]).toEqual([before, 'elsewhere', NAMES.length])
 })
+
+test('files behind a link that stays where it is are left alone', async () => {
+  const { shop, look } = linkedProject()
+  const before = shop.status()
+  const files = NAMES.map(name => `docs/${name}`)
+  await lockedGit(shop.checkout, async handle => {
+    const putBack = await putAside(handle, await changedFiles(handle, files))
+    await putBack()
+  })
+  await stashFiles(shop.stage(7), 'an agent', files)
+  expect([shop.status(), ...look()]).toEqual([before, 'elsewhere', NAMES.length])
+})

@@ -20,8 +20,14 @@ const waitingRoom = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'asid
 export async function putAside(handle: CheckoutHandle, files: ChangedFile[]) {
   const room = waitingRoom(handle)
   const gone: string[] = []
+  const inside = new Set(
+    await withoutLinked(
+      handle,
+      files.map(file => file.path),
+    ),
+  )
   // A repository within the repository stays where it is.
-  const own = files.filter(file => !file.path.endsWith('/'))
+  const own = files.filter(({ path }) => inside.has(path) && !path.endsWith('/'))
   const putBack = async () => {
     const paths = own.map(file => file.path)
     // What somebody has saved there meanwhile is newer. Where git can't tell, nothing is written over.
@@ -93,6 +99,23 @@ async function moveBeside(handle: CheckoutHandle, from: string, path: string): P
 }
 
 const MOST_BESIDE = 20
+
+/** Without those behind a link that isn't one of them: it stays, and there they are somebody's files elsewhere. */
+export async function withoutLinked(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
+  const [asked, links] = [new Set(paths), new Set<string>()]
+  const folders = new Set(paths.flatMap(path => upwards(path).slice(1)))
+  const look = async (folder: string) => {
+    const found = await lstat(join(handle.dir, folder)).catch(() => null)
+    if (found?.isSymbolicLink()) links.add(folder)
+  }
+  await Promise.all([...folders].map(look))
+  return paths.filter(path => {
+    const first = upwards(path)
+      .slice(1)
+      .findLast(at => links.has(at))
+    return !first || asked.has(first)
+  })
+}
 
 /** What a file is like, so that it tells whether somebody has saved it since. */
 export async function looksOf(handle: CheckoutHandle, paths: readonly string[]): Promise<Looks> {

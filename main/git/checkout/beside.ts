@@ -1,7 +1,7 @@
 // A small work tree of the same repository, for git jobs that go on while somebody works in the checkout's folder. Its
 // only files are those that tell git how to treat all others, so that it costs next to nothing in large repositories too.
 
-import { mkdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve, sep } from 'node:path'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { exists } from '../exists'
@@ -87,7 +87,9 @@ const isRelative = (address: string) => /^\.{1,2}[\\/]/.test(address) && !isAbso
 /** Also what a killed process left: nobody else could check its branch out. */
 export async function clearBeside(handle: CheckoutHandle): Promise<void> {
   const dir = placeOf(handle)
-  if (!(await exists(dir))) return
+  // Git may know it still when the folder is gone.
+  const known = await readdir(join(handle.commonDir, 'worktrees')).catch(() => [])
+  if (!known.some(name => name.startsWith('beside')) && !(await exists(dir))) return
   await rm(dir, { recursive: true, force: true, maxRetries: 5 })
   await git(handle, ['worktree', 'remove', '--force', '--force', dir])
 }

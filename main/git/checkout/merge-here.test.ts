@@ -1,6 +1,6 @@
 // A merge comes out as it would in the folder itself, whatever the repository has set up there.
 
-import { chmodSync, cpSync } from 'node:fs'
+import { chmodSync, cpSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Env } from '../../core/platform'
@@ -116,4 +116,15 @@ test('local changes come along in a work tree inside a bare repository', async (
   own.write('a.list', 'one\n2\n3\n4\n5\n')
   expect(await merge({ checkout: { path, display: path } })).toMatchObject({ code: 0 })
   expect(own.read('a.list')).toBe('one\n2\n3\n4\nfive\n')
+})
+
+test('a process that was killed while it cleared the place beside keeps nobody from a branch', async () => {
+  const shop = gitProject()
+  shop.git('switch', '--quiet', '--create', 'other')
+  const place = join(shop.path, '.git/plovin/beside')
+  shop.git('worktree', 'add', '--quiet', '--no-checkout', place, 'main')
+  rmSync(place, { recursive: true })
+  expect(await merge(shop)).toMatchObject({ code: 0 })
+  shop.git('switch', '--quiet', 'main')
+  expect(shop.branch()).toBe('main')
 })

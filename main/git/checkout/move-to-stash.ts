@@ -8,7 +8,7 @@ import { type CheckoutHandle, git, must } from '../commands/git'
 import { drop, storable, store } from '../commands/stash'
 import { unstage } from '../commands/unstage'
 import { writeMissing } from '../commands/write-missing'
-import { looksOf, takeOut } from './aside'
+import { looksOf, takeOut, withoutLinked } from './aside'
 import { filesIn, inOwnIndex, writeTree } from './own-index'
 
 /** The files get back what they had in the tree `before`. Gives the name of the entry. */
@@ -75,7 +75,9 @@ export async function restore(
   const looks = await looksOf(handle, files)
   const newer = new Set(await differing(handle, now, (await lookAt(handle, files)).now))
   const above = new Set([...newer].flatMap(upwards))
-  const paths = files.filter(path => !above.has(path) && !upwards(path).some(at => newer.has(at)))
+  const paths = (await withoutLinked(handle, files)).filter(
+    path => !above.has(path) && !upwards(path).some(at => newer.has(at)),
+  )
   // Many a disk takes "README.md" for "Readme.md": whoever deletes the one has to write the other.
   const names = new Map([...known.keys()].map(path => [path.toLowerCase(), path]))
   const twins = paths.flatMap(path => (known.has(path) ? path : (names.get(path.toLowerCase()) ?? [])))
