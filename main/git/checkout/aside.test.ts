@@ -54,3 +54,18 @@ test('files behind a link that stays where it is are left alone', async () => {
   await stashFiles(shop.stage(7), 'an agent', files)
   expect([shop.status(), ...look()]).toEqual([before, 'elsewhere', NAMES.length])
 })
+
+test('a file that was deleted in a folder isn’t deleted where another branch’s link leads', async () => {
+  const { shop, look } = linkedProject()
+  shop.git('switch', '--quiet', '--create', 'other')
+  shop.git('add', '--all')
+  shop.git('commit', '--quiet', '--message', 'Link')
+  shop.git('switch', '--quiet', 'main')
+  rmSync(join(shop.path, 'docs/0.md'))
+  await lockedGit(shop.checkout, async handle => {
+    const putBack = await putAside(handle, await changedFiles(handle))
+    shop.git('switch', '--quiet', 'other')
+    await putBack()
+  })
+  expect([shop.status(), ...look()]).toEqual(['', 'elsewhere', NAMES.length])
+})

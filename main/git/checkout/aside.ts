@@ -34,7 +34,7 @@ export async function putAside(handle: CheckoutHandle, files: ChangedFile[]) {
     const changed = paths.length ? await changedFiles(handle, paths).catch(() => own) : []
     const saved = new Set(changed.map(file => file.path))
     // Before the others come back: "README.md" may be the new name of "Readme.md", and many a disk takes the two for one.
-    for (const path of gone)
+    for (const path of await withoutLinked(handle, gone))
       if (!saved.has(path)) await rm(join(handle.dir, path), { force: true }).catch(() => {})
     await bringBack(handle, saved)
   }
