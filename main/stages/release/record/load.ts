@@ -141,9 +141,12 @@ function lookAtHost(r: Stage10Memory, show: () => void, isLiveRead: boolean): Pr
     if (!look.again) r.running = await readRunning(r)
   }
   const all = async () => {
-    await once(isLiveRead)
-    while (look.again) await once(false)
-    looks.delete(r)
+    try {
+      await once(isLiveRead)
+      while (look.again) await once(false)
+    } finally {
+      looks.delete(r)
+    }
   }
   looks.set(r, look)
   look.ends = all()
