@@ -1,7 +1,7 @@
 // Which folder on this computer holds the clone of which project.
 
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { tildify } from '../../core/process'
 import { settingsFile } from '../../core/settings-file'
 import type { Checkout } from '../checkout-types'
@@ -21,6 +21,21 @@ export function rememberCheckout(projectId: string, path: string, address: strin
   addressesFile.change({ [projectId]: address })
   return { path, display: tildify(path) }
 }
+
+/** Says inside a clone that the application has made it. */
+const markOf = (folder: string) => join(folder, '.git', 'plovin', 'own')
+
+export function markAsOwn(folder: string): void {
+  mkdirSync(dirname(markOf(folder)), { recursive: true })
+  writeFileSync(markOf(folder), '')
+}
+
+/**
+ * Stages switch branches in a clone and commit all that lies there, so one that the user has made themselves is never taken.
+ * Earlier versions put no mark into theirs, but they remember them.
+ */
+export const isOwn = (folder: string): boolean =>
+  existsSync(markOf(folder)) || Object.values(checkoutsFile.read()).includes(folder)
 
 /** Projects may share a clone. */
 export const isShared = (projectId: string, path: string): boolean =>

@@ -14,6 +14,7 @@ import { ALONE } from '../commands/remote'
 import { NOT_LET_IN, why } from '../commands/why'
 import { renew } from '../github/token-store'
 import { withSettings } from '../token-env'
+import { markAsOwn } from './checkouts'
 import { gitToken, remoteEnv, remoteSettings } from './remote-env'
 
 const CLONE_TIMEOUT_MS = 600_000
@@ -63,6 +64,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
     await discard()
     return result.aborted ? failed(CANCELED) : explain(result, request)
   }
+  markAsOwn(unfinished)
   await move(unfinished, folder)
   if (branch) await switchBranch(folder, branch, request)
   return null

@@ -1,4 +1,4 @@
-// Gets a project its checkout: the one it has, a clone that is already there, or a new one.
+// Gets a project its checkout: the one it has, one that the application has made for another project, or a new one.
 
 import { existsSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -16,7 +16,7 @@ import { messageOf } from '../commands/git-error'
 import { originOf } from '../commands/origin-of'
 import { sha } from '../commands/sha'
 import { githubRepo, repoFolderName, sameRemote } from './addresses'
-import { findCheckout, knownAddress, rememberCheckout } from './checkouts'
+import { findCheckout, isOwn, knownAddress, rememberCheckout } from './checkouts'
 import { CANCELED, type CloneRequest, clone, failed } from './clone'
 import { followAddress } from './follow-address'
 import { keepLogin } from './logins'
@@ -121,9 +121,9 @@ async function hasMoved(projectId: string, { path }: Checkout, address: string, 
 /** What an earlier version has cloned may as well have got another way to the same place from the user. */
 const isSureToHaveMoved = (projectId: string): boolean => knownAddress(projectId) !== null
 
-/** A clone of the same repository, with something in it. */
+/** A clone of the same repository that the application has made, with something in it. */
 async function holds(folder: string, { url, env }: CloneRequest): Promise<boolean> {
-  if (!existsSync(join(folder, '.git'))) return false
+  if (!existsSync(join(folder, '.git')) || !isOwn(folder)) return false
   try {
     const handle = await open({ path: folder, display: tildify(folder) }, env)
     const { origin } = await handle.settings()

@@ -98,6 +98,36 @@ test('leaves folders alone that have something else in them', async () => {
   expect(pathOf(await clone('acme/shop'))).toBe(join(root, 'shop-4'))
 })
 
+test('a clone that the user has made themselves is never worked in, whatever it is a clone of', async () => {
+  const { clone, root, ...github } = await cloning()
+  await github.addRepository('acme/shop')
+  const own = join(root, 'shop')
+  const git = (...args: string[]) => execFileSync('git', ['-C', own, ...args])
+  mkdirSync(own, { recursive: true })
+  git('init', '--quiet')
+  git('remote', 'add', 'origin', 'https://github.com/acme/shop.git')
+  git(
+    '-c',
+    'user.name=a',
+    '-c',
+    'user.email=a@b.c',
+    'commit',
+    '--quiet',
+    '--allow-empty',
+    '--message',
+    'Mine',
+  )
+  const ours = { checkout: { path: join(root, 'shop-2') } }
+  expect(await clone('acme/shop', {}, 'p1')).toMatchObject({ how: 'cloned', ...ours })
+  // Also when nothing but the folder itself says whose it is.
+  rmSync(join(github.folder, 'user data/checkouts.json'))
+  expect(await clone('acme/shop', {}, 'p2')).toMatchObject({ how: 'existing', ...ours })
+
+  // Earlier versions have worked there, and put no mark into it.
+  writeFileSync(join(github.folder, 'user data/checkouts.json'), JSON.stringify({ p3: own }))
+  expect(await clone('acme/shop', {}, 'p4')).toMatchObject({ how: 'existing', checkout: { path: own } })
+})
+
 test('two projects that want one repository at the same moment share the clone', async () => {
   const { clone, ...github } = await cloning()
   await github.addRepository('acme/shop')
