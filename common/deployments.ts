@@ -17,5 +17,9 @@ export const STEP_STATUSES = ['pending', 'running', 'succeeded', 'skipped', 'fai
 export const deployRouteOf = (tools: readonly string[]): DeployRoute =>
   (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'
 
+/** Whether production is the product's own container on the user's host, and nothing beside it. */
+export const releasesContainer = (stages: readonly { kind: string; tools: readonly string[] }[]): boolean =>
+  stages.some(({ kind, tools }) => kind === 'deploy_production' && deployRouteOf(tools) === 'docker')
+
 /** What is typed to release something. */
 export const CONFIRM_WORD = 'DEPLOY'

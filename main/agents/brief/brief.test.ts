@@ -90,11 +90,13 @@ const HOST: SshHost = {
   ...{ auth: 'agent', keyPath: null, passphrase: null },
 }
 
-async function product({ testing, deploy }: { testing?: object; deploy?: string[] }) {
+async function product(has: { testing?: object; deploy?: string[]; release?: string[] }) {
+  const { testing, deploy, release } = has
   const agents = await testAgents([])
   const stages = [
     ...(testing ? [{ kind: 'testing', mode: null, tools: [], ...testing }] : []),
     ...(deploy ? [{ kind: 'deploy_test', mode: null, tools: deploy }] : []),
+    ...(release ? [{ kind: 'deploy_production', mode: null, tools: release }] : []),
   ]
   const project = { id: 'p1', name: 'Shop', facts: { repository: 'acme/Shop App.git' }, stages } as never
   const write = (file: string, text: string) => writeFileSync(join(agents.cwd, file), text)
@@ -104,7 +106,11 @@ async function product({ testing, deploy }: { testing?: object; deploy?: string[
 }
 
 test('suggests how a product that nobody has set up yet will be deployed', async () => {
-  const { agents, write, brief } = await product({ testing: { tools: ['semgrep'] }, deploy: [] })
+  const { agents, write, brief } = await product({
+    testing: { tools: ['semgrep'] },
+    deploy: [],
+    release: ['nginx_proxy_manager'],
+  })
   agents.handIn({
     proxyLogin: async () => ({ url: 'https://proxy.home.example.com:81' }),
     envExample: async () => ({ file: '.env.example', keys: ['A', 'B'] }),
@@ -123,6 +129,7 @@ test('suggests how a product that nobody has set up yet will be deployed', async
     '- Dockerfile: Dockerfile (EXPOSE 5000) · no .dockerignore\n- Compose file: compose.yaml (services: db [library/postgres:16], web [built here] :3000,9229, worker',
     '- .env.example: .env.example (2 variables)',
     '9. In the compose file: the routed service is `web`;',
+    '10. Production runs the app’s container alone,',
   ])
     expect(text).toContain(part)
   expect(text).toMatch(/"Notas técnicas"\.$/)
@@ -132,7 +139,7 @@ test('suggests how a product that nobody has set up yet will be deployed', async
 })
 
 test('tells how a product is deployed, and no value of its variables', async () => {
-  const { agents, brief } = await product({ deploy: ['docker'] })
+  const { agents, brief } = await product({ deploy: ['docker'], release: ['vercel'] })
   agents.handIn({
     deploySetup: async () => SETUP,
     testHost: async () => HOST,
@@ -147,7 +154,7 @@ test('tells how a product is deployed, and no value of its variables', async () 
     'V39 and 1 more. Plovin filled V0 itself.',
   ])
     expect(text).toContain(part)
-  expect(text).not.toMatch(/secret value|Behind the proxy/)
+  expect(text).not.toMatch(/secret value|Behind the proxy|Production runs/)
   const known = join(shell().app.path('userData'), 'stage08/host-platform.json')
   expect(JSON.parse(readFileSync(known, 'utf8'))).toEqual({ 'deploy@test.example.com:2222': 'linux/arm64' })
 })

@@ -8,6 +8,8 @@ export interface BriefFacts {
   testing: TestingFacts | null
   /** Null without a stage that deploys to the test environment. */
   deploy: DeployFacts | null
+  /** Production is the product's container alone. */
+  releasesContainer: boolean
   repo: RepoFacts
 }
 

@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
-import { deployRouteOf } from '../../../common/deployments'
+import { deployRouteOf, releasesContainer } from '../../../common/deployments'
 import { hostLabel } from '../../connectors/ssh/host'
 import type { Env } from '../../core/platform'
 import { readInside, repoSlug } from '../../git'
@@ -27,8 +27,8 @@ export async function gather(project: BriefProject, folder: string, env: Env): P
   const setup = deployStage ? await orNone(neighbours().deploySetup(project.id)) : null
   const repo = await repoFacts(folder, setup)
   const testing = testingStage ? testingFacts(testingStage) : null
-  if (!deployStage) return { testing, deploy: null, repo }
-  return { testing, deploy: await deployFacts(project, deployStage, setup, repo, env), repo }
+  const deploy = deployStage ? await deployFacts(project, deployStage, setup, repo, env) : null
+  return { testing, deploy, releasesContainer: releasesContainer(project.stages), repo }
 }
 
 const orNone = <T>(work: Promise<T | null>): Promise<T | null> => work.catch(() => null)

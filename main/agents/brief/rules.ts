@@ -19,7 +19,7 @@ export function rulesSection(facts: BriefFacts): string {
   return ['## What that asks of the code', ...rules.map((rule, at) => `${at + 1}. ${rule}`)].join('\n')
 }
 
-function containerRules({ deploy, repo }: BriefFacts): string[] {
+function containerRules({ deploy, releasesContainer, repo }: BriefFacts): string[] {
   const port = deploy?.containerPort ?? repo.exposed
   const compose = deploy?.compose
   const subject = compose
@@ -43,6 +43,11 @@ function containerRules({ deploy, repo }: BriefFacts): string[] {
     ...(compose
       ? [
           `In the compose file: the routed service is \`${compose.service}\`; databases and caches with named volumes and healthchecks, depends_on with condition: service_healthy, \`\${VAR}\` for every secret (no literal secrets), host ports only where needed.`,
+        ]
+      : []),
+    ...(releasesContainer
+      ? [
+          'Production runs the app’s container alone, with its image’s own command: what a compose file starts or sets serves tests. Unless the user has a database server of their own, keep all data (SQLite, uploads) in one folder that the Dockerfile creates, gives to the app’s user and then declares with VOLUME: only that folder is kept from version to version.',
         ]
       : []),
   ]

@@ -104,6 +104,10 @@ const noDocker = (host: string) =>
     code: 'no_docker',
   })
 
+/** Stopped containers and images that nothing runs are ways back, with data in them: no advice may cost them. */
+export const MAKES_ROOM =
+  'docker builder prune and docker image prune, both without -a, remove only what nothing needs any more'
+
 /** What a command on the host says when it is Docker there that needs the user. */
 export function dockerProblem(
   said: string,
@@ -119,9 +123,7 @@ export function dockerProblem(
     )
   }
   if (!/no space left/i.test(said)) return null
-  return new StepError(
-    `${plan.host} ran out of disk space.`,
-    ['Free space on the host (docker system prune removes unused images).'],
-    { code: 'disk_full' },
-  )
+  return new StepError(`${plan.host} ran out of disk space.`, [`Free space on the host (${MAKES_ROOM}).`], {
+    code: 'disk_full',
+  })
 }

@@ -129,7 +129,11 @@ test('words are counted without the marks of Markdown, and sections by their hea
   expect(measure('# One\n\n## Two\n\n- **three** | four\n### Five\n##six')).toEqual({ words: 6, sections: 1 })
 })
 
-test('only a landing page is asked about as one', () => {
-  expect(systemPrompt({ mode: 'landing' }, { name: 'Tickets' })).toContain('landing page')
-  expect(systemPrompt({ mode: null }, { name: 'Tickets' })).not.toContain('landing page')
+test('an agent is told only what is true of the product: that it is a landing page, or goes live as a container', () => {
+  const told = (mode: 'landing' | null, ...tools: string[]) =>
+    systemPrompt({ mode }, { name: 'Tickets', stages: [{ kind: 'deploy_production', tools } as Stage] })
+  expect(told('landing', 'vercel')).toContain('landing page')
+  expect(told('landing', 'vercel')).not.toContain('as one container')
+  expect(told(null, 'docker')).not.toContain('landing page')
+  expect(told(null, 'docker')).toContain('as one container')
 })

@@ -1,5 +1,6 @@
 // What stage 01 tells its agent.
 
+import { releasesContainer } from '../../../../common/deployments'
 import type { Project, Stage } from '../../../session/records'
 import { feedbackOf, type Stage01Memory } from './memory'
 import type { AnswerItem, ConversationEntry } from './records'
@@ -50,10 +51,16 @@ const LANDING_FOCUS = [
   'Ask about these points first, and skip questions that only matter to a multi-screen product.',
 ].join('\n')
 
-export const systemPrompt = ({ mode }: Pick<Stage, 'mode'>, { name }: Pick<Project, 'name'>): string =>
+export const systemPrompt = (
+  { mode }: Pick<Stage, 'mode'>,
+  { name, stages }: Pick<Project, 'name' | 'stages'>,
+): string =>
   [
     QUESTION_PROTOCOL,
     `The user calls the product “${name}”. Keep that name, unless they ask for another one.`,
+    ...(releasesContainer(stages)
+      ? ['The product goes live as one container on the user’s own server.']
+      : []),
     ...(mode === 'landing' ? [LANDING_FOCUS] : []),
   ].join('\n\n')
 

@@ -1,6 +1,7 @@
 // Failures of the test host or of an integration: only the user can mend them, and no change of the code.
 
 import { OS } from '../../../core/platform'
+import { MAKES_ROOM } from '../../../deploy/host/transfer-image'
 import type { StepCode } from '../../../deploy/steps/errors'
 
 export interface HostProblem {
@@ -41,7 +42,7 @@ const HOST_PROBLEMS: readonly HostProblem[] = [
     code: 'disk_full',
     said: /No space left on device/,
     title: 'The test host is out of disk space',
-    ask: 'Free space on the host (docker system prune removes unused images), then retry.',
+    ask: `Free space on the host (${MAKES_ROOM}), then retry.`,
   },
   {
     code: 'no_ssh',

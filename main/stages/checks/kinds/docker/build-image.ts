@@ -5,6 +5,7 @@ import { join, posix } from 'node:path'
 import { ENGINE_IS_OFF } from '../../../../connectors'
 import type { ChildRunResult } from '../../../../core/process'
 import { failedLine } from '../../../../deploy/host/build-on-host'
+import { MAKES_ROOM } from '../../../../deploy/host/transfer-image'
 import { readInside } from '../../../../git'
 import { type Found, finding, setupFinding } from '../../findings/finding'
 import { minutesText, tail } from '../../findings/words'
@@ -97,11 +98,7 @@ const SETUP: readonly [RegExp, string, string][] = [
     'The Dockerfile needs Docker’s buildx, which isn’t installed',
     `Install buildx (docker-buildx-plugin, or docker-buildx), ${AGAIN}`,
   ],
-  [
-    /no space left on device/i,
-    'Docker has no space left',
-    `Make room (docker system prune removes what isn’t used), ${AGAIN}`,
-  ],
+  [/no space left on device/i, 'Docker has no space left', `Make room (${MAKES_ROOM}), ${AGAIN}`],
   [ENGINE_IS_OFF, 'Docker stopped answering', `Start Docker again, ${AGAIN}`],
 ]
 
