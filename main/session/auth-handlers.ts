@@ -3,7 +3,7 @@
 import { IpcChannels } from '../core/bridge/app'
 import { handle } from '../core/bridge/handlers'
 import { bootstrap, logout } from './account/account'
-import { isNewInstallation } from './account/installation'
+import { getInstallation } from './account/installation'
 import { getIdToken } from './account/session'
 import { setIdTokenSource } from './id-token'
 import { signInWithGoogle, signInWithMicrosoft, signInWithSso } from './sign-in/browser'
@@ -17,7 +17,7 @@ import { leaveWorkspace } from './workspace/access'
 export function registerAuthHandlers(): void {
   setIdTokenSource(getIdToken)
   handle(IpcChannels.authBootstrap, bootstrap)
-  handle(IpcChannels.authIsNewInstallation, isNewInstallation)
+  handle(IpcChannels.authInstallation, getInstallation)
   handle(IpcChannels.authLogout, async () => {
     await leaveWorkspace()
     await logout()

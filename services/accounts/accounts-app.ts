@@ -2,8 +2,10 @@
 
 import { Hono } from 'hono'
 import { z } from 'zod'
+import { isAllowedAccountOrigin } from '../../common/account-portal'
+import type { Installation } from '../../common/installation'
 import { PERMISSIONS } from '../../common/roles'
-import type { House } from '../house'
+import { type House, portalAddress } from '../house'
 import { answerFailures } from '../http/answers'
 import { readBody } from '../http/body'
 import { Refusal } from '../http/refusal'
@@ -24,10 +26,13 @@ export function accountsApp(house: House): Hono<WithHolder> {
 
   app.get('/config/firebase', c => c.json({ data: { apiKey: house.keys.api } }))
 
-  /** Whether the next to sign in sets up the installation, and any address and password will do. */
-  app.get('/config/installation', async c =>
-    c.json({ data: { isNew: house.embedded && !(await anyWorkspace(house.db)) } }),
-  )
+  app.get('/config/installation', async c => {
+    const data: Installation = {
+      isNew: house.embedded && !(await anyWorkspace(house.db)),
+      signInWays: isAllowedAccountOrigin(portalAddress(house)) ? ['passkey'] : [],
+    }
+    return c.json({ data })
+  })
 
   app.post('/auth/sso/discover', async c => {
     await givenEmail(c)

@@ -1,5 +1,6 @@
 // The application itself (its name, its documentation, the folder picker) and signing in.
 
+import type { Installation } from '../../../common/installation'
 import type {
   AuthNotice,
   AuthState,
@@ -19,7 +20,7 @@ export const IpcChannels = {
   keptTexts: 'app:kept-texts',
   keepText: 'app:keep-text',
   authBootstrap: 'auth:bootstrap',
-  authIsNewInstallation: 'auth:is-new-installation',
+  authInstallation: 'auth:installation',
   authSignInPassword: 'auth:sign-in-password',
   authSignInGoogle: 'auth:sign-in-google',
   authSignInPasskey: 'auth:sign-in-passkey',
@@ -42,8 +43,7 @@ export interface AppRequests {
   /** By their names. Null: none was ever kept. */
   'app:kept-texts': () => Record<string, string> | null
   'auth:bootstrap': () => AuthState
-  /** Whoever signs in next makes the first account. */
-  'auth:is-new-installation': () => boolean
+  'auth:installation': () => Installation
   'auth:sign-in-password': (input: PasswordSignIn) => SignInResult
   'auth:sign-in-google': (input: SignInChoice) => SignInResult
   'auth:sign-in-passkey': (input: SignInChoice) => SignInResult

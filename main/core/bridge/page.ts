@@ -68,7 +68,7 @@ export default function bridge(port: BridgePort, platform: string) {
     keepText: tell(IpcChannels.keepText),
     auth: {
       bootstrap: request(IpcChannels.authBootstrap),
-      isNewInstallation: request(IpcChannels.authIsNewInstallation),
+      getInstallation: request(IpcChannels.authInstallation),
       signInWithPassword: request(IpcChannels.authSignInPassword),
       signInWithGoogle: request(IpcChannels.authSignInGoogle),
       signInWithPasskey: request(IpcChannels.authSignInPasskey),

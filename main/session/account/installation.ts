@@ -1,17 +1,37 @@
-// Whether anybody has ever signed in here: a new user has to know that they make their account by it.
+// What the server says of itself before anybody is signed in: a new user has to know that they make their account by it, and
+// nobody is sent to a way of signing in that it doesn't have.
 
+import { type Installation, SIGN_IN_WAYS, UNKNOWN_INSTALLATION } from '../../../common/installation'
 import { config } from '../../core/config'
 import { exchange, recordOf } from './exchange'
 
 /** Nobody waits longer for a sign-in screen because of it. */
 const LIMIT_MS = 2000
 
-/** An older service doesn't say, and then nothing is new. */
-export async function isNewInstallation(): Promise<boolean> {
+export async function getInstallation(): Promise<Installation> {
   const asked = exchange(`${config().accountsUrl}/api/config/installation`).then(
-    ({ ok, json }) => ok && recordOf(json.data).isNew === true,
-    () => false,
+    ({ ok, json }) => (ok ? installationIn(recordOf(json.data)) : UNKNOWN_INSTALLATION),
+    () => UNKNOWN_INSTALLATION,
   )
-  const late = new Promise<false>(resolve => setTimeout(resolve, LIMIT_MS, false).unref())
+  const late = new Promise<Installation>(resolve =>
+    setTimeout(resolve, LIMIT_MS, UNKNOWN_INSTALLATION).unref(),
+  )
   return Promise.race([asked, late])
 }
+
+const NAMES = { google: 'Google', microsoft: 'Microsoft' } as const
+const EITHER = new Intl.ListFormat('en-GB', { type: 'disjunction' })
+
+/** "email and password, Google or Microsoft": what an error may recommend, without those of the named that aren't to be had. */
+export async function passwordOr(...named: (keyof typeof NAMES)[]): Promise<string> {
+  const { signInWays } = await getInstallation()
+  const others = named.filter(way => signInWays.includes(way)).map(way => NAMES[way])
+  return EITHER.format(['email and password', ...others])
+}
+
+const installationIn = ({ isNew, signInWays }: Record<string, unknown>): Installation => ({
+  isNew: isNew === true,
+  signInWays: Array.isArray(signInWays)
+    ? SIGN_IN_WAYS.filter(way => signInWays.includes(way))
+    : UNKNOWN_INSTALLATION.signInWays,
+})

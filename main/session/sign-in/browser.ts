@@ -3,6 +3,7 @@
 import { config } from '../../core/config'
 import { signIn, type Tokens } from '../account/account'
 import { recordOf, textOf } from '../account/exchange'
+import { passwordOr } from '../account/installation'
 import { getSignInSettings, type SignInSettings } from '../account/settings'
 import type { SignInChoice, SignInResult, SsoSignIn } from '../session-types'
 import { askBrowser, type BrowserFlow } from './loopback'
@@ -44,9 +45,10 @@ async function runBrowserSignInFlow(
     throw new Error('The SSO provider for this email is invalid.')
   }
   const { signInLibraryUrl } = config()
+  const usualWays = await passwordOr('google')
   const flow: BrowserFlow = {
     name: 'sign-in',
-    start: (_, state) => buildAuthPageHtml(settings, provider, signInLibraryUrl, state),
+    start: (_, state) => buildAuthPageHtml(settings, provider, signInLibraryUrl, usualWays, state),
     read({ idToken, refreshToken }) {
       const tokens = { idToken: textOf(idToken), refreshToken: textOf(refreshToken) }
       if (tokens.idToken && tokens.refreshToken) return tokens

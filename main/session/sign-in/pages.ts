@@ -60,11 +60,12 @@ const page = (title: string, body: string, script = '') => `<!doctype html>
   </body>
 </html>`
 
-/** Opens the provider's own window with the web sign-in library that `library` leads to. */
+/** Opens the provider's own window with the web sign-in library that `library` leads to. `usualWays`: of those with an account. */
 export function buildAuthPageHtml(
   settings: SignInSettings,
   { kind, providerId }: BrowserProvider,
   library: string,
+  usualWays: string,
   state: string,
 ): string {
   const { heading, account, opening, icon } = COPY[kind]
@@ -76,7 +77,7 @@ export function buildAuthPageHtml(
       <button autofocus>${icon}<span>${heading}</span></button>
       <p role="alert"></p>
     </main>
-    <script type="application/json" id="data">${dataOf({ settings, kind, providerId, library, opening, state })}</script>`,
+    <script type="application/json" id="data">${dataOf({ settings, kind, providerId, library, opening, usualWays, state })}</script>`,
     signInScript,
   )
 }

@@ -1,7 +1,7 @@
 // Runs on the page that signs in with an outside account: it opens the provider's own window and hands what comes of
 // it to the application, which waits behind this page.
 
-const { settings, kind, providerId, library, opening, state } = JSON.parse(
+const { settings, kind, providerId, library, opening, usualWays, state } = JSON.parse(
   document.querySelector('#data').textContent,
 )
 const card = document.querySelector('main')
@@ -31,8 +31,7 @@ const PROBLEMS = {
   'auth/popup-closed-by-user': CANCELLED,
   'auth/cancelled-popup-request': CANCELLED,
   'auth/popup-blocked': 'Your browser blocked the sign-in window. Allow pop-ups for this page and try again.',
-  'auth/account-exists-with-different-credential':
-    'This email already has a Plovin account with another sign-in method. Sign in with the method you already use (email and password or Google).',
+  'auth/account-exists-with-different-credential': `This email already has a Plovin account with another sign-in method. Sign in with the method you already use (${usualWays}).`,
   'auth/operation-not-allowed': NOT_AVAILABLE,
   'auth/admin-restricted-operation': NOT_AVAILABLE,
   'auth/unauthorized-domain': NOT_AVAILABLE,

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { hashOf } from '../../../services/house'
 import { PASSWORD, signInWorld } from '../account/for-tests'
+import type { AuthError } from '../session-types'
 
 const begin = signInWorld()
 
@@ -59,11 +60,35 @@ test('no password and no token reaches the log, not even with an error', async (
   for (const secret of [PASSWORD, idToken, refreshToken]) expect(log).not.toContain(secret)
 })
 
+test('no error recommends a way to sign in that the server doesn’t have', async () => {
+  const world = await begin()
+  const app = await world.start()
+  const recommended = async () => {
+    const { error } = (await app.shell.ask('auth:sso-discover', 'ines@example.com')) as { error: AuthError }
+    expect(error.code).toBe('sso_not_configured')
+    return /Sign in with (.*), or contact/.exec(error.message)?.[1]
+  }
+  expect(await app.shell.ask('auth:installation')).toMatchObject({ signInWays: ['passkey'] })
+  expect(await recommended()).toBe('email and password')
+  world.answer('config/installation', {
+    status: 200,
+    json: { data: { signInWays: ['telepathy', 'google'] } },
+  })
+  expect(await app.shell.ask('auth:installation')).toEqual({ isNew: false, signInWays: ['google'] })
+  expect(await recommended()).toBe('email and password or Google')
+  // An older server doesn't say which it has.
+  for (const older of [{ status: 404 }, { status: 200, json: { data: { isNew: false } } }]) {
+    world.answer('config/installation', older)
+    const all = ['passkey', 'google', 'microsoft', 'sso']
+    expect(await app.shell.ask('auth:installation')).toEqual({ isNew: false, signInWays: all })
+    expect(await recommended()).toBe('email and password, Google or Microsoft')
+  }
+})
+
 test('a company login is looked for, and a forgotten password gets one mail a minute', async () => {
   const app = await (await begin()).start()
   const discover = (email: unknown) => app.shell.ask('auth:sso-discover', email)
   expect(await discover('ines@example')).toMatchObject({ error: { code: 'invalid_email' } })
-  expect(await discover('ines@example.com')).toMatchObject({ error: { code: 'sso_not_configured' } })
   const reset = () => app.shell.ask('auth:password-reset', ' nobody@example.com ')
   // Nobody writes to them: these are the services on one's own computer.
   expect(await reset()).toMatchObject({

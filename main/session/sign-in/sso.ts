@@ -3,16 +3,16 @@
 import { config } from '../../core/config'
 import { errorCode, postJson, recordOf, textOf } from '../account/exchange'
 import { offline, refused } from '../account/failure'
+import { passwordOr } from '../account/installation'
 import type { AuthError, SsoDiscovery } from '../session-types'
 
 const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 const INVALID: AuthError = { code: 'invalid_email', message: 'Enter a valid work email.' }
-const NOT_CONFIGURED: AuthError = {
+const notConfigured = (others: string): AuthError => ({
   code: 'sso_not_configured',
-  message:
-    'We couldn’t find SSO for this email’s domain. Sign in with email and password, Google or Microsoft, or contact your company’s admin.',
-}
+  message: `We couldn’t find SSO for this email’s domain. Sign in with ${others}, or contact your company’s admin.`,
+})
 const UNKNOWN: AuthError = {
   code: 'sso_unavailable',
   message: 'Couldn’t check SSO right now. Check your connection and try again.',
@@ -31,6 +31,7 @@ export async function discoverSso(input: string): Promise<SsoDiscovery> {
   const { status, json } = answer
   const providerId = textOf(recordOf(json.data).providerId)
   if (status === 200 && providerId) return { ok: true, providerId }
-  if (errorCode(json) === 'SSO_NOT_CONFIGURED') return refused(NOT_CONFIGURED)
+  if (errorCode(json) === 'SSO_NOT_CONFIGURED')
+    return refused(notConfigured(await passwordOr('google', 'microsoft')))
   return refused(REFUSALS[status] ?? UNKNOWN)
 }

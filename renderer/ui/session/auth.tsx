@@ -3,6 +3,7 @@
  * answers become the phase that the gates branch on.
  */
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
+import { type Installation, UNKNOWN_INSTALLATION } from '../../../common/installation'
 import type {
   AuthError,
   AuthNotice,
@@ -23,8 +24,8 @@ interface Session {
   sessionCheck: { message: string; retryAt: number } | null
   /** Why the main process has signed the user out. */
   signedOutReason: string | null
-  /** Whoever signs in next makes the first account. */
-  isNewInstallation: boolean
+  /** Known once nobody is signed in. */
+  installation: Installation
 }
 
 const LOADING: Session = {
@@ -32,7 +33,7 @@ const LOADING: Session = {
   user: null,
   sessionCheck: null,
   signedOutReason: null,
-  isNewInstallation: false,
+  installation: UNKNOWN_INSTALLATION,
 }
 const SIGNED_OUT: Session = { ...LOADING, phase: 'unauthenticated' }
 
@@ -44,7 +45,7 @@ const sessionOf = ({ status, user, error, retryAfterMs = RETRY_MS }: AuthState):
       ? { message: error?.message ?? 'We couldn’t check your session.', retryAt: Date.now() + retryAfterMs }
       : null,
   signedOutReason: (status === 'unauthenticated' && error?.message) || null,
-  isNewInstallation: false,
+  installation: UNKNOWN_INSTALLATION,
 })
 
 type AuthBridge = NonNullable<Window['plovin']>['auth']
@@ -65,8 +66,8 @@ async function ask<T>(request: (auth: AuthBridge) => Promise<T>): Promise<T | ty
 
 async function knowingInstallation(session: Session): Promise<Session> {
   if (session.phase !== 'unauthenticated') return session
-  const isNewInstallation = await window.plovin!.auth.isNewInstallation().catch(() => false)
-  return { ...session, isNewInstallation }
+  const installation = await window.plovin!.auth.getInstallation().catch(() => UNKNOWN_INSTALLATION)
+  return { ...session, installation }
 }
 
 function operationsOn(show: (session: Session) => void) {

@@ -1,19 +1,18 @@
 /** One try to sign in at a time: what it waits for, and what there is to say about it. */
 import { type ReactNode, useRef, useState } from 'react'
+import type { SignInWay } from '../../../common/installation'
 import type { AuthError } from '../../../main/session/session-types'
 import { useAuth } from '../session'
 import { useFocusKept } from './focus'
 
-export type BrowserMethod = 'passkey' | 'google' | 'microsoft' | 'sso'
-
-const BROWSER_INFO: Record<BrowserMethod, string> = {
+const BROWSER_INFO: Record<SignInWay, string> = {
   passkey: 'We opened your browser so you can confirm your passkey…',
   google: 'We opened your browser so you can continue with Google…',
   microsoft: 'We opened your browser so you can continue with Microsoft…',
   sso: 'We opened your browser so you can continue with your company login…',
 }
 
-const BROWSER_FAILED: Record<BrowserMethod, string> = {
+const BROWSER_FAILED: Record<SignInWay, string> = {
   passkey: 'We couldn’t sign you in with a passkey.',
   google: 'We couldn’t sign you in with Google.',
   microsoft: 'We couldn’t sign you in with Microsoft.',
@@ -33,7 +32,7 @@ type Outcome = { ok: true } | { ok: false; error: AuthError }
 export function useAttempt() {
   const { signedOutReason } = useAuth()
   const [notice, setNotice] = useState(signedOutReason ? problem(signedOutReason) : null)
-  const [waiting, setWaiting] = useState<BrowserMethod | 'password' | 'company' | null>(null)
+  const [waiting, setWaiting] = useState<SignInWay | 'password' | 'company' | null>(null)
   const latest = useRef(0)
   useFocusKept(waiting !== null)
 
@@ -60,7 +59,7 @@ export function useAttempt() {
     setNotice,
     waiting,
     attempt,
-    inBrowser: (method: BrowserMethod, request: () => Promise<Outcome>) =>
+    inBrowser: (method: SignInWay, request: () => Promise<Outcome>) =>
       attempt(method, request, BROWSER_FAILED[method], info(BROWSER_INFO[method])),
     /** The browser doesn't tell when its tab is closed, and would be waited for during minutes. */
     giveUp() {

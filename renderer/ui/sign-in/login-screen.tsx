@@ -1,11 +1,12 @@
 /** Signing in with email and password, or in the browser with an account that the user has elsewhere. */
 import { Eye, EyeOff, FingerprintPattern, KeyRound, Mail } from 'lucide-react'
 import { type FormEvent, useEffect, useState } from 'react'
+import type { SignInWay } from '../../../common/installation'
 import { useInviteLink, useKeychain } from '../data'
 import { OS } from '../format'
 import { Button, Checkbox, Field, InlineAlert, Input, type KitIcon } from '../kit'
 import { useAuth } from '../session'
-import { type Attempt, type BrowserMethod, type FormProps, info, problem, useAttempt } from './attempt'
+import { type Attempt, type FormProps, info, problem, useAttempt } from './attempt'
 import { AuthLayout } from './auth-layout'
 import { focusFirst } from './focus'
 import styles from './form.module.css'
@@ -61,13 +62,13 @@ export function LoginScreen() {
 
 function Notices({ attempt, invited }: { attempt: Attempt; invited?: string }) {
   const { notice, waiting, giveUp } = attempt
-  const { isNewInstallation } = useAuth()
+  const { installation } = useAuth()
   const inBrowser = waiting && waiting !== 'password' && waiting !== 'company'
   return (
     <>
       {invited && (
         <InlineAlert tone="info" icon={Mail}>
-          {isNewInstallation
+          {installation.isNew
             ? NOT_CONNECTED
             : `Sign in with ${invited} to join the workspace you were invited to.`}
         </InlineAlert>
@@ -93,11 +94,12 @@ function Notices({ attempt, invited }: { attempt: Attempt; invited?: string }) {
 /** What the accounts service takes. */
 const SHORTEST_PASSWORD = 8
 
-const OTHER_WAYS: { method: Exclude<BrowserMethod, 'sso'>; label: string; icon: KitIcon }[] = [
-  { method: 'passkey', label: 'Continue with passkey', icon: FingerprintPattern },
-  { method: 'google', label: 'Continue with Google', icon: GoogleIcon },
-  { method: 'microsoft', label: 'Continue with Microsoft', icon: MicrosoftIcon },
-]
+const OTHER_WAYS: Record<SignInWay, { label: string; icon: KitIcon }> = {
+  passkey: { label: 'Continue with passkey', icon: FingerprintPattern },
+  google: { label: 'Continue with Google', icon: GoogleIcon },
+  microsoft: { label: 'Continue with Microsoft', icon: MicrosoftIcon },
+  sso: { label: 'Continue with SSO', icon: KeyRound },
+}
 
 function SignInForm({
   attempt,
@@ -112,7 +114,7 @@ function SignInForm({
   const { waiting, setNotice } = attempt
   const [password, setPassword] = useState('')
   // There is no one yet who could help after a slip: the new password is there to be read.
-  const isNew = auth.isNewInstallation
+  const { isNew } = auth.installation
   const [shown, setShown] = useState(isNew)
   const [mailing, setMailing] = useState(false)
   const busy = waiting !== null
@@ -216,6 +218,8 @@ function OtherWays({ attempt, remember, onSso }: OtherWaysProps) {
   const auth = useAuth()
   const { waiting } = attempt
   const busy = waiting !== null
+  const { signInWays } = auth.installation
+  if (!signInWays.length) return null
   const signInWith = {
     passkey: auth.signInWithPasskey,
     google: auth.signInWithGoogle,
@@ -225,20 +229,19 @@ function OtherWays({ attempt, remember, onSso }: OtherWaysProps) {
     <>
       <p className={styles.divider}>or continue with</p>
       <div className={styles.others}>
-        {OTHER_WAYS.map(({ method, label, icon }) => (
+        {signInWays.map(way => (
           <Button
-            key={method}
-            icon={icon}
-            loading={waiting === method}
-            disabled={busy && waiting !== method}
-            onClick={() => attempt.inBrowser(method, () => signInWith[method](remember))}
+            key={way}
+            icon={OTHER_WAYS[way].icon}
+            loading={waiting === way}
+            disabled={busy && waiting !== way}
+            onClick={() =>
+              way === 'sso' ? onSso() : attempt.inBrowser(way, () => signInWith[way](remember))
+            }
           >
-            {waiting === method ? 'Waiting for the browser…' : label}
+            {waiting === way ? 'Waiting for the browser…' : OTHER_WAYS[way].label}
           </Button>
         ))}
-        <Button icon={KeyRound} disabled={busy} onClick={onSso}>
-          Continue with SSO
-        </Button>
       </div>
     </>
   )

@@ -49,7 +49,7 @@ describe('signing in', () => {
 
   test('on a new installation makes the first account, with a password that can be read', async () => {
     answer({
-      'auth:is-new-installation': () => true,
+      'auth:installation': () => ({ isNew: true, signInWays: ['passkey'] }),
       'auth:sign-in-password': never,
     })
     await render(<App />)
@@ -65,6 +65,24 @@ describe('signing in', () => {
     await password.fill('long enough')
     await button('Create account').click()
     await expect.poll(() => callsOf('auth:sign-in-password')).toHaveLength(1)
+  })
+
+  test.each([
+    [
+      ['google', 'sso'],
+      ['Continue with Google', 'Continue with SSO'],
+    ],
+    [[], []],
+  ] as const)('of the ways to sign in, shows those of a server that has %j', async (signInWays, shown) => {
+    answer({ 'auth:installation': () => ({ isNew: false, signInWays }) })
+    await render(<App />)
+    await expect.element(button('Sign in')).toBeVisible()
+    expect(
+      button(/^Continue/)
+        .elements()
+        .map(({ textContent }) => textContent),
+    ).toEqual(shown)
+    expect(page.getByText('or continue with').elements()).toHaveLength(shown.length && 1)
   })
 
   test('where nothing can be kept, nobody is offered to stay signed in', async () => {
