@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openWorld, PASSWORD, skipWelcome, startApplication } from './application'
+import { picture } from './picture'
 
 /** Also what the browser writes for itself. */
 const filesWith = (text: string, folder: string) =>
@@ -40,6 +41,10 @@ test('a new user signs in, names a workspace and arrives on the projects, also a
   await second.page.getByRole('button', { name: /^Account/ }).click()
   await second.page.getByRole('menuitem', { name: 'Sign out' }).click()
   await second.page.getByRole('heading', { name: 'Sign in' }).waitFor()
+  expect(await second.page.getByRole('button', { name: /^Continue/ }).allTextContents()).toEqual([
+    'Continue with passkey',
+  ])
+  await picture(second.page, 'sign-in')
   expect(await second.quit()).toBe(0)
   expect(second.log().filter(event => event.level === 'error')).toEqual([])
 })
