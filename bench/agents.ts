@@ -7,6 +7,7 @@ import { delimiter, join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { runAgentTurn, TurnTracker } from '../main/agents'
 import { push } from '../main/core/bridge/handlers'
+import { Stage06Channels } from '../main/core/bridge/pipeline-stages'
 import { loadConfig, setConfig } from '../main/core/config'
 import { initDiagnostics, stopDiagnostics } from '../main/core/diagnostics'
 import { fakeShell } from '../main/core/for-tests/fake-shell'
@@ -74,7 +75,7 @@ async function turn({ perSecond, seconds }: typeof CALM, show: (tracker: TurnTra
 /** A page gets a text, so the view is written out. */
 function pushView(tracker: TurnTracker): void {
   const view = { lines: tracker.lines, steps: tracker.claudeSteps(), tokens: tracker.tokens }
-  push('pipeline:stage06-event', JSON.stringify(view) as never)
+  push(Stage06Channels.event, JSON.stringify(view) as never)
   window.pushed.length = 0
 }
 

@@ -1,8 +1,8 @@
 // Answers the screens about projects, their stages, runs and artifacts. All rules are in the operations.
 
 import { kindOf } from '../../common/stage-kinds'
-import type { Requests } from '../core/bridge/channels'
-import { handle, push } from '../core/bridge/handlers'
+import { type Answer, handle, push } from '../core/bridge/handlers'
+import type { Asked, Form } from '../core/bridge/operations'
 import { ProjectChannels } from '../core/bridge/pipeline'
 import { device } from '../core/device'
 import type { Result } from '../core/result'
@@ -131,9 +131,9 @@ async function startStage(id: string, stageNumber: number): Promise<Result<Run |
 }
 
 /** The operation takes what the screen has sent. */
-const answer = <C extends keyof Requests>(
-  channel: C,
-  operation: (...args: Parameters<Requests[C]>) => Promise<Awaited<ReturnType<Requests[C]>>>,
+const answer = <F extends Form>(
+  channel: string & Asked<F>,
+  operation: (...args: Parameters<F>) => Answer<F>,
 ): void => handle(channel, (_, ...args) => operation(...args))
 
 /** The pipeline file in the repository may say something else now. */

@@ -2,9 +2,16 @@
 // from then on it answers its channels, shows its views, and takes part in what concerns all stages, like quitting.
 
 import { kindOf, STAGE_KINDS } from '../../common/stage-kinds'
-import type { Requests } from '../core/bridge/channels'
-import { handle } from '../core/bridge/handlers'
-import { StageChannels } from '../core/bridge/pipeline-stages'
+import { type Answer, handle } from '../core/bridge/handlers'
+import type { Asked, Form } from '../core/bridge/operations'
+import {
+  Stage01Channels,
+  Stage02Channels,
+  Stage03Channels,
+  Stage04Channels,
+  Stage05Channels,
+  Stage06Channels,
+} from '../core/bridge/pipeline-stages'
 import { Stage10Channels } from '../core/bridge/release'
 import type { StageView, StageViews } from '../core/bridge/stage-views'
 import { Stage08Channels } from '../core/bridge/test-deploy'
@@ -17,32 +24,18 @@ import type { Project, Run, StageKind } from '../session/records'
 import type { ShellWindow } from '../shell/types'
 import { isStageDone } from './runs'
 
-type Table = typeof StageChannels
-
-/** The channels of one of the stages that share a table, without the stage's name: `stage01Edit` is `edit`. */
-type Of<Name extends string> = {
-  [Key in keyof Table as Key extends `${Name}${infer Rest}` ? Uncapitalize<Rest> : never]: Table[Key]
-}
-
-const channelsOf = <Name extends string>(name: Name) =>
-  Object.fromEntries(
-    Object.entries(StageChannels)
-      .filter(([key]) => key.startsWith(name))
-      .map(([key, channel]) => [key.charAt(name.length).toLowerCase() + key.slice(name.length + 1), channel]),
-  ) as Of<Name>
-
 const CHANNELS = {
-  premise: channelsOf('stage01'),
-  features: channelsOf('stage02'),
-  visual_identity: channelsOf('stage03'),
-  screen_flow: channelsOf('stage04'),
-  phase_breakdown: channelsOf('stage05'),
-  implementation: channelsOf('stage06'),
+  premise: Stage01Channels,
+  features: Stage02Channels,
+  visual_identity: Stage03Channels,
+  screen_flow: Stage04Channels,
+  phase_breakdown: Stage05Channels,
+  implementation: Stage06Channels,
   testing: Stage07Channels,
   deploy_test: Stage08Channels,
   validation: Stage09Channels,
   deploy_production: Stage10Channels,
-} as const satisfies Record<StageKind, Record<string, string>>
+} as const satisfies Record<StageKind, object>
 
 type Channels = typeof CHANNELS
 
@@ -53,11 +46,10 @@ interface Dialogs {
   'pipeline:stage04-pick-pen': [over: ShellWindow]
 }
 
-type Operation<Channel> = Channel extends keyof Requests
-  ? (
-      ...args: Channel extends keyof Dialogs ? Dialogs[Channel] : Parameters<Requests[Channel]>
-    ) => ReturnType<Requests[Channel]> | Promise<Awaited<ReturnType<Requests[Channel]>>>
-  : never
+type Operation<Channel> =
+  Channel extends Asked<infer F extends Form, infer Name>
+    ? (...args: Name extends keyof Dialogs ? Dialogs[Name] : Parameters<F>) => Answer<F>
+    : never
 
 /** What somebody says who approves without the stage's screen: a teammate, another assistant. */
 export interface ShownApproval {
@@ -127,7 +119,7 @@ export function registerStage<K extends StageKind>(kind: K, driver: StageDriver<
   for (const [name, channel] of Object.entries(requests)) {
     const run = (driver as Record<string, unknown>)[name] as (...args: unknown[]) => never
     const argumentsOf = ARGUMENTS[channel] ?? (name === 'state' ? withRefresh : asSent)
-    handle(channel as keyof Requests, (from, ...args) => run(...argumentsOf(from, args)))
+    handle(channel, (from, ...args) => run(...argumentsOf(from, args)))
   }
 }
 

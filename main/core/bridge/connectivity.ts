@@ -1,18 +1,10 @@
 // Whether the network and the services can be reached.
 
 import type { ConnectivityState } from '../../session/connectivity'
+import { ask, channels, news } from './operations'
 
-export const ConnectivityChannels = {
-  get: 'connectivity:get',
-  check: 'connectivity:check',
-  changed: 'connectivity:changed',
-} as const
-
-export interface ConnectivityRequests {
-  'connectivity:get': () => ConnectivityState
-  'connectivity:check': () => ConnectivityState
-}
-
-export interface ConnectivityPushes {
-  'connectivity:changed': (state: ConnectivityState) => void
-}
+export const ConnectivityChannels = channels('connectivity:', {
+  get: ask<() => ConnectivityState>(),
+  check: ask<() => ConnectivityState>(),
+  changed: news<(state: ConnectivityState) => void>(),
+})

@@ -1,20 +1,11 @@
 // Links that open the application on an invitation or on a run.
 
 import type { InviteLink, RunLink } from '../../session/links/parse'
+import { ask, channels, news } from './operations'
 
-export const DeepLinksChannels = {
-  invite: 'deep-links:invite',
-  takeInvite: 'deep-links:take-invite',
-  run: 'deep-links:run',
-  takeRun: 'deep-links:take-run',
-} as const
-
-export interface DeepLinksRequests {
-  'deep-links:take-invite': () => InviteLink | null
-  'deep-links:take-run': () => RunLink | null
-}
-
-export interface DeepLinksPushes {
-  'deep-links:invite': (link: InviteLink) => void
-  'deep-links:run': (link: RunLink) => void
-}
+export const DeepLinksChannels = channels('deep-links:', {
+  invite: news<(link: InviteLink) => void>(),
+  takeInvite: ask<() => InviteLink | null>(),
+  run: news<(link: RunLink) => void>(),
+  takeRun: ask<() => RunLink | null>(),
+})

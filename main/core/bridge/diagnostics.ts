@@ -1,9 +1,8 @@
 // The diagnostics log, saved where the user chooses.
 
 import type { Result } from '../result'
+import { ask, channels } from './operations'
 
-export const DiagnosticsChannels = { exportLogs: 'diagnostics:export-logs' } as const
-
-export interface DiagnosticsRequests {
-  'diagnostics:export-logs': () => Result<string | null>
-}
+export const DiagnosticsChannels = channels('diagnostics:', {
+  exportLogs: ask<() => Result<string | null>>(),
+})

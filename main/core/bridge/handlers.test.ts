@@ -2,8 +2,12 @@ import { expect, test, vi } from 'vitest'
 import { fakeShell } from '../for-tests/fake-shell'
 import { fail } from '../result'
 import { setShell } from '../shell'
+import { CommentsChannels } from './comments'
 import { handle, listen, push, pushTo } from './handlers'
+import { MetricsChannels } from './metrics'
+import { NotificationsChannels } from './notifications'
 import { VaultChannels } from './vault'
+import { WorkspaceChannels } from './workspace'
 
 test('a request is answered by its area, and one that throws fails alone', async () => {
   const shell = fakeShell('/nowhere')
@@ -14,7 +18,7 @@ test('a request is answered by its area, and one that throws fails alone', async
     throw new Error('The vault is upside down.')
   })
   const heard: unknown[] = []
-  listen('metrics:activity', (_from, ...args) => {
+  listen(MetricsChannels.activity, (_from, ...args) => {
     heard.push(args)
     throw new Error('No more.')
   })
@@ -30,9 +34,9 @@ test('a push reaches every window, or the one it belongs to', () => {
   const shell = fakeShell('/nowhere')
   setShell(shell)
   const [first, second] = [shell.windows.create(), shell.windows.create()]
-  push('comments:event', 'art_1')
-  pushTo(second, 'notifications:open-conversation', { conversationId: 'cnv_1' })
-  push('workspace:access-lost')
+  push(CommentsChannels.event, 'art_1')
+  pushTo(second, NotificationsChannels.openConversation, { conversationId: 'cnv_1' })
+  push(WorkspaceChannels.accessLost)
   expect(first.pushed).toEqual([
     ['comments:event', 'art_1'],
     ['workspace:access-lost', undefined],

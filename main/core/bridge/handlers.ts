@@ -3,9 +3,9 @@
 
 import type { ShellWindow } from '../../shell/types'
 import { shell } from '../shell'
-import type { OneWay, Pushes, Requests } from './channels'
+import type { Asked, Form, Heard, Told } from './operations'
 
-type Answer<C extends keyof Requests> = ReturnType<Requests[C]> | Promise<Awaited<ReturnType<Requests[C]>>>
+export type Answer<F extends Form> = ReturnType<F> | Promise<Awaited<ReturnType<F>>>
 
 let askedYet = false
 let uponFirst: (() => void)[] = []
@@ -28,17 +28,17 @@ function noteRequest(): void {
  * agents: their types are what the screens should send, not what is certain to arrive. An expected failure is a
  * `Result`; what is thrown is logged and fails this one call.
  */
-export function handle<C extends keyof Requests>(
-  channel: C,
-  answer: (from: ShellWindow, ...args: Parameters<Requests[C]>) => Answer<C>,
+export function handle<F extends Form>(
+  channel: string & Asked<F>,
+  answer: (from: ShellWindow, ...args: Parameters<F>) => Answer<F>,
 ): void {
   shell().bridge.handle(channel, logged(channel, answer))
 }
 
 /** Hears what the screens only say. */
-export function listen<C extends keyof OneWay>(
-  channel: C,
-  run: (from: ShellWindow, ...args: Parameters<OneWay[C]>) => void,
+export function listen<F extends Form>(
+  channel: string & Told<F>,
+  run: (from: ShellWindow, ...args: Parameters<F>) => void,
 ): void {
   const hear = logged(channel, run)
   shell().bridge.listen(channel, (from, ...args) => void hear(from, ...args).catch(() => {}))
@@ -57,12 +57,12 @@ const logged =
   }
 
 /** To every window. */
-export const push = <C extends keyof Pushes>(channel: C, ...value: Parameters<Pushes[C]>): void =>
+export const push = <F extends Form>(channel: string & Heard<F>, ...value: Parameters<F>): void =>
   shell().bridge.broadcast(channel, value[0])
 
 /** To one window: what belongs to a request that it made, or to the window in front. */
-export const pushTo = <C extends keyof Pushes>(
+export const pushTo = <F extends Form>(
   window: ShellWindow,
-  channel: C,
-  ...value: Parameters<Pushes[C]>
+  channel: string & Heard<F>,
+  ...value: Parameters<F>
 ): void => window.push(channel, value[0])

@@ -7,19 +7,20 @@ import type {
   NotificationPrefs,
   StageNoticeTarget,
 } from '../../team/records'
+import { ask, channels, news } from './operations'
 
-export const NotificationsChannels = {
-  openStage: 'notifications:open-stage',
-  teamMessage: 'notifications:team-message',
-  openConversation: 'notifications:open-conversation',
-  harnessFallback: 'notifications:harness-fallback',
-  getPrefs: 'notifications:get-prefs',
-  setPrefs: 'notifications:set-prefs',
-  getInbox: 'notifications:get-inbox',
-  markRead: 'notifications:mark-read',
-  markAllRead: 'notifications:mark-all-read',
-  inboxChanged: 'notifications:inbox-changed',
-} as const
+export const NotificationsChannels = channels('notifications:', {
+  openStage: news<(stage: StageNoticeTarget) => void>(),
+  teamMessage: news<(alert: { conversationIds: string[] }) => void>(),
+  openConversation: news<(target: { conversationId: string; workspaceId?: string }) => void>(),
+  harnessFallback: news<(notice: HarnessFallback) => void>(),
+  getPrefs: ask<() => NotificationPrefs>(),
+  setPrefs: ask<(patch: Partial<NotificationPrefs>) => NotificationPrefs>(),
+  getInbox: ask<() => InboxItem[]>(),
+  markRead: ask<(id: string) => InboxItem[]>(),
+  markAllRead: ask<() => InboxItem[]>(),
+  inboxChanged: news<(items: InboxItem[]) => void>(),
+})
 
 export const DEFAULT_NOTIFICATION_PREFS: Readonly<NotificationPrefs> = {
   desktop: true,
@@ -56,20 +57,4 @@ export function harnessFallbackCopy(notice: HarnessFallback): { title: string; b
 function successor({ product, via, model, provider }: HarnessFallback): string {
   if (via === 'same_agent') return `${product} with ${model ?? 'a Plovin model'} and your Plovin credits.`
   return provider === 'ollama' ? 'OpenCode with your Ollama models.' : 'OpenCode with your Plovin credits.'
-}
-
-export interface NotificationsRequests {
-  'notifications:get-prefs': () => NotificationPrefs
-  'notifications:set-prefs': (patch: Partial<NotificationPrefs>) => NotificationPrefs
-  'notifications:get-inbox': () => InboxItem[]
-  'notifications:mark-read': (id: string) => InboxItem[]
-  'notifications:mark-all-read': () => InboxItem[]
-}
-
-export interface NotificationsPushes {
-  'notifications:open-stage': (stage: StageNoticeTarget) => void
-  'notifications:team-message': (alert: { conversationIds: string[] }) => void
-  'notifications:open-conversation': (target: { conversationId: string; workspaceId?: string }) => void
-  'notifications:harness-fallback': (notice: HarnessFallback) => void
-  'notifications:inbox-changed': (items: InboxItem[]) => void
 }

@@ -2,15 +2,10 @@
 
 import type { DeviceFacts } from '../../pipeline/onboarding/device'
 import type { OnboardingState } from '../../pipeline/onboarding/state'
+import { ask, channels } from './operations'
 
-export const OnboardingChannels = {
-  get: 'onboarding:get',
-  save: 'onboarding:save',
-  device: 'onboarding:device',
-} as const
-
-export interface OnboardingRequests {
-  'onboarding:get': (userId: string) => OnboardingState | null
-  'onboarding:save': (userId: string, state: OnboardingState) => OnboardingState
-  'onboarding:device': () => DeviceFacts
-}
+export const OnboardingChannels = channels('onboarding:', {
+  get: ask<(userId: string) => OnboardingState | null>(),
+  save: ask<(userId: string, state: OnboardingState) => OnboardingState>(),
+  device: ask<() => DeviceFacts>(),
+})

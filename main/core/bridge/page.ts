@@ -4,7 +4,6 @@
 import type { BridgePort, Off } from '../../shell/types'
 import { AgenticTeamChannels } from './agentic-team'
 import { IpcChannels } from './app'
-import type { OneWay, Pushes, Requests } from './channels'
 import { CommentsChannels } from './comments'
 import { ConnectivityChannels } from './connectivity'
 import { DeepLinksChannels } from './deep-links'
@@ -16,7 +15,16 @@ import { McpServerChannels } from './mcp-server'
 import { MetricsChannels } from './metrics'
 import { NotificationsChannels } from './notifications'
 import { OnboardingChannels } from './onboarding'
-import { PipelineChannels, ProjectChannels } from './pipeline'
+import type { Asked, Form, Heard, Told } from './operations'
+import { ProjectChannels } from './pipeline'
+import {
+  Stage01Channels,
+  Stage02Channels,
+  Stage03Channels,
+  Stage04Channels,
+  Stage05Channels,
+  Stage06Channels,
+} from './pipeline-stages'
 import { Stage10Channels } from './release'
 import { RemoteSupportChannels } from './remote-support'
 import { ReposChannels } from './repos'
@@ -29,34 +37,35 @@ import { Stage09Channels } from './validation'
 import { VaultChannels } from './vault'
 import { WorkspaceChannels } from './workspace'
 
-type Ask<C extends keyof Requests> = (
-  ...args: Parameters<Requests[C]>
-) => Promise<Awaited<ReturnType<Requests[C]>>>
+type Ask<F extends Form> = (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
 
 export default function bridge(port: BridgePort, platform: string) {
-  const request = <C extends keyof Requests>(channel: C) =>
-    ((...args) => port.invoke(channel, ...args)) as Ask<C>
+  const request = <F extends Form>(channel: string & Asked<F>) =>
+    ((...args) => port.invoke(channel, ...args)) as Ask<F>
 
   /** A request for every channel of the table, each under its own key, but for the named ones. */
-  const requests = <T extends Record<string, string>, Other extends keyof T = never>(
-    table: T,
-    ...others: Other[]
-  ) =>
+  const requests = <T extends object, Other extends keyof T = never>(table: T, ...others: Other[]) =>
     Object.fromEntries(
       Object.entries(table)
         .filter(([key]) => !others.includes(key as Other))
-        .map(([key, channel]) => [key, request(channel as keyof Requests)]),
-    ) as { [K in keyof T as Exclude<K, Other>]: T[K] extends keyof Requests ? Ask<T[K]> : never }
+        .map(([key, channel]) => [key, request(channel)]),
+    ) as { [K in keyof T as Exclude<K, Other>]: T[K] extends Asked<infer F extends Form> ? Ask<F> : never }
 
   const on =
-    <C extends keyof Pushes>(channel: C) =>
-    (listener: Pushes[C]): Off =>
-      port.on(channel, value => (listener as (value: unknown) => void)(value))
+    <F extends Form>(channel: string & Heard<F>) =>
+    (listener: F): Off =>
+      port.on(channel, value => listener(value as never))
 
   const tell =
-    <C extends keyof OneWay>(channel: C) =>
-    (...args: Parameters<OneWay[C]>): void =>
+    <F extends Form>(channel: string & Told<F>) =>
+    (...args: Parameters<F>): void =>
       port.send(channel, ...args)
+
+  /** A stage's operations, and the news of its state. */
+  const stage = <T extends object, F extends Form>(table: T & { event: string & Heard<F> }) => ({
+    ...requests(table, 'event'),
+    onState: on(table.event),
+  })
 
   return {
     platform,
@@ -111,83 +120,24 @@ export default function bridge(port: BridgePort, platform: string) {
       onPipelineFile: on(ProjectChannels.pipelineFileEvent),
     },
     stage01: {
-      state: request(PipelineChannels.stage01State),
-      start: request(PipelineChannels.stage01Start),
-      reply: request(PipelineChannels.stage01Reply),
-      answer: request(PipelineChannels.stage01Answer),
-      approveBrainstorm: request(PipelineChannels.stage01ApproveBrainstorm),
-      requestChanges: request(PipelineChannels.stage01RequestChanges),
-      retry: request(PipelineChannels.stage01Retry),
-      approve: request(PipelineChannels.stage01Approve),
-      cancel: request(PipelineChannels.stage01Cancel),
-      editDocument: request(PipelineChannels.stage01Edit),
-      openEditor: request(PipelineChannels.stage01OpenEditor),
-      onState: on(PipelineChannels.stage01Event),
+      ...requests(Stage01Channels, 'edit', 'event'),
+      editDocument: request(Stage01Channels.edit),
+      onState: on(Stage01Channels.event),
     },
-    stage02: {
-      state: request(PipelineChannels.stage02State),
-      generate: request(PipelineChannels.stage02Generate),
-      decide: request(PipelineChannels.stage02Decide),
-      retry: request(PipelineChannels.stage02Retry),
-      approve: request(PipelineChannels.stage02Approve),
-      cancel: request(PipelineChannels.stage02Cancel),
-      onState: on(PipelineChannels.stage02Event),
-    },
-    stage03: {
-      state: request(PipelineChannels.stage03State),
-      generate: request(PipelineChannels.stage03Generate),
-      decide: request(PipelineChannels.stage03Decide),
-      retry: request(PipelineChannels.stage03Retry),
-      approve: request(PipelineChannels.stage03Approve),
-      download: request(PipelineChannels.stage03Download),
-      pickLogo: request(PipelineChannels.stage03PickLogo),
-      cancel: request(PipelineChannels.stage03Cancel),
-      onState: on(PipelineChannels.stage03Event),
-    },
+    stage02: stage(Stage02Channels),
+    stage03: stage(Stage03Channels),
     stage04: {
-      state: request(PipelineChannels.stage04State),
-      generate: request(PipelineChannels.stage04Generate),
-      retry: request(PipelineChannels.stage04Retry),
-      approve: request(PipelineChannels.stage04Approve),
-      sync: request(PipelineChannels.stage04Sync),
-      open: request(PipelineChannels.stage04Open),
-      thumbnails: request(PipelineChannels.stage04Thumbnails),
-      cancel: request(PipelineChannels.stage04Cancel),
-      pickPen: request(PipelineChannels.stage04PickPen),
-      importDesign: request(PipelineChannels.stage04Import),
-      onState: on(PipelineChannels.stage04Event),
+      ...requests(Stage04Channels, 'import', 'event'),
+      importDesign: request(Stage04Channels.import),
+      onState: on(Stage04Channels.event),
     },
-    stage05: {
-      state: request(PipelineChannels.stage05State),
-      generate: request(PipelineChannels.stage05Generate),
-      decide: request(PipelineChannels.stage05Decide),
-      retry: request(PipelineChannels.stage05Retry),
-      approve: request(PipelineChannels.stage05Approve),
-      cancel: request(PipelineChannels.stage05Cancel),
-      onState: on(PipelineChannels.stage05Event),
-    },
-    stage06: {
-      state: request(PipelineChannels.stage06State),
-      start: request(PipelineChannels.stage06Start),
-      pause: request(PipelineChannels.stage06Pause),
-      stop: request(PipelineChannels.stage06Stop),
-      retry: request(PipelineChannels.stage06Retry),
-      skip: request(PipelineChannels.stage06Skip),
-      approvePhase: request(PipelineChannels.stage06ApprovePhase),
-      refreshChecks: request(PipelineChannels.stage06RefreshChecks),
-      taskLog: request(PipelineChannels.stage06TaskLog),
-      earlier: request(PipelineChannels.stage06Earlier),
-      rerunChecks: request(PipelineChannels.stage06RerunChecks),
-      fixPullRequest: request(PipelineChannels.stage06FixPullRequest),
-      send: request(PipelineChannels.stage06Send),
-      setOptions: request(PipelineChannels.stage06SetOptions),
-      onState: on(PipelineChannels.stage06Event),
-    },
-    stage07: { ...requests(Stage07Channels, 'event'), onState: on(Stage07Channels.event) },
+    stage05: stage(Stage05Channels),
+    stage06: stage(Stage06Channels),
+    stage07: stage(Stage07Channels),
     testing: requests(TestingChannels),
-    stage08: { ...requests(Stage08Channels, 'event'), onState: on(Stage08Channels.event) },
-    stage09: { ...requests(Stage09Channels, 'event'), onState: on(Stage09Channels.event) },
-    stage10: { ...requests(Stage10Channels, 'event'), onState: on(Stage10Channels.event) },
+    stage08: stage(Stage08Channels),
+    stage09: stage(Stage09Channels),
+    stage10: stage(Stage10Channels),
     templates: requests(TemplatesChannels),
     metrics: {
       ...requests(MetricsChannels, 'activity'),

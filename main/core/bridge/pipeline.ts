@@ -22,145 +22,94 @@ import type {
   TemplatePlan,
 } from '../../session/records'
 import type { Result } from '../result'
-import { StageChannels } from './pipeline-stages'
+import { ask, channels, news, under } from './operations'
+import {
+  Stage01Channels,
+  Stage02Channels,
+  Stage03Channels,
+  Stage04Channels,
+  Stage05Channels,
+  Stage06Channels,
+} from './pipeline-stages'
 
-export const ProjectChannels = {
-  listProjects: 'pipeline:list-projects',
-  createProject: 'pipeline:create-project',
-  getProject: 'pipeline:get-project',
-  updateProject: 'pipeline:update-project',
-  moveProject: 'pipeline:move-project',
-  deleteProject: 'pipeline:delete-project',
-  pauseProject: 'pipeline:pause-project',
-  resumeProject: 'pipeline:resume-project',
-  getTemplateSync: 'pipeline:get-template-sync',
-  applyTemplateSync: 'pipeline:apply-template-sync',
-  getTemplateSwitch: 'pipeline:get-template-switch',
-  applyTemplateSwitch: 'pipeline:apply-template-switch',
-  getStages: 'pipeline:get-stages',
-  getArtifacts: 'pipeline:get-artifacts',
-  getRun: 'pipeline:get-run',
-  cancelRun: 'pipeline:cancel-run',
-  takeOver: 'pipeline:take-over',
-  getRunLogs: 'pipeline:get-run-logs',
-  getChecks: 'pipeline:get-checks',
-  startStage: 'pipeline:start-stage',
-  listStageRuns: 'pipeline:list-stage-runs',
-  listRuns: 'pipeline:list-runs',
-  integrationsSummary: 'pipeline:integrations-summary',
-  listRepositories: 'pipeline:list-repositories',
-  getArtifactContent: 'pipeline:get-artifact-content',
-  getArtifactDiff: 'pipeline:get-artifact-diff',
-  getArtifactVersions: 'pipeline:get-artifact-versions',
-  downloadArtifact: 'pipeline:download-artifact',
-  downloadArtifactDiff: 'pipeline:download-artifact-diff',
-  downloadAllArtifacts: 'pipeline:download-all-artifacts',
-  downloadPullRequestDiff: 'pipeline:download-pull-request-diff',
-  pickArtifactFile: 'pipeline:pick-artifact-file',
-  uploadArtifactVersion: 'pipeline:upload-artifact-version',
-  artifactProducers: 'pipeline:artifact-producers',
-  listIterations: 'pipeline:list-iterations',
-  updateIteration: 'pipeline:update-iteration',
-  startIteration: 'pipeline:start-iteration',
-  listBacklog: 'pipeline:list-backlog',
-  createBacklogItem: 'pipeline:create-backlog-item',
-  updateBacklogItem: 'pipeline:update-backlog-item',
-  deleteBacklogItem: 'pipeline:delete-backlog-item',
-  stageGit: 'pipeline:stage-git',
-  stageGitRetry: 'pipeline:stage-git-retry',
-  stageGitEvent: 'pipeline:stage-git-event',
-  pipelineFileState: 'pipeline:pipeline-file-state',
-  applyPipelineFile: 'pipeline:apply-pipeline-file',
-  keepPlovinPipeline: 'pipeline:keep-plovin-pipeline',
-  repositoryPipelineFile: 'pipeline:repository-pipeline-file',
-  pipelineFileEvent: 'pipeline:pipeline-file-event',
-} as const
-
-export const PipelineChannels = { ...ProjectChannels, ...StageChannels }
-
-export interface ProjectRequests {
-  'pipeline:list-projects': () => Result<ProjectCard[]>
-  'pipeline:create-project': (input: NewProjectInput) => Result<Project>
-  'pipeline:get-project': (id: string) => Result<Project>
-  'pipeline:update-project': (
-    id: string,
-    update: { name?: string; description?: string | null; branch?: string },
-  ) => Result<Project>
+export const ProjectChannels = channels('pipeline:', {
+  listProjects: ask<() => Result<ProjectCard[]>>(),
+  createProject: ask<(input: NewProjectInput) => Result<Project>>(),
+  getProject: ask<(id: string) => Result<Project>>(),
+  updateProject:
+    ask<
+      (id: string, update: { name?: string; description?: string | null; branch?: string }) => Result<Project>
+    >(),
   /** A password in the address stays on this computer. */
-  'pipeline:move-project': (id: string, address: string) => Result<Project>
-  'pipeline:delete-project': (id: string) => Result<null>
-  'pipeline:pause-project': (id: string) => Result<Project>
-  'pipeline:resume-project': (id: string) => Result<Project>
+  moveProject: ask<(id: string, address: string) => Result<Project>>(),
+  deleteProject: ask<(id: string) => Result<null>>(),
+  pauseProject: ask<(id: string) => Result<Project>>(),
+  resumeProject: ask<(id: string) => Result<Project>>(),
+  getTemplateSync: ask<(id: string) => Result<TemplatePlan | null>>(),
+  applyTemplateSync: ask<(id: string, templateVersion: number) => Result<Project>>(),
+  getTemplateSwitch: ask<(id: string, templateId: string) => Result<TemplatePlan>>(),
+  applyTemplateSwitch: ask<(id: string, templateId: string, templateVersion: number) => Result<Project>>(),
+  getStages: ask<(id: string) => Result<Stage[]>>(),
+  getArtifacts: ask<(id: string) => Result<Artifact[]>>(),
+  getRun: ask<(runId: string) => Result<Run>>(),
+  cancelRun: ask<(runId: string) => Result<Run>>(),
+  takeOver: ask<(runId: string) => Result<Run>>(),
+  getRunLogs: ask<(runId: string) => Result<{ lines: RunLogLine[]; truncated: boolean }>>(),
+  getChecks: ask<(runId: string) => Result<RunCheck[]>>(),
+  startStage: ask<(projectId: string, stageNumber: number) => Result<Run | null>>(),
+  listStageRuns: ask<(projectId: string, stageNumber: number, iteration: number | null) => Result<Run[]>>(),
+  listRuns: ask<(query?: RunQuery) => Result<RunPage>>(),
+  integrationsSummary: ask<() => Result<IntegrationsSummary>>(),
+  listRepositories: ask<(query?: string) => Result<{ id: string; name: string; url: string }[]>>(),
+  getArtifactContent: ask<(artifactId: string) => Result<string>>(),
+  getArtifactDiff: ask<(artifactId: string, from: number, to: number) => Result<{ patch: string }>>(),
+  getArtifactVersions: ask<(artifactId: string) => Result<ArtifactVersion[]>>(),
+  downloadArtifact: ask<(artifactId: string) => Result<string | null>>(),
+  downloadArtifactDiff: ask<(artifactId: string, from: number, to: number) => Result<string | null>>(),
+  downloadAllArtifacts: ask<(projectId: string) => Result<string | null>>(),
+  downloadPullRequestDiff: ask<(url: string) => Result<string | null>>(),
+  pickArtifactFile: ask<() => Result<ArtifactUploadPick | null>>(),
+  uploadArtifactVersion: ask<(artifactId: string, input: VersionUpload) => Result<Artifact>>(),
+  artifactProducers:
+    ask<(projectId: string, artifactIds: string[]) => Result<Record<string, ArtifactProducer>>>(),
+  listIterations: ask<(projectId: string) => Result<Iteration[]>>(),
+  updateIteration:
+    ask<(projectId: string, number: number, change: { targetDate: string | null }) => Result<Iteration>>(),
+  startIteration: ask<(projectId: string, force: boolean) => Result<Project>>(),
+  listBacklog: ask<(projectId: string) => Result<BacklogItem[]>>(),
+  createBacklogItem:
+    ask<
+      (
+        projectId: string,
+        input: Partial<Pick<BacklogItem, 'kind' | 'title' | 'description'>>,
+      ) => Result<BacklogItem>
+    >(),
+  updateBacklogItem:
+    ask<
+      (
+        projectId: string,
+        itemId: string,
+        change: Partial<Pick<BacklogItem, 'title' | 'description' | 'kind' | 'status' | 'targetIteration'>>,
+      ) => Result<BacklogItem>
+    >(),
+  deleteBacklogItem: ask<(projectId: string, itemId: string) => Result<null>>(),
+  stageGit: ask<(projectId: string, stageNumber: number) => Result<StageGitState>>(),
+  stageGitRetry: ask<(projectId: string, stageNumber: number) => Result<StageGitState>>(),
+  stageGitEvent: news<(state: StageGitState) => void>(),
+  pipelineFileState: ask<(projectId: string, refresh: boolean) => Result<PipelineFileState>>(),
+  applyPipelineFile: ask<(projectId: string, digest: string) => Result<Project>>(),
+  keepPlovinPipeline: ask<(projectId: string, blob: string | null) => Result<PipelineFileState>>(),
+  repositoryPipelineFile: ask<(repository: string, branch: string) => Result<RepositoryPipelineFile>>(),
+  pipelineFileEvent: news<(state: PipelineFileState) => void>(),
+})
 
-  'pipeline:get-template-sync': (id: string) => Result<TemplatePlan | null>
-  'pipeline:apply-template-sync': (id: string, templateVersion: number) => Result<Project>
-  'pipeline:get-template-switch': (id: string, templateId: string) => Result<TemplatePlan>
-  'pipeline:apply-template-switch': (
-    id: string,
-    templateId: string,
-    templateVersion: number,
-  ) => Result<Project>
-
-  'pipeline:get-stages': (id: string) => Result<Stage[]>
-  'pipeline:get-artifacts': (id: string) => Result<Artifact[]>
-  'pipeline:get-run': (runId: string) => Result<Run>
-  'pipeline:cancel-run': (runId: string) => Result<Run>
-  'pipeline:take-over': (runId: string) => Result<Run>
-  'pipeline:get-run-logs': (runId: string) => Result<{ lines: RunLogLine[]; truncated: boolean }>
-  'pipeline:get-checks': (runId: string) => Result<RunCheck[]>
-  'pipeline:start-stage': (projectId: string, stageNumber: number) => Result<Run | null>
-  'pipeline:list-stage-runs': (
-    projectId: string,
-    stageNumber: number,
-    iteration: number | null,
-  ) => Result<Run[]>
-  'pipeline:list-runs': (query?: RunQuery) => Result<RunPage>
-  'pipeline:integrations-summary': () => Result<IntegrationsSummary>
-  'pipeline:list-repositories': (query?: string) => Result<{ id: string; name: string; url: string }[]>
-
-  'pipeline:get-artifact-content': (artifactId: string) => Result<string>
-  'pipeline:get-artifact-diff': (artifactId: string, from: number, to: number) => Result<{ patch: string }>
-  'pipeline:get-artifact-versions': (artifactId: string) => Result<ArtifactVersion[]>
-  'pipeline:download-artifact': (artifactId: string) => Result<string | null>
-  'pipeline:download-artifact-diff': (artifactId: string, from: number, to: number) => Result<string | null>
-  'pipeline:download-all-artifacts': (projectId: string) => Result<string | null>
-  'pipeline:download-pull-request-diff': (url: string) => Result<string | null>
-  'pipeline:pick-artifact-file': () => Result<ArtifactUploadPick | null>
-  'pipeline:upload-artifact-version': (artifactId: string, input: VersionUpload) => Result<Artifact>
-  'pipeline:artifact-producers': (
-    projectId: string,
-    artifactIds: string[],
-  ) => Result<Record<string, ArtifactProducer>>
-
-  'pipeline:list-iterations': (projectId: string) => Result<Iteration[]>
-  'pipeline:update-iteration': (
-    projectId: string,
-    number: number,
-    change: { targetDate: string | null },
-  ) => Result<Iteration>
-  'pipeline:start-iteration': (projectId: string, force: boolean) => Result<Project>
-  'pipeline:list-backlog': (projectId: string) => Result<BacklogItem[]>
-  'pipeline:create-backlog-item': (
-    projectId: string,
-    input: Partial<Pick<BacklogItem, 'kind' | 'title' | 'description'>>,
-  ) => Result<BacklogItem>
-  'pipeline:update-backlog-item': (
-    projectId: string,
-    itemId: string,
-    change: Partial<Pick<BacklogItem, 'title' | 'description' | 'kind' | 'status' | 'targetIteration'>>,
-  ) => Result<BacklogItem>
-  'pipeline:delete-backlog-item': (projectId: string, itemId: string) => Result<null>
-
-  'pipeline:stage-git': (projectId: string, stageNumber: number) => Result<StageGitState>
-  'pipeline:stage-git-retry': (projectId: string, stageNumber: number) => Result<StageGitState>
-
-  'pipeline:pipeline-file-state': (projectId: string, refresh: boolean) => Result<PipelineFileState>
-  'pipeline:apply-pipeline-file': (projectId: string, digest: string) => Result<Project>
-  'pipeline:keep-plovin-pipeline': (projectId: string, blob: string | null) => Result<PipelineFileState>
-  'pipeline:repository-pipeline-file': (repository: string, branch: string) => Result<RepositoryPipelineFile>
-}
-
-export interface ProjectPushes {
-  'pipeline:stage-git-event': (state: StageGitState) => void
-  'pipeline:pipeline-file-event': (state: PipelineFileState) => void
+/** The stages' operations too, each with the name of its stage: `stage01State`. */
+export const PipelineChannels = {
+  ...ProjectChannels,
+  ...under('stage01', Stage01Channels),
+  ...under('stage02', Stage02Channels),
+  ...under('stage03', Stage03Channels),
+  ...under('stage04', Stage04Channels),
+  ...under('stage05', Stage05Channels),
+  ...under('stage06', Stage06Channels),
 }

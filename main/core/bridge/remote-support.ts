@@ -2,28 +2,15 @@
 
 import type { CodeCandidate, RemoteSupportStatus } from '../../mcp-support/records'
 import type { Result } from '../result'
+import { ask, channels, news } from './operations'
 
-export const RemoteSupportChannels = {
-  status: 'remote-support:status',
-  start: 'remote-support:start',
-  stop: 'remote-support:stop',
-  setScreenshot: 'remote-support:set-screenshot',
-  codeCandidates: 'remote-support:code-candidates',
-  allowCode: 'remote-support:allow-code',
-  revokeCode: 'remote-support:revoke-code',
-  changed: 'remote-support:changed',
-} as const
-
-export interface RemoteSupportRequests {
-  'remote-support:status': () => RemoteSupportStatus
-  'remote-support:start': () => Result<RemoteSupportStatus>
-  'remote-support:stop': () => Result<RemoteSupportStatus>
-  'remote-support:set-screenshot': (enabled: boolean) => Result<RemoteSupportStatus>
-  'remote-support:code-candidates': () => Result<CodeCandidate[]>
-  'remote-support:allow-code': (projectIds?: string[] | null) => Result<RemoteSupportStatus>
-  'remote-support:revoke-code': () => Result<RemoteSupportStatus>
-}
-
-export interface RemoteSupportPushes {
-  'remote-support:changed': (status: RemoteSupportStatus) => void
-}
+export const RemoteSupportChannels = channels('remote-support:', {
+  status: ask<() => RemoteSupportStatus>(),
+  start: ask<() => Result<RemoteSupportStatus>>(),
+  stop: ask<() => Result<RemoteSupportStatus>>(),
+  setScreenshot: ask<(enabled: boolean) => Result<RemoteSupportStatus>>(),
+  codeCandidates: ask<() => Result<CodeCandidate[]>>(),
+  allowCode: ask<(projectIds?: string[] | null) => Result<RemoteSupportStatus>>(),
+  revokeCode: ask<() => Result<RemoteSupportStatus>>(),
+  changed: news<(status: RemoteSupportStatus) => void>(),
+})

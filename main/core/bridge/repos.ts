@@ -7,46 +7,30 @@ import type { CreatedRepository, NameCheck, NewRepository } from '../../git/gith
 import type { ReposStatus } from '../../git/repositories/handlers'
 import type { CloneFolder } from '../../git/repositories/settings'
 import type { Result } from '../result'
+import { ask, channels } from './operations'
 
-export const ReposChannels = {
-  status: 'repos:status',
-  githubApp: 'repos:github-app',
-  setGithubClientId: 'repos:set-github-client-id',
-  githubStartConnect: 'repos:github-start-connect',
-  githubFinishConnect: 'repos:github-finish-connect',
-  githubCancelConnect: 'repos:github-cancel-connect',
-  githubDisconnect: 'repos:github-disconnect',
-  sshSetup: 'repos:ssh-setup',
-  sshTest: 'repos:ssh-test',
-  sshRemove: 'repos:ssh-remove',
-  saveDefaults: 'repos:save-defaults',
-  setCloneRoot: 'repos:set-clone-root',
-  checkName: 'repos:check-name',
-  createRepository: 'repos:create-repository',
-} as const
+export const ReposChannels = channels('repos:', {
+  status: ask<() => Result<ReposStatus>>(),
+  githubApp: ask<() => Result<GitHubApp>>(),
+  setGithubClientId: ask<(clientId: string) => Result<GitHubApp>>(),
+  githubStartConnect: ask<() => Result<StartedConnection>>(),
+  /** Answers when the user has decided on GitHub, or canceled. */
+  githubFinishConnect: ask<() => Result<ReposStatus>>(),
+  githubCancelConnect: ask<() => void>(),
+  githubDisconnect: ask<() => Result<ReposStatus>>(),
+  sshSetup: ask<(input: SshSetup) => Result<ReposStatus>>(),
+  /** A server that doesn't let us in is a success with `ssh.lastTest` saying so. */
+  sshTest: ask<() => Result<ReposStatus>>(),
+  sshRemove: ask<() => Result<ReposStatus>>(),
+  saveDefaults: ask<(defaults: RepositoryDefaults) => Result<RepositoryDefaults>>(),
+  setCloneRoot: ask<(path: string) => Result<CloneFolder>>(),
+  checkName: ask<(owner: string, name: string) => Result<NameCheck>>(),
+  createRepository: ask<(input: NewRepository) => Result<CreatedRepository>>(),
+})
 
 /** Of the user's own git server. */
 export interface SshSetup {
   host: string
   user?: string
   port?: number | string | null
-}
-
-export interface ReposRequests {
-  'repos:status': () => Result<ReposStatus>
-  'repos:github-app': () => Result<GitHubApp>
-  'repos:set-github-client-id': (clientId: string) => Result<GitHubApp>
-  'repos:github-start-connect': () => Result<StartedConnection>
-  /** Answers when the user has decided on GitHub, or canceled. */
-  'repos:github-finish-connect': () => Result<ReposStatus>
-  'repos:github-cancel-connect': () => void
-  'repos:github-disconnect': () => Result<ReposStatus>
-  'repos:ssh-setup': (input: SshSetup) => Result<ReposStatus>
-  /** A server that doesn't let us in is a success with `ssh.lastTest` saying so. */
-  'repos:ssh-test': () => Result<ReposStatus>
-  'repos:ssh-remove': () => Result<ReposStatus>
-  'repos:save-defaults': (defaults: RepositoryDefaults) => Result<RepositoryDefaults>
-  'repos:set-clone-root': (path: string) => Result<CloneFolder>
-  'repos:check-name': (owner: string, name: string) => Result<NameCheck>
-  'repos:create-repository': (input: NewRepository) => Result<CreatedRepository>
 }

@@ -3,22 +3,21 @@
 import type { ImportedTemplate } from '../../pipeline/templates/import'
 import type { PipelineTemplate, TemplateChange, TemplateInput } from '../../session/records'
 import type { Result } from '../result'
+import { ask, channels } from './operations'
 
-export const TemplatesChannels = {
-  list: 'templates:list',
-  create: 'templates:create',
-  update: 'templates:update',
-  publish: 'templates:publish',
-  exportYaml: 'templates:exportYaml',
-  importYaml: 'templates:importYaml',
-} as const
-
-export interface TemplatesRequests {
-  'templates:list': () => Result<PipelineTemplate[]>
-  'templates:create': (input: TemplateInput) => Result<PipelineTemplate>
-  'templates:update': (id: string, version: number, input: TemplateChange) => Result<PipelineTemplate>
-  /** Refused when the template has a newer version than the one that is named. */
-  'templates:publish': (id: string, version?: number) => Result<PipelineTemplate>
-  'templates:exportYaml': (id: string, name: string) => Result<string | null>
-  'templates:importYaml': (content: string) => Result<ImportedTemplate>
-}
+export const TemplatesChannels = channels(
+  'templates:',
+  {
+    list: ask<() => Result<PipelineTemplate[]>>(),
+    create: ask<(input: TemplateInput) => Result<PipelineTemplate>>(),
+    update: ask<(id: string, version: number, input: TemplateChange) => Result<PipelineTemplate>>(),
+    /** Refused when the template has a newer version than the one that is named. */
+    publish: ask<(id: string, version?: number) => Result<PipelineTemplate>>(),
+    exportYaml: ask<(id: string, name: string) => Result<string | null>>(),
+    importYaml: ask<(content: string) => Result<ImportedTemplate>>(),
+  },
+  {
+    exportYaml: 'templates:exportYaml',
+    importYaml: 'templates:importYaml',
+  },
+)

@@ -2,23 +2,24 @@
 
 import type { Stage09View, TestAccount } from '../../stages/validation/records'
 import type { Result } from '../result'
+import { ask, channels, news } from './operations'
 import type { TestingOverrides } from './testing-policy'
 
-export const Stage09Channels = {
-  state: 'stage09:state',
-  start: 'stage09:start',
-  cancel: 'stage09:cancel',
-  approve: 'stage09:approve',
-  screenshot: 'stage09:screenshot',
-  downloadReport: 'stage09:download-report',
-  reveal: 'stage09:reveal',
-  setAutoFix: 'stage09:set-auto-fix',
-  stopAutoFix: 'stage09:stop-auto-fix',
-  fix: 'stage09:fix',
-  ignore: 'stage09:ignore',
-  setTestAccount: 'stage09:set-test-account',
-  event: 'stage09:event',
-} as const
+export const Stage09Channels = channels('stage09:', {
+  state: ask<(projectId: string, refresh?: boolean) => Result<Stage09View>>(),
+  start: ask<(projectId: string, options?: ValidationOptions) => Result<Stage09View>>(),
+  cancel: ask<(projectId: string) => Result<Stage09View>>(),
+  approve: ask<(projectId: string, note: string | null, mark: string) => Result<Stage09View>>(),
+  screenshot: ask<(projectId: string, key: string) => Result<string | null>>(),
+  downloadReport: ask<(projectId: string) => Result<string | null>>(),
+  reveal: ask<(projectId: string, what: 'report' | 'screenshots' | 'traces') => Result<null>>(),
+  setAutoFix: ask<(projectId: string, enabled: boolean) => Result<Stage09View>>(),
+  stopAutoFix: ask<(projectId: string) => Result<Stage09View>>(),
+  fix: ask<(projectId: string, answer?: string | null) => Result<Stage09View>>(),
+  ignore: ask<(projectId: string, target: WaiverTarget, note: string | null) => Result<Stage09View>>(),
+  setTestAccount: ask<(projectId: string, account: TestAccount | null) => Result<Stage09View>>(),
+  event: news<(view: Stage09View) => void>(),
+})
 
 export interface ValidationOptions {
   /** For this run only. */
@@ -30,23 +31,4 @@ export interface ValidationOptions {
 export interface WaiverTarget {
   kind: 'scenario' | 'requirement'
   id: string
-}
-
-export interface Stage09Requests {
-  'stage09:state': (projectId: string, refresh?: boolean) => Result<Stage09View>
-  'stage09:start': (projectId: string, options?: ValidationOptions) => Result<Stage09View>
-  'stage09:cancel': (projectId: string) => Result<Stage09View>
-  'stage09:approve': (projectId: string, note: string | null, mark: string) => Result<Stage09View>
-  'stage09:screenshot': (projectId: string, key: string) => Result<string | null>
-  'stage09:download-report': (projectId: string) => Result<string | null>
-  'stage09:reveal': (projectId: string, what: 'report' | 'screenshots' | 'traces') => Result<null>
-  'stage09:set-auto-fix': (projectId: string, enabled: boolean) => Result<Stage09View>
-  'stage09:stop-auto-fix': (projectId: string) => Result<Stage09View>
-  'stage09:fix': (projectId: string, answer?: string | null) => Result<Stage09View>
-  'stage09:ignore': (projectId: string, target: WaiverTarget, note: string | null) => Result<Stage09View>
-  'stage09:set-test-account': (projectId: string, account: TestAccount | null) => Result<Stage09View>
-}
-
-export interface Stage09Pushes {
-  'stage09:event': (view: Stage09View) => void
 }

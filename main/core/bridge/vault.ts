@@ -3,21 +3,13 @@
 import type { NewSecret, NewValue } from '../../session/vault/input'
 import type { VaultState } from '../../session/vault/vault'
 import type { Result } from '../result'
+import { ask, channels } from './operations'
 
-export const VaultChannels = {
-  list: 'vault:list',
-  create: 'vault:create',
-  rotate: 'vault:rotate',
-  remove: 'vault:remove',
-  rotateMasterKey: 'vault:rotate-master-key',
-  beginAnew: 'vault:begin-anew',
-} as const
-
-export interface VaultRequests {
-  'vault:list': () => Result<VaultState>
-  'vault:create': (input: NewSecret) => Result<VaultState>
-  'vault:rotate': (id: string, input: NewValue) => Result<VaultState>
-  'vault:remove': (id: string) => Result<VaultState>
-  'vault:rotate-master-key': () => Result<VaultState>
-  'vault:begin-anew': () => Result<VaultState>
-}
+export const VaultChannels = channels('vault:', {
+  list: ask<() => Result<VaultState>>(),
+  create: ask<(input: NewSecret) => Result<VaultState>>(),
+  rotate: ask<(id: string, input: NewValue) => Result<VaultState>>(),
+  remove: ask<(id: string) => Result<VaultState>>(),
+  rotateMasterKey: ask<() => Result<VaultState>>(),
+  beginAnew: ask<() => Result<VaultState>>(),
+})

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { neighbours } from '../../agents/neighbours'
-import type { NotificationsRequests } from '../../core/bridge/notifications'
+import type { Requests } from '../../core/bridge/channels'
 import { config, loadConfig, setConfig } from '../../core/config'
 import { fakeShell } from '../../core/for-tests/fake-shell'
 import { setShell } from '../../core/shell'
@@ -24,10 +24,8 @@ function setUp() {
   setConfig(loadConfig({}))
   registerNotices()
   const window = shell.windows.create()
-  const ask = <C extends keyof NotificationsRequests>(
-    channel: C,
-    ...args: Parameters<NotificationsRequests[C]>
-  ) => shell.ask(channel, ...args) as Promise<ReturnType<NotificationsRequests[C]>>
+  const ask = <C extends keyof Requests>(channel: C, ...args: Parameters<Requests[C]>) =>
+    shell.ask(channel, ...args) as Promise<ReturnType<Requests[C]>>
   const file = (name: string) => join(userData, name)
   const pushes = (channel: string) =>
     window.pushed.filter(([name]) => name === channel).map(([, value]) => value)

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { TeamRequests } from '../../core/bridge/team'
+import type { Requests } from '../../core/bridge/channels'
 import { remember as rememberSecret } from '../../core/process'
 import { createProject, ownMemberId } from '../../session'
 import { must, strangeService, testServices } from '../../session/for-tests'
@@ -20,8 +20,8 @@ async function people() {
   registerPeople()
   const { shell } = services
   shell.windows.create()
-  const ask = <C extends keyof TeamRequests>(channel: C, ...args: Parameters<TeamRequests[C]>) =>
-    shell.ask(channel, ...args) as Promise<Awaited<ReturnType<TeamRequests[C]>>>
+  const ask = <C extends keyof Requests>(channel: C, ...args: Parameters<Requests[C]>) =>
+    shell.ask(channel, ...args) as Promise<Awaited<ReturnType<Requests[C]>>>
   const as = async (name: 'ines' | 'ben') => {
     await services.signIn(`${name}@example.com`)
     must(await resolve())

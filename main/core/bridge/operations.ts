@@ -1,0 +1,73 @@
+// How an area writes its part of the bridge: one table, with the form of each operation. A channel's name follows from
+// the operation's key; only a name that doesn't follow is written out as well.
+
+export type Form = (...args: never[]) => unknown
+
+/** For the compiler alone: at run time, a channel is nothing but its name. */
+interface Operation<Kind, F, Name> {
+  readonly kind: Kind
+  readonly form: F
+  readonly name: Name
+}
+export type Asked<F, Name = string> = Operation<'asked', F, Name>
+export type Told<F, Name = string> = Operation<'told', F, Name>
+export type Heard<F, Name = string> = Operation<'heard', F, Name>
+
+/** What a screen asks for, and gets an answer to. */
+export const ask = <F extends Form>() => null as unknown as Asked<F>
+
+/** What a screen only says. */
+export const tell = <F extends Form>() => null as unknown as Told<F>
+
+/** What the main process tells the screens; the form is that of a screen's listener. */
+export const news = <F extends Form>() => null as unknown as Heard<F>
+
+type Kebab<Key extends string> = Key extends `${infer First}${infer Rest}`
+  ? `${First extends Lowercase<First> ? First : `-${Lowercase<First>}`}${Kebab<Rest>}`
+  : ''
+
+type Channel<One, Name extends string> =
+  One extends Operation<infer Kind, infer F, string> ? Name & Operation<Kind, F, Name> : never
+
+type Channels<Start extends string, Table, Others> = {
+  readonly [Key in keyof Table & string]: Channel<
+    Table[Key],
+    Key extends keyof Others ? Others[Key] & string : `${Start}${Kebab<Key>}`
+  >
+}
+
+/** The table of an area: `setRole` becomes "workspace:set-role"; `others` has the names that don't follow. */
+export const channels = <
+  const Start extends string,
+  Table extends object,
+  const Others extends { readonly [Key in keyof Table]?: string } = object,
+>(
+  start: Start,
+  table: Table,
+  others?: Others,
+) => {
+  const kebab = (key: string) => key.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)
+  const names = Object.keys(table).map(key => [key, start + kebab(key)])
+  return { ...Object.fromEntries(names), ...others } as Channels<Start, Table, Others>
+}
+
+/** The same table with a name before each key: `state` becomes `stage01State`. */
+export const under = <const Name extends string, Table extends object>(name: Name, table: Table) =>
+  Object.fromEntries(
+    Object.entries(table).map(([key, channel]) => [
+      name + key.charAt(0).toUpperCase() + key.slice(1),
+      channel,
+    ]),
+  ) as { readonly [Key in keyof Table & string as `${Name}${Capitalize<Key>}`]: Table[Key] }
+
+type Both<Union> = (Union extends unknown ? (one: Union) => void : never) extends (all: infer All) => void
+  ? All
+  : never
+
+type NameOf<Kind, One> = One extends Operation<Kind, Form, infer Name extends string> ? Name : never
+type FormOf<One> = One extends Operation<unknown, infer F extends Form, string> ? F : never
+
+/** The forms of one kind of operation in all these tables, by the channels' names. */
+export type FormsOf<Kind extends 'asked' | 'heard', Tables> = Both<
+  Tables extends unknown ? { [Key in keyof Tables as NameOf<Kind, Tables[Key]>]: FormOf<Tables[Key]> } : never
+>
