@@ -1,8 +1,8 @@
 // How the coding agents and the models behind them are called.
 
 import { TOOL_NAMES } from '../../common/tools'
+import type { AgentEngine, AgentPick } from '../../common/who-can'
 import type { ModelProvider } from '../integrations'
-import type { AgentChoice, AgentEngine } from './turn'
 
 export const AGENT_NAME: Readonly<Record<AgentEngine, string>> = {
   claude_code: 'Claude',
@@ -40,7 +40,7 @@ export const isGeminiModel = (model: string | null | undefined): boolean =>
   model?.startsWith(GEMINI_MODEL) ?? false
 
 /** "OpenCode on Ollama models" */
-export function runsOn({ engine, plovin }: AgentChoice, primary: ModelProvider): string {
+export function runsOn({ engine, plovin }: AgentPick, primary: ModelProvider): string {
   if (engine === 'opencode') return `OpenCode on ${TOOL_NAMES[primary]} models`
   return AGENT_PRODUCT[engine] + (plovin ? ' on Plovin Platform models' : '')
 }

@@ -177,8 +177,8 @@ test('says which agent is not installed', async () => {
 
 test('where the agent that stands in can’t begin, the error says which one to connect', async () => {
   const agents = await testAgents(['claude'], { models: [] })
-  const missing = { toolId: 'claude_code', name: 'Claude Code' }
-  const agent = { engine: 'claude_code', plovin: true, reason: 'Another works for it.', missing } as const
+  const insteadOf = { toolId: 'claude_code', why: 'not_connected' } as const
+  const agent = { engine: 'claude_code', plovin: true, reason: 'Another works for it.', insteadOf } as const
   expect(await runAgentTurn(agents.turn('Build', { agent }))).toMatchObject({
     ok: false,
     error:

@@ -2,10 +2,10 @@
 
 import { isTool } from '../../common/tools'
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
-import { inIntegrations } from '../core/result'
 import { linksOut } from '../git'
 import { used } from '../integrations'
 import { recordTurn, type TurnLog, turnLog } from '../pipeline'
+import { withCause } from './cause'
 import { chooseAgent } from './choose'
 import { runClaudePlovinTurn } from './claude/platform'
 import { runClaudeTurn } from './claude/run'
@@ -123,20 +123,7 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
       durationMs: result.durationMs + taken.durationMs,
     }
   }
-  return { ...withWayOn(result, choice, turn.signal), ...choice }
-}
-
-/** Where the agent that stands in for another can’t even begin, trying again leads nowhere: connecting the other does. */
-function withWayOn(
-  result: TurnResult,
-  { missing }: AgentChoice,
-  signal: AbortSignal | undefined,
-): TurnResult {
-  const { ok, model, error, way } = result
-  if (ok || model || signal?.aborted || !missing || way) return result
-  const { toolId, name } = missing
-  const why = `${name} isn’t connected, and nothing else can do its work here: connect it in Integrations.`
-  return { ...result, error: `${why} (${error})`, way: inIntegrations(toolId) }
+  return withCause({ ...result, ...choice })
 }
 
 /** The user's own account that the turn would use up. */

@@ -1,22 +1,17 @@
 // One headless turn of an AI coding agent, in the same terms whichever tool runs it.
 
-import type { AgentEngine } from '../core/bridge/agent-labels'
+import type { AgentPick } from '../../common/who-can'
 import type { Env } from '../core/platform'
 import { type Failure, newFailure, type WayOn, wayOf } from '../core/result'
 import type { TurnContext } from '../pipeline'
 
 export type { AgentEngine } from '../core/bridge/agent-labels'
 
-export interface AgentChoice {
-  engine: AgentEngine
-  /** On the platform's models in place of the user's own subscription. */
-  plovin?: boolean
+export interface AgentChoice extends AgentPick {
   /** A line for the user: why it isn't the agent that they would expect, and what runs in its place. */
   reason: string | null
   /** The first half of it. */
   why?: string
-  /** The agent that they would expect isn't connected. */
-  missing?: { toolId: string; name: string }
   /** Only after a usage limit: who took over. */
   via?: 'opencode' | 'same_agent'
 }

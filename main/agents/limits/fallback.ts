@@ -1,5 +1,6 @@
 // Goes on with a turn on another tool when the subscription that it ran on has reached its limit, and tells the user so.
 
+import type { Lack } from '../../../common/who-can'
 import { push } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
 import { config } from '../../core/config'
@@ -7,12 +8,13 @@ import { remember } from '../../core/process'
 import { recordTurn } from '../../pipeline'
 import { effectiveModel, gatewayKey } from '../../session'
 import type { HarnessFallback } from '../../team/records'
+import { withCause } from '../cause'
 import { runClaudePlovinTurn } from '../claude/platform'
 import { runCodexTurn } from '../codex/run'
 import { neighbours, primaryProvider } from '../neighbours'
 import { showNotes } from '../notes'
 import { openCodeAvailable, runOpenCodeTurn } from '../opencode/run'
-import { EXTERNAL_PRODUCT, type LimitedProduct, runsOn } from '../products'
+import { EXTERNAL_PRODUCT, type LimitedProduct } from '../products'
 import {
   type AgentChoice,
   type AgentEngine,
@@ -22,8 +24,8 @@ import {
   failedTurn,
   type TurnResult,
 } from '../turn'
-import { formatHarnessLimitUntil } from './memory'
-import { harnessFallbackReason, harnessSkipReason, limitBehind, type Via } from './words'
+import { formatHarnessLimitUntil, overLimit } from './memory'
+import { harnessFallbackReason, harnessSkipReason, type Via } from './words'
 
 export const shouldContinueOnHarness = (
   { code }: Pick<TurnResult, 'code'>,
@@ -42,14 +44,8 @@ export async function continueOnHarness(
   const startedAt = Date.now()
   const hasOpenCode = (await openCodeAvailable(options.env)) !== null
   const via = hasOpenCode || (from !== 'claude_code' && from !== 'chatgpt') ? 'opencode' : 'same_agent'
-  const next: Next = { from, via, remembered, startedAt }
-  const until = formatHarnessLimitUntil(from)
-  const result = await (via === 'opencode' ? onOpenCode(options, next) : onSameAgent(options, next))
-  const { error, code } = result
-  if (error === null || code === 'canceled') return result
-  const other =
-    from === 'chatgpt' && via === 'same_agent' ? 'the Plovin Platform' : runsOn(result, primaryProvider())
-  return { ...result, error: limitBehind(EXTERNAL_PRODUCT[from], until, other, error) }
+  const next: Next = { from, via, remembered, startedAt, insteadOf: overLimit(from) }
+  return withCause(await (via === 'opencode' ? onOpenCode(options, next) : onSameAgent(options, next)))
 }
 
 interface Next {
@@ -57,11 +53,17 @@ interface Next {
   via: Via
   remembered: boolean
   startedAt: number
+  insteadOf: Lack
 }
 
 async function onOpenCode(options: AgentTurnOptions, next: Next): Promise<AgentTurnResult> {
   const { agent: _, notes, record, onTakeOver, ...turn } = options
-  const choice: AgentChoice = { engine: 'opencode', via: next.via, reason: reasonOf(next) }
+  const choice: AgentChoice = {
+    engine: 'opencode',
+    via: next.via,
+    insteadOf: next.insteadOf,
+    reason: reasonOf(next),
+  }
   tell(choice.reason, options, next)
   onTakeOver?.(choice)
   const result = await runOpenCodeTurn(turn)
@@ -76,6 +78,7 @@ async function onSameAgent(options: AgentTurnOptions, next: Next): Promise<Agent
     engine: isCodex ? 'opencode' : 'claude_code',
     plovin: true,
     via: next.via,
+    insteadOf: next.insteadOf,
     reason: reasonOf(next, model),
   })
   const effective = await effectiveModel()

@@ -222,7 +222,9 @@ test('a turn that nobody can go on with tells of the limit first, until the tool
     /^Claude Code is over its usage limit until .+:00, and Claude Code on Plovin Platform models couldn’t take over: The Plovin Platform has no chat model that calls tools\.$/,
   )
   expect(await build()).toMatchObject({ ok: false, error })
-  expect(await build()).toMatchObject({ ok: false, error })
+  // As the stages do.
+  const agent = await chooseAgent(null, agents.env, ['claude_code'])
+  expect(await runAgentTurn(agents.turn('Build', { agent }))).toMatchObject({ ok: false, error })
   startAgents()
   laterAreas().worksAgain('claude_code')
   expect(await build()).toMatchObject({ ok: true, text: 'Done.' })

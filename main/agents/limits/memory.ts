@@ -2,6 +2,7 @@
 // application.
 
 import { formatWhen } from '../../../common/times'
+import type { Lack } from '../../../common/who-can'
 import { heldSetting } from '../../core/settings-file'
 import type { LimitedProduct } from '../products'
 import { type Fields, fieldsOf, textOf } from '../program/json'
@@ -59,6 +60,16 @@ export function untilMs(product: LimitedProduct, now = Date.now()): number | nul
 
 export const isHarnessLimited = (product: LimitedProduct, now?: number): boolean =>
   untilMs(product, now) !== null
+
+/** Undefined `until`: it has ended just now. */
+export function overLimit(product: LimitedProduct): Lack {
+  const until = untilMs(product)
+  return {
+    toolId: product,
+    why: 'over_limit',
+    ...(until !== null && { until: new Date(until).toISOString() }),
+  }
+}
 
 export function formatHarnessLimitUntil(product: LimitedProduct, now?: number): string | null {
   const until = untilMs(product, now)

@@ -1,8 +1,13 @@
-// How the user is told that another tool goes on where a subscription has reached its limit.
+// How the user is told that another tool does the work of the one that they would expect, as after a usage limit.
 
+import { formatWhen } from '../../../common/times'
+import { toolName } from '../../../common/tools'
+import type { AgentPick, Lack } from '../../../common/who-can'
+import { OS } from '../../core/platform'
 import type { ModelProvider } from '../../integrations'
+import { primaryProvider } from '../neighbours'
+import { runsOn } from '../products'
 import type { AgentChoice } from '../turn'
-import { formatHarnessLimitUntil } from './memory'
 
 export type Via = NonNullable<AgentChoice['via']>
 
@@ -21,12 +26,8 @@ export const harnessSkipReason = (
   provider: ModelProvider = 'plovin_platform',
 ): string => `${stillLimited(product, untilLabel)} — ${goesOn(product, via, model, provider)}`
 
-export const stillLimited = (product: string, untilLabel: string | null): string =>
+const stillLimited = (product: string, untilLabel: string | null): string =>
   `${product} is still over its usage limit${untilLabel ? ` until ${untilLabel}` : ''}`
-
-/** Of a turn that failed because nobody could stand in. The limit is what the user can wait for. */
-export const limitBehind = (product: string, until: string | null, other: string, error: string): string =>
-  `${product} is over its usage limit${until ? ` until ${until}` : ''}, and ${other} couldn’t take over: ${error}`
 
 function goesOn(product: string, via: Via, model: string | undefined, provider: ModelProvider): string {
   if (via === 'same_agent') {
@@ -38,14 +39,18 @@ function goesOn(product: string, via: Via, model: string | undefined, provider: 
     : 'using OpenCode on Plovin Platform models (Plovin credits).'
 }
 
-/** What runs in place of Claude Code while its limit is remembered. */
-export function skipLimitedClaude(hasOpenCode: boolean, provider: ModelProvider): AgentChoice {
-  const until = formatHarnessLimitUntil('claude_code')
-  const why = stillLimited('Claude Code', until)
-  if (!hasOpenCode) {
-    const reason = harnessSkipReason('Claude Code', 'same_agent', until)
-    return { engine: 'claude_code', plovin: true, via: 'same_agent', reason, why }
-  }
-  const reason = harnessSkipReason('Claude Code', 'opencode', until, undefined, provider)
-  return { engine: 'opencode', via: 'opencode', reason, why }
+/** Why a stage's agent doesn't take its turn, for a sentence that goes on. */
+export function whyInstead({ toolId, why, until }: Lack): string {
+  if (why === 'over_limit') return stillLimited(toolName(toolId), until ? formatWhen(until) : null)
+  if (why === 'not_connected') return `${toolName(toolId)} isn’t connected in Integrations`
+  return toolId === 'gemini'
+    ? `Gemini CLI isn’t installed on ${OS.thisDevice}`
+    : `${toolName(toolId)} isn’t installed`
+}
+
+/** And what happens in place of that. */
+export function insteadReason(choice: AgentPick, lack: Lack, via: Via | undefined): string {
+  const provider = primaryProvider()
+  if (lack.why !== 'over_limit' || !via) return `${whyInstead(lack)} — using ${runsOn(choice, provider)}.`
+  return `${whyInstead(lack)} — ${goesOn(toolName(lack.toolId), via, undefined, provider)}`
 }

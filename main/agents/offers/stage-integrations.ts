@@ -3,11 +3,12 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { isConnected } from '../../../common/who-can'
 import type { Env } from '../../core/platform'
 import { readInside } from '../../git'
 import type { Project, Stage } from '../../session/records'
-import { connectedTools } from '../connected-tools'
 import { fieldsOf, parseFields, textOf } from '../program/json'
+import { workspaceStatuses } from '../tools-here'
 import type { AgentTurnOptions } from '../turn'
 import { figma } from './figma'
 import { obsidian } from './obsidian'
@@ -65,13 +66,13 @@ export async function stageIntegrations(request: IntegrationsRequest): Promise<I
   const { project, cwd, env, purpose } = request
   const { scratch, defer, dispose } = belongings()
   const wanted = wantedTools(request, await importedFrom(cwd))
-  const connected = wanted.length ? await connectedTools() : null
+  const statuses = wanted.length ? await workspaceStatuses() : null
   const offers: IntegrationOffer[] = []
   const skipped: IntegrationKit['skipped'] = []
   for (const toolId of wanted) {
     const { name, offer } = PROVIDERS[toolId]!
     const skip = (reason: string) => skipped.push({ toolId, name, reason })
-    if (connected && !connected.has(toolId)) {
+    if (statuses && !isConnected(statuses.get(toolId) ?? 'disconnected')) {
       skip('not connected in Integrations')
       continue
     }

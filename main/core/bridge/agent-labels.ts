@@ -1,6 +1,8 @@
 // What the records of a run tell of the agent behind it, for the screens and the main process alike.
 
-export type AgentEngine = 'claude_code' | 'opencode' | 'gemini'
+import type { AgentEngine } from '../../../common/who-can'
+
+export type { AgentEngine }
 
 /** Of a model as people are shown it: "OpenCode · qwen3". */
 export function engineOfModel(label: string | null): AgentEngine {

@@ -1,11 +1,12 @@
 // Who designs the visual identity: ChatGPT, which draws the marks as well, or one of the coding agents.
 
+import { isConnected } from '../../../../common/who-can'
 import {
   AGENT_PRODUCT,
   type AgentChoice,
+  agentsHere,
   codexAvailable,
   codexSignedIn,
-  connectedTools,
   isHarnessLimited,
   resolveAgent,
 } from '../../../agents'
@@ -58,8 +59,8 @@ export async function resolveEngine(
 
 /** Null: nothing speaks against it. */
 async function withoutChatGpt(env: Env): Promise<string | null> {
-  const [connected, bin] = await Promise.all([connectedTools(), codexAvailable(env)])
-  if (connected && !connected.has('chatgpt')) return 'ChatGPT isn’t connected in Integrations'
+  const [here, bin] = await Promise.all([agentsHere(env), codexAvailable(env)])
+  if (!isConnected(here.get('chatgpt')?.status ?? null)) return 'ChatGPT isn’t connected in Integrations'
   if (!bin) return 'ChatGPT (Codex CLI) isn’t installed'
   if (!(await codexSignedIn(bin, env))) return 'ChatGPT isn’t signed in'
   return isHarnessLimited('chatgpt') ? 'ChatGPT hit its usage limit' : null

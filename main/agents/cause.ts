@@ -1,0 +1,27 @@
+// What a turn's failure says when another agent had to do it: what keeps the first one away is what the user can mend, or wait
+// for. Every further try names the same.
+
+import { formatWhen } from '../../common/times'
+import { toolName } from '../../common/tools'
+import { inIntegrations } from '../core/result'
+import { primaryProvider } from './neighbours'
+import { runsOn } from './products'
+import type { AgentTurnResult } from './turn'
+
+export function withCause(result: AgentTurnResult): AgentTurnResult {
+  const { error, code, model, insteadOf, via } = result
+  if (error === null || code === 'canceled' || !insteadOf) return result
+  const { toolId, why, until } = insteadOf
+  const name = toolName(toolId)
+  if (why === 'over_limit') {
+    const isCodex = toolId === 'chatgpt' && via === 'same_agent'
+    const other = isCodex ? 'the Plovin Platform' : runsOn(result, primaryProvider())
+    const limit = `${name} is over its usage limit${until ? ` until ${formatWhen(until)}` : ''}`
+    return { ...result, error: `${limit}, and ${other} couldn’t take over: ${error}` }
+  }
+  // Whoever has begun can do its work.
+  if (model) return result
+  const state = why === 'not_installed' ? 'installed' : 'connected'
+  const cause = `${name} isn’t ${state}, and nothing else can do its work here: connect it in Integrations.`
+  return { ...result, error: `${cause} (${error})`, way: inIntegrations(toolId) }
+}
