@@ -1,8 +1,8 @@
 // How the coding agents and the models behind them are called.
 
+import type { ModelProvider } from '../../common/connections'
 import { TOOL_NAMES } from '../../common/tools'
 import type { AgentEngine, AgentPick } from '../../common/who-can'
-import type { ModelProvider } from '../integrations'
 
 export const AGENT_NAME: Readonly<Record<AgentEngine, string>> = {
   claude_code: 'Claude',

@@ -1,8 +1,8 @@
 // What the screens hear about tools and code hosts, beside the tools' own records.
 
+import type { ConnectorStatus } from '../../common/connections'
 import type { StartedConnection } from '../git/github'
 import type { ModelChoice } from '../session'
-import type { ConnectorStatus } from './connector'
 import type { OpencodeModel } from './later-areas'
 import type { IntegrationRecord } from './records'
 import type { ToolStatus } from './tool-adapter'

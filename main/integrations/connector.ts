@@ -1,15 +1,8 @@
 // What every service that the application connects to offers: hosted MCP servers, desktop applications with one, and
 // the services that users bring along, whose connectors come later and register themselves here.
 
-import type { DockerFacts } from '../connectors/docker/connector'
-import type { ObsidianAccess } from '../connectors/obsidian/connector'
-import type { OllamaAccess } from '../connectors/ollama/connector'
-import type { ProxyManager } from '../connectors/proxy-manager/connector'
-import type { SlackFacts } from '../connectors/slack/connector'
-import type { SonarFacts } from '../connectors/sonarqube/connector'
-import type { SshFacts } from '../connectors/ssh/connector'
+import type { ConnectorStatus } from '../../common/connections'
 import type { Result } from '../core/result'
-import type { GitHubStatus } from '../git/github'
 import type { ConnectionType } from './records'
 import type { Outcome, ToolContext } from './tool-adapter'
 
@@ -36,61 +29,6 @@ export interface Connector {
   /** Opens the desktop application behind the tool, without waiting until it answers. */
   openApp?(): Promise<Outcome>
   installServer?(context: ToolContext): Promise<Outcome>
-}
-
-export type ConnectorKind =
-  'oauth' | 'app' | 'cli' | 'token' | 'login' | 'plugin' | 'bot' | 'repo' | 'ssh' | 'provider' | 'docker'
-
-export interface ConnectorStatus extends Partial<ConnectorParts> {
-  toolId: string
-  product: string
-  /** Decides which panel sets the tool up. */
-  kind: ConnectorKind
-  transport: 'http' | 'stdio'
-  /** The address or the program; empty when there is none yet. */
-  serverUrl: string
-  /** The tool can be used now. */
-  authorized: boolean
-  app: ConnectorApp | null
-  server: { name: string; version: string } | null
-  tools: ConnectorTool[]
-  /** Why the tool can't be used. */
-  error: string | null
-  checkedAt: string
-  /** How long the check took; the screens don't get it. */
-  latencyMs?: number
-}
-
-/** What only one connector tells. Each adds its own part here. */
-export interface ConnectorParts {
-  github: GitHubStatus
-  proxyManager: ProxyManager
-  sonar: SonarFacts | null
-  docker: DockerFacts
-  slack: SlackFacts
-  ssh: SshFacts
-  ollama: OllamaAccess
-  obsidian: ObsidianAccess
-}
-
-export interface ConnectorTool {
-  name: string
-  description: string | null
-}
-
-export interface ConnectorApp {
-  name: string
-  installed: boolean
-  version: string | null
-  /** The home folder is written as "~". */
-  path: string | null
-  running: boolean
-  account: string | null
-  /** The one that is open. */
-  document: string | null
-  downloadUrl: string
-  /** How to switch its MCP server on, where that has to be done. */
-  serverSwitch?: string | null
 }
 
 export interface ConnectorTest extends Outcome {

@@ -9,15 +9,7 @@ export {
   gitHubRows,
   mirrorTool,
 } from './code-hosts/mirror'
-export {
-  type Connector,
-  type ConnectorApp,
-  type ConnectorParts,
-  type ConnectorStatus,
-  type ConnectorTest,
-  type ConnectorTool,
-  registerConnector,
-} from './connector'
+export { type Connector, type ConnectorTest, registerConnector } from './connector'
 export { figma, type LocalApp, type McpApp, penDev } from './desktop-apps/apps'
 export { appStatus, openApp } from './desktop-apps/connector'
 export { findApp, listening, lookAtApp, serverPath } from './desktop-apps/find'
@@ -28,9 +20,7 @@ export { type HostedServer, hostedServer, lackingTools } from './hosted-mcp/serv
 export {
   handIn,
   type LaterAreas,
-  type ModelProvider,
   type OpencodeModel,
-  type SlackChannel,
   type TestTurn,
   type TestTurnResult,
 } from './later-areas'

@@ -1,5 +1,6 @@
 // What other areas do for this one. They are built on it, so they hand it in when the application starts.
 
+import type { ModelProvider, SlackChannel } from '../../common/connections'
 import type { Env } from '../core/platform'
 import { fail, type Result } from '../core/result'
 
@@ -18,8 +19,6 @@ export interface LaterAreas {
   /** Posts to the chosen channel, and answers its name with a "#". */
   slackSendTest(signal: AbortSignal): Promise<Result<{ channel: string }>>
 }
-
-export type ModelProvider = 'plovin_platform' | 'ollama'
 
 export interface TestTurn {
   cwd: string
@@ -42,14 +41,6 @@ export interface TestTurnResult {
 export interface OpencodeModel {
   provider: ModelProvider
   model: string | null
-}
-
-export interface SlackChannel {
-  id: string
-  name: string
-  private: boolean
-  /** Whether the bot is in it. */
-  member: boolean
 }
 
 const STARTING = 'Plovin is still starting. Try again in a moment.'

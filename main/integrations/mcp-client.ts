@@ -3,11 +3,11 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import type { ConnectorTool } from '../../common/connections'
 import type { Env } from '../core/platform'
 import { redact, shortened, trackTransport } from '../core/process'
 import { shell } from '../core/shell'
 import { within } from '../core/time-limit'
-import type { ConnectorTool } from './connector'
 
 const STDERR_TAIL = 2000
 /** A design document comes back as one message. */

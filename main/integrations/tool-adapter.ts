@@ -1,9 +1,9 @@
 // What every program that the application drives on the user's machine offers: the agents, the command pack, the
 // scanner, the browser for tests. The screens get these records as they are.
 
+import type { ConnectorStatus } from '../../common/connections'
 import type { Env } from '../core/platform'
 import type { OutputStream } from '../core/process'
-import type { ConnectorStatus } from './connector'
 import type { ConnectionType } from './records'
 
 export interface ToolAdapter {

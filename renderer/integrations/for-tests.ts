@@ -1,5 +1,5 @@
 /** Tools as the main process finds them, for the tests of their screens. */
-import type { ConnectorStatus } from '../../main/integrations/connector'
+import type { ConnectorStatus } from '../../common/connections'
 import type { IntegrationRecord } from '../../main/integrations/records'
 import type { InstallerOffer, ToolStatus } from '../../main/integrations/tool-adapter'
 

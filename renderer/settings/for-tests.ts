@@ -1,5 +1,5 @@
 /** GitHub, a git server, the members and the secrets as the main process tells of them, for the tests of the settings. */
-import type { GitHubStatus } from '../../main/git/github/connection'
+import type { GitHubStatus } from '../../common/connections'
 import type { ReposStatus } from '../../main/git/repositories/handlers'
 import type { GitSshStatus } from '../../main/git/repositories/ssh-server'
 import type { WorkspaceMember, WorkspaceRole } from '../../main/session/account-records'

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { SshHost } from '../../connectors/ssh/host'
+import type { SshHost } from '../../../common/connections'
 import { shell } from '../../core/shell'
 import { testAgents } from '../for-tests'
 import type { DeploySetup } from '../neighbours'

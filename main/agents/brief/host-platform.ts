@@ -1,6 +1,7 @@
 // What the Docker host of the test environment runs images for. It hardly ever changes, so it is remembered.
 
-import { hostLabel, type SshHost } from '../../connectors/ssh/host'
+import type { SshHost } from '../../../common/connections'
+import { hostLabel } from '../../connectors/ssh/host'
 import type { Env } from '../../core/platform'
 import { lastLine } from '../../core/process'
 import { settingsFile } from '../../core/settings-file'

@@ -1,10 +1,10 @@
 // How the user is told that another tool does the work of the one that they would expect, as after a usage limit.
 
+import type { ModelProvider } from '../../../common/connections'
 import { formatWhen } from '../../../common/times'
 import { toolName } from '../../../common/tools'
 import type { AgentPick, Lack } from '../../../common/who-can'
 import { OS } from '../../core/platform'
-import type { ModelProvider } from '../../integrations'
 import { primaryProvider } from '../neighbours'
 import { runsOn } from '../products'
 import type { AgentChoice } from '../turn'

@@ -1,9 +1,9 @@
 // The configuration of one OpenCode turn: the stage's rules for Claude Code, and the models that it runs on. Keys to those
 // are named here and stand in the environment.
 
+import type { ModelProvider } from '../../../common/connections'
 import { TOOL_NAMES } from '../../../common/tools'
 import { OS } from '../../core/platform'
-import type { ModelProvider } from '../../integrations'
 import type { ModelPricing } from '../../session'
 import { gatewayUrl } from '../../session'
 import type { OllamaTarget } from '../neighbours'

@@ -1,8 +1,8 @@
 // What OpenCode's errors mean: whose they are, and whether another provider or another session would help.
 
+import type { ModelProvider } from '../../../common/connections'
 import { wordsMayPass } from '../../core/may-pass'
 import { type Failure, newFailure } from '../../core/result'
-import type { ModelProvider } from '../../integrations'
 import { KEY_REFUSED } from '../program/endings'
 import { type Fields, fieldsOf, textOf } from '../program/json'
 

@@ -1,12 +1,12 @@
 // One turn of OpenCode, on the models of the Plovin Platform or of the user's Ollama. Where the first provider can't run it,
 // the next one takes over.
 
+import type { ModelProvider } from '../../../common/connections'
 import { TOOL_NAMES } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import { OS } from '../../core/platform'
 import { which } from '../../core/process'
 import { newFailure } from '../../core/result'
-import type { ModelProvider } from '../../integrations'
 import { neighbours } from '../neighbours'
 import { showNotes } from '../notes'
 import { notInstalled } from '../program/endings'

@@ -1,6 +1,6 @@
 // Follows the events of one OpenCode run.
 
-import type { ModelProvider } from '../../integrations'
+import type { ModelProvider } from '../../../common/connections'
 import { initEvent, resultEvent, textEvent, toolResultEvent, toolUseEvent } from '../program/claude-events'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { toolBlock } from '../program/turn-text'

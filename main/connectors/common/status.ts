@@ -1,5 +1,6 @@
+import type { ConnectorStatus } from '../../../common/connections'
 import { firstLine, shortened } from '../../core/process'
-import type { ConnectorStatus, ConnectorTest } from '../../integrations'
+import type { ConnectorTest } from '../../integrations'
 
 /** Whatever answers in place of a service may have one endless line to say. */
 const LONGEST_MESSAGE = 2000

@@ -1,43 +1,25 @@
 // Docker: the engine on this computer, which every stage works with, and the host that products are deployed to.
 
+import type {
+  ConnectorStatus,
+  DockerEngine,
+  RemoteCheck,
+  RemoteHost,
+  RemoteView,
+} from '../../../common/connections'
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
 import { fail, ok } from '../../core/result'
-import {
-  type Connector,
-  type ConnectorStatus,
-  type ConnectorTest,
-  clearSealed,
-  writeSealed,
-} from '../../integrations'
+import { type Connector, type ConnectorTest, clearSealed, writeSealed } from '../../integrations'
 import { Checks, type Machine } from '../common/checks'
 import { blankStatus, messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { sshAgentRunning } from '../ssh/client'
 import { findSshKeys } from '../ssh/login'
 import { dockerApp, openEngine } from './desktop'
-import { type DockerEngine, readEngine, runTestContainer, type TestContainer } from './engine'
-import {
-  checkRemote,
-  NOT_CHECKED,
-  type RemoteCheck,
-  type RemoteHost,
-  type RemoteView,
-  readRemote,
-  remoteFrom,
-  remoteView,
-} from './remote'
-import { askServerProgram, type ServerAnswer, type ServerProgram } from './server-program'
-
-export interface DockerFacts {
-  engine: DockerEngine
-  remote: RemoteView | null
-  /** The maker's MCP server for remote hosts, where it is installed. */
-  program: ServerProgram | null
-  /** Private keys in the user's home folder. */
-  sshKeys: string[]
-  sshAgent: boolean
-}
+import { readEngine, runTestContainer, type TestContainer } from './engine'
+import { checkRemote, NOT_CHECKED, readRemote, remoteFrom, remoteView } from './remote'
+import { askServerProgram, type ServerAnswer } from './server-program'
 
 export const dockerConnector: Connector = {
   connectionType: 'cli',

@@ -2,12 +2,12 @@
 
 import { existsSync } from 'node:fs'
 import { posix } from 'node:path'
+import type { ConnectorApp, DockerEngine } from '../../../common/connections'
 import { dockerDesktopPath, orbStackPath } from '../../core/apps'
 import { config } from '../../core/config'
 import { type Env, OS, thisMachine } from '../../core/platform'
 import { run, which } from '../../core/process'
-import { type ConnectorApp, launchApp, type Outcome } from '../../integrations'
-import type { DockerEngine } from './engine'
+import { launchApp, type Outcome } from '../../integrations'
 
 const DOWNLOAD = 'https://www.docker.com/products/docker-desktop/'
 const BUNDLE = 'com.docker.docker'

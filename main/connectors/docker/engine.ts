@@ -1,5 +1,6 @@
 // The Docker engine on this computer, as its own command sees it: the user's context counts.
 
+import type { DockerEngine } from '../../../common/connections'
 import { config } from '../../core/config'
 import type { Env } from '../../core/platform'
 import { firstLine, run, stripAnsi, tildify, which } from '../../core/process'
@@ -9,24 +10,6 @@ import { wordOf } from '../common/web'
 const ANSWER_MS = 10_000
 const CONTAINER_MS = 120_000
 const TEST_IMAGE = 'hello-world'
-
-export interface DockerEngine {
-  /** Null: there is no docker command. */
-  cli: { path: string; version: string | null } | null
-  context: string | null
-  running: boolean
-  /** "Docker Desktop 4.37.1 (178610)"; null for an engine without a name. */
-  product: string | null
-  version: string | null
-  /** "linux/arm64" */
-  platform: string | null
-  buildx: string | null
-  compose: string | null
-  /** Why it doesn't answer. */
-  error: string | null
-  /** It isn't running, as far as Docker knows: it may as well run and not let this user in. */
-  isOff?: boolean
-}
 
 /** What `docker version` tells of an engine, here or on a host. */
 export interface EngineVersion {

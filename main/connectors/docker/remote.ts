@@ -1,41 +1,20 @@
 // The host that products are deployed to: it counts once its Docker engine has answered over ssh.
 
+import type { RemoteCheck, RemoteHost, RemoteView, SshHost } from '../../../common/connections'
 import type { Env } from '../../core/platform'
 import { lastLine, stripAnsi, tildify } from '../../core/process'
 import { readSealed } from '../../integrations'
 import { ensureReadable } from '../common/kept'
 import { sayingOf } from '../common/status'
 import { ServiceError, wordOf } from '../common/web'
-import { readTestHost, type SshHost } from '../ssh/host'
+import { readTestHost } from '../ssh/host'
 import { known, loginFrom } from '../ssh/login'
 import { tryLogin } from '../ssh/try-login'
 import { ENGINE_IS_OFF, type EngineVersion, parsed, platformOf } from './engine'
 
-export interface RemoteHost extends SshHost {
-  /** The maker's MCP server may start, stop and restart containers there. */
-  lifecycle: boolean
-}
-
-export interface RemoteCheck {
-  /** Null: not checked yet. */
-  reachable: boolean | null
-  version: string | null
-  platform: string | null
-  error: string | null
-  /** Likely ones. */
-  causes: string[]
-}
-
 export const NOT_CHECKED: RemoteCheck = {
   ...{ reachable: null, version: null, platform: null },
   ...{ error: null, causes: [] },
-}
-
-/** As the screens get it: without the passphrase. */
-export interface RemoteView extends Omit<RemoteHost, 'passphrase'>, RemoteCheck {
-  passphrase: boolean
-  /** Another check is running. */
-  checking: boolean
 }
 
 export async function readRemote(): Promise<RemoteHost | null> {

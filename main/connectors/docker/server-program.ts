@@ -1,10 +1,10 @@
 // The maker's MCP server for containers on a remote host. Nothing here needs it: where the user has installed it, the
 // panel shows whether it works with the saved host.
 
+import type { ConnectorStatus, DockerServerProgram, RemoteHost } from '../../../common/connections'
 import type { Env } from '../../core/platform'
 import { firstLine, tildify, which } from '../../core/process'
-import { type ConnectorStatus, ServerError, serverOf, toolList, withMcpProgram } from '../../integrations'
-import type { RemoteHost } from './remote'
+import { ServerError, serverOf, toolList, withMcpProgram } from '../../integrations'
 
 const PROGRAM = 'dudiduvor-mcp-server'
 const EXCHANGE_MS = 45_000
@@ -13,15 +13,9 @@ const EXCHANGE_MS = 45_000
 const ITS_OWN =
   /^(?:SSH_(?:PRIVATE_KEY(?:_DATA)?|PASSPHRASE|PASSWORD)|(?:ALLOWED|DENIED)_CONTAINERS|EXEC_ALLOWLIST|ALLOW_EXEC|USE_SUDO)$/
 
-export interface ServerProgram {
-  path: string
-  /** Null also while there is no host to try it with. */
-  error: string | null
-}
-
 export interface ServerAnswer extends Pick<ConnectorStatus, 'server' | 'tools'> {
   /** Null where it isn't installed. */
-  program: ServerProgram | null
+  program: DockerServerProgram | null
 }
 
 /** `host`: one that answers. */

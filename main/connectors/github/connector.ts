@@ -1,10 +1,10 @@
 // GitHub and GitHub Actions: two tools on the one connection that the repositories use too.
 
+import type { ConnectorStatus } from '../../../common/connections'
 import { config } from '../../core/config'
 import { github } from '../../git'
 import {
   type Connector,
-  type ConnectorStatus,
   describeGitHub,
   type GitHubTool,
   gitHubMirror,

@@ -5,19 +5,12 @@ import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { counted } from '../../../common/amounts'
+import type { ConnectorApp, ConnectorStatus, ObsidianAccess } from '../../../common/connections'
 import { OBSIDIAN } from '../../core/apps'
 import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
 import { fail, ok } from '../../core/result'
-import {
-  type Connector,
-  type ConnectorApp,
-  type ConnectorStatus,
-  type LocalApp,
-  lookAtApp,
-  openApp,
-  openAppLink,
-} from '../../integrations'
+import { type Connector, type LocalApp, lookAtApp, openApp, openAppLink } from '../../integrations'
 import { ensureReadable } from '../common/kept'
 import { blankStatus, messageOf, timed } from '../common/status'
 import { codeOf, ServiceError } from '../common/web'
@@ -25,7 +18,6 @@ import {
   ADDRESSES,
   acceptsKey,
   CERTIFICATE_CHANGED,
-  type FoundPlugin,
   findPlugin,
   KEY_REJECTED,
   PLUGIN,
@@ -35,7 +27,6 @@ import {
 } from './plugin'
 import { mcpAddress, roundTrip } from './session'
 import {
-  type ExportSettings,
   exportFrom,
   forgetSettings,
   NO_EXPORT,
@@ -45,18 +36,6 @@ import {
   TOOL_ID,
 } from './settings'
 import { isCertificateProblem } from './trust'
-
-export interface ObsidianAccess {
-  /** The open ones, where the system tells. */
-  vaults: string[]
-  plugin: Pick<FoundPlugin, 'url' | 'version' | 'mcp'> | null
-  /** One is saved. */
-  key: boolean
-  keyError: string | null
-  /** How much lies at the vault's root. */
-  entries: number | null
-  export: ExportSettings
-}
 
 const APP: LocalApp = {
   appName: 'Obsidian',

@@ -2,6 +2,7 @@
 // user's key was saved for.
 
 import { X509Certificate } from 'node:crypto'
+import type { FoundPlugin } from '../../../common/connections'
 import { within } from '../../core/time-limit'
 import { codeOf, ServiceError, textOf } from '../common/web'
 import { type ObsidianSettings, trustOf } from './settings'
@@ -29,15 +30,6 @@ export const CERTIFICATE_CHANGED =
 
 export const updateNeeded = (version: string | null): string =>
   `${[PLUGIN, version].filter(Boolean).join(' ')} doesn’t serve MCP yet. Update it in Obsidian (Settings → Community plugins → Check for updates).`
-
-export interface FoundPlugin {
-  url: string
-  version: string | null
-  /** This version serves MCP. */
-  mcp: boolean
-  /** Its certificate isn't from the authority that was trusted. */
-  changed: boolean
-}
 
 interface Root {
   service?: string

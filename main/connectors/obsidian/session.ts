@@ -1,15 +1,8 @@
 // Talks to the vault's MCP server with the user's key.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import {
-  answerText,
-  type ConnectorStatus,
-  explainMcpError,
-  limitedFetch,
-  serverOf,
-  toolList,
-  withMcp,
-} from '../../integrations'
+import type { ConnectorStatus } from '../../../common/connections'
+import { answerText, explainMcpError, limitedFetch, serverOf, toolList, withMcp } from '../../integrations'
 import { sayingOf } from '../common/status'
 import { codeOf, ServiceError } from '../common/web'
 import { CERTIFICATE_CHANGED, KEY_REJECTED, updateNeeded } from './plugin'

@@ -1,6 +1,7 @@
 // What is kept of the user's vault: the plugin's key, the authority whose word is taken for it, and where documents are
 // copied to.
 
+import type { ExportSettings } from '../../../common/connections'
 import { remember } from '../../core/process'
 import { clearSealed, readSealed, writeSealed } from '../../integrations'
 import { ServiceError } from '../common/web'
@@ -13,12 +14,6 @@ export interface ObsidianSettings {
   /** PEM; null for the address without a certificate. */
   ca: string | null
   export: ExportSettings
-}
-
-export interface ExportSettings {
-  enabled: boolean
-  /** In the vault. */
-  folder: string
 }
 
 export const TOOL_ID = 'obsidian'

@@ -1,5 +1,6 @@
 // What the pipeline does with the user's vault: agents read in it, and stages copy their documents to a folder there.
 
+import type { ExportSettings } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
 import { messageOf } from '../common/status'
@@ -7,7 +8,7 @@ import { codeOf } from '../common/web'
 import { inspect, problemOf, vaultName } from './connector'
 import { ADDRESSES, type PluginAddresses } from './plugin'
 import { withVault } from './session'
-import { type ExportSettings, projectFolder, readSettings, trustOf } from './settings'
+import { projectFolder, readSettings, trustOf } from './settings'
 import type { Trust } from './trust'
 
 export interface Vault {

@@ -1,45 +1,16 @@
 // Ollama: open models on this machine or on a server of the user's, for OpenCode to run on.
 
+import type { ConnectorStatus, OllamaAccess, OllamaModel } from '../../../common/connections'
 import { OLLAMA } from '../../core/apps'
 import { isLoopback } from '../../core/config'
 import { OS } from '../../core/platform'
 import { fail, ok } from '../../core/result'
-import {
-  type Connector,
-  type ConnectorStatus,
-  findApp,
-  type LocalApp,
-  lookAtApp,
-  type ModelProvider,
-  openApp,
-} from '../../integrations'
+import { type Connector, findApp, type LocalApp, lookAtApp, openApp } from '../../integrations'
 import { blankStatus, messageOf, testOf, timed } from '../common/status'
 import { saveSetup } from './save'
-import { askVersion, loadedContext, type OllamaModel } from './server'
+import { askVersion, loadedContext } from './server'
 import { addressInUse, forgetSettings, keyFor, readSettings, TOOL_ID } from './settings'
 import { effectiveModel, forgetModels, readModels } from './turns'
-
-export interface OllamaAccess {
-  url: string
-  /** It has been set up. */
-  saved: boolean
-  /** On this machine. */
-  local: boolean
-  /** One is kept for this address. */
-  key: boolean
-  reachable: boolean
-  version: string | null
-  error: string | null
-  models: OllamaModel[]
-  /** Null: whichever is the newest. */
-  chosen: string | null
-  /** What OpenCode's turns would use. */
-  effective: string | null
-  /** The context that Ollama gives that one now, in tokens; null while it isn't loaded. */
-  loadedContext: number | null
-  primary: ModelProvider
-  fallback: boolean
-}
 
 const APP: LocalApp = { appName: 'Ollama', app: OLLAMA, downloadUrl: 'https://ollama.com/download' }
 

@@ -1,9 +1,10 @@
 // Takes what the panel sends, and keeps it when the server can do it.
 
+import type { ModelProvider, OllamaModel } from '../../../common/connections'
 import { remember } from '../../core/process'
-import { clearSealed, type ModelProvider, writeSealed } from '../../integrations'
+import { clearSealed, writeSealed } from '../../integrations'
 import { ServiceError } from '../common/web'
-import { askVersion, listModels, type OllamaModel } from './server'
+import { askVersion, listModels } from './server'
 import { addressInUse, keyFor, normalizeUrl, ollamaFile, readSettings, TOOL_ID } from './settings'
 import { effectiveModel, forgetModels } from './turns'
 

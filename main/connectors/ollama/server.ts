@@ -1,5 +1,6 @@
 // What an Ollama server says of itself and its models. Every failure is a sentence.
 
+import type { OllamaModel } from '../../../common/connections'
 import { isLoopback } from '../../core/config'
 import { OS } from '../../core/platform'
 import { firstNonEmpty } from '../../core/process'
@@ -12,22 +13,6 @@ const SHOW_TIMEOUT_MS = 8000
 export interface OllamaServer {
   url: string
   key: string | null
-}
-
-export interface OllamaModel {
-  name: string
-  family: string | null
-  /** "7B" */
-  parameterSize: string | null
-  /** "Q4_K_M" */
-  quantization: string | null
-  /** Null for one that runs in Ollama's cloud. */
-  sizeBytes: number | null
-  /** In tokens. */
-  contextWindow: number | null
-  toolUse: boolean
-  cloud: boolean
-  modifiedAt: string | null
 }
 
 interface Tag {

@@ -1,9 +1,10 @@
 // Which Ollama server OpenCode may use, and when. The key to it is sealed, and goes to no other address.
 
+import type { ModelProvider } from '../../../common/connections'
 import { config } from '../../core/config'
 import { remember } from '../../core/process'
 import { settingsFile } from '../../core/settings-file'
-import { clearSealed, type ModelProvider, readSealed } from '../../integrations'
+import { clearSealed, readSealed } from '../../integrations'
 import { ServiceError } from '../common/web'
 
 export interface OllamaSettings {

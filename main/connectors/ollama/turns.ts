@@ -1,11 +1,12 @@
 // What OpenCode's turns run on: the provider that the user has chosen, and the model that Ollama serves for them.
 
+import type { ModelProvider, OllamaModel } from '../../../common/connections'
 import { isLoopback } from '../../core/config'
 import { OS } from '../../core/platform'
 import { fail, inIntegrations, ok, type Result } from '../../core/result'
-import type { ModelProvider, OpencodeModel } from '../../integrations'
+import type { OpencodeModel } from '../../integrations'
 import { messageOf } from '../common/status'
-import { askVersion, listModels, type OllamaModel, type OllamaServer } from './server'
+import { askVersion, listModels, type OllamaServer } from './server'
 import { keyFor, readSettings } from './settings'
 
 const MODELS_TTL_MS = 60_000

@@ -1,22 +1,9 @@
 // What the saved user may do at the user's Nginx Proxy Manager. Whether this works decides whether the tool does.
 
+import type { ProxyAccess } from '../../../common/connections'
 import { exchange, ServiceError, wordOf } from '../common/web'
 import { type ProxyUser, refusesLogin, seesOnlyOwn } from './client'
 import type { ProxyLogin } from './login'
-
-export interface ProxyAccess {
-  /** "2.13.5" */
-  version: string
-  user: string
-  admin: boolean
-  /** "manage", "view" or "hidden" */
-  proxyHosts: string | null
-  certificates: string | null
-  /** Others' proxy hosts and certificates aren't shown to this user, as to each new one. */
-  seesOnlyOwn: boolean
-  /** What the user may not manage, although deployments need it: "Proxy Hosts", "SSL Certificates". */
-  missing: string[]
-}
 
 /** Throws a sentence. */
 export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promise<ProxyAccess> {

@@ -1,12 +1,13 @@
 // Nginx Proxy Manager, which leads the names of deployed products to their containers: the user brings an instance and a
 // login.
 
+import type { ConnectorStatus, ProxyAccess } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { fail, ok } from '../../core/result'
-import type { Connector, ConnectorStatus } from '../../integrations'
+import type { Connector } from '../../integrations'
 import { blankStatus, messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
-import { checkLogin, type ProxyAccess } from './access'
+import { checkLogin } from './access'
 import {
   forgetProxyLogin,
   loginFrom,
@@ -15,17 +16,7 @@ import {
   saveProxyLogin,
   TOOL_ID,
 } from './login'
-import { askServerProgram, type ServerProgram } from './server-program'
-
-export interface ProxyManager {
-  url: string | null
-  email: string | null
-  /** Null while the login doesn't work. */
-  access: ProxyAccess | null
-  loginError: string | null
-  /** The maker's MCP server, where it is installed. */
-  program: ServerProgram | null
-}
+import { askServerProgram } from './server-program'
 
 export const proxyManagerConnector: Connector = {
   connectionType: 'mcp',

@@ -1,28 +1,16 @@
 // The maker's MCP server for Nginx Proxy Manager. Nothing here needs it: where the user has installed it, the panel shows
 // whether it works with the saved login.
 
+import type { ConnectorStatus, ProxyServerProgram } from '../../../common/connections'
 import { firstLine, getShellEnv, tildify, which } from '../../core/process'
-import {
-  answerText,
-  type ConnectorStatus,
-  ServerError,
-  serverOf,
-  toolList,
-  withMcpProgram,
-} from '../../integrations'
+import { answerText, ServerError, serverOf, toolList, withMcpProgram } from '../../integrations'
 import { ServiceError } from '../common/web'
 import type { ProxyLogin } from './login'
 
 const PROGRAM = 'proxydesk-mcp-server'
 const EXCHANGE_MS = 30_000
 
-export interface ServerProgram {
-  path: string
-  error: string | null
-  hosts: { proxy: number; redirection: number } | null
-}
-
-type Answer = Pick<ConnectorStatus, 'server' | 'tools'> & { program: ServerProgram }
+type Answer = Pick<ConnectorStatus, 'server' | 'tools'> & { program: ProxyServerProgram }
 
 /** Null where it isn't installed. */
 export async function askServerProgram(login: ProxyLogin): Promise<Answer | null> {
@@ -61,7 +49,7 @@ function explain(error: Error): string {
   return `The MCP server didn’t answer: ${said || error.message || 'it ended'}`
 }
 
-function counts(text: string): ServerProgram['hosts'] {
+function counts(text: string): ProxyServerProgram['hosts'] {
   try {
     const { proxy, redirection } = JSON.parse(text)
     return Number.isInteger(proxy) && Number.isInteger(redirection) ? { proxy, redirection } : null

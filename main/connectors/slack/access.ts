@@ -1,6 +1,6 @@
 // Who a bot token belongs to, and which channels the bot may post to.
 
-import type { SlackChannel } from '../../integrations'
+import type { SlackAccess, SlackChannel } from '../../../common/connections'
 import { ServiceError, wordOf } from '../common/web'
 import { lackingScopes, POSTS_ANYWHERE } from './app'
 import { missingScopes, SlackError, slackCall } from './request'
@@ -8,12 +8,6 @@ import { missingScopes, SlackError, slackCall } from './request'
 /** The largest that Slack takes: it counts the questions of a minute. */
 const PAGE = 999
 const MOST_PAGES = 20
-
-export interface SlackAccess {
-  team: { id: string; name: string; url: string | null }
-  bot: { id: string; name: string }
-  scopes: string[]
-}
 
 /** Throws a sentence, also when the bot may not do what it is there for. */
 export async function identify(token: string, signal?: AbortSignal): Promise<SlackAccess> {

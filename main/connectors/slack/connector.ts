@@ -1,13 +1,14 @@
 // Slack, where people hear of their product's stages: a bot posts to one channel.
 
+import type { ConnectorStatus, SlackAccess, SlackEvents } from '../../../common/connections'
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
-import type { Connector, ConnectorStatus, LaterAreas, SlackChannel } from '../../integrations'
+import type { Connector, LaterAreas } from '../../integrations'
 import { ensureReadable } from '../common/kept'
 import { blankStatus, messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
-import { identify, listChannels, readChannel, type SlackAccess } from './access'
+import { identify, listChannels, readChannel } from './access'
 import { slackApp } from './app'
 import { connected, post, postTo, testMessage, welcomeTo } from './post'
 import {
@@ -15,25 +16,10 @@ import {
   changedEvents,
   forgetSettings,
   readSettings,
-  type SlackEvents,
   type SlackSettings,
   saveSettings,
   tokenFrom,
 } from './settings'
-
-export interface SlackFacts {
-  /** One is kept on this computer. */
-  token: boolean
-  /** Null while the token doesn't work. */
-  access: SlackAccess | null
-  tokenError: string | null
-  channel: SlackChannel | null
-  channelError: string | null
-  events: SlackEvents
-  /** To create the workspace's own app with. */
-  manifest: string
-  createAppUrl: string
-}
 
 export const slackConnector: Connector = {
   connectionType: 'api',

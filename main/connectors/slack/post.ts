@@ -1,11 +1,11 @@
 // Messages to the channel that the user has picked.
 
+import type { SlackChannel, SlackEvents } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { inIntegrations } from '../../core/result'
-import type { SlackChannel } from '../../integrations'
 import { blocks, context, section } from './blocks'
 import { isLasting, SlackError, slackCall, waitFor } from './request'
-import { readSettings, type SlackEvents, type SlackSettings } from './settings'
+import { readSettings, type SlackSettings } from './settings'
 
 export { isLasting, waitFor }
 

@@ -1,8 +1,9 @@
 // The bot's token, the channel and what is posted there, kept sealed on this machine.
 
+import type { SlackChannel, SlackEvents } from '../../../common/connections'
 import { remember } from '../../core/process'
 import type { Result } from '../../core/result'
-import { clearSealed, readSealed, type SlackChannel, writeSealed } from '../../integrations'
+import { clearSealed, readSealed, writeSealed } from '../../integrations'
 import { ServiceError } from '../common/web'
 
 export interface SlackSettings {
@@ -10,12 +11,6 @@ export interface SlackSettings {
   team: { id: string; name: string }
   channel: SlackChannel | null
   events: SlackEvents
-}
-
-export interface SlackEvents {
-  approvals: boolean
-  completions: boolean
-  failures: boolean
 }
 
 export const ALL_EVENTS: SlackEvents = { approvals: true, completions: true, failures: true }

@@ -1,7 +1,8 @@
 // Whose token it is, and what SonarQube it opens.
 
+import type { SonarLogin } from '../../../common/connections'
 import { exchange, ServiceError, type WebAnswer, wordOf } from '../common/web'
-import { PLATFORM, type SonarLogin } from './settings'
+import { PLATFORM } from './settings'
 
 export interface SonarAccount {
   user: string

@@ -1,9 +1,10 @@
 // SonarQube, which judges the quality of a product's code: the user brings an instance and a token.
 
+import type { ConnectorApp, ConnectorStatus, SonarLogin, SonarQubeConfig } from '../../../common/connections'
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
 import { fail, ok } from '../../core/result'
-import type { Connector, ConnectorApp, ConnectorStatus, ConnectorTest } from '../../integrations'
+import type { Connector, ConnectorTest } from '../../integrations'
 import { blankStatus, messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { dockerApp, openEngine } from '../docker/desktop'
@@ -11,32 +12,7 @@ import { readEngine } from '../docker/engine'
 import { checkAccount, type SonarAccount } from './account'
 import { downloadImage, hasImage, IMAGE } from './image'
 import { askMcpServer, hostsMcp, type McpAnswer } from './mcp-server'
-import {
-  cloudAddresses,
-  forgetConfig,
-  loginFrom,
-  PLATFORM,
-  readConfig,
-  type SonarLogin,
-  type SonarPlatform,
-  type SonarQubeConfig,
-  saveConfig,
-} from './settings'
-
-export interface SonarFacts {
-  platform: SonarPlatform
-  url: string
-  organization: string | null
-  /** Null while the token doesn't work. */
-  user: string | null
-  tokenExpiry: string | null
-  instance: string | null
-  via: SonarQubeConfig['via']
-  /** Of the MCP server, where it runs in a container. */
-  image: { name: string; present: boolean; damaged: boolean } | null
-  /** How many the user sees. */
-  projects: number | null
-}
+import { cloudAddresses, forgetConfig, loginFrom, PLATFORM, readConfig, saveConfig } from './settings'
 
 export const sonarQubeConnector: Connector = {
   connectionType: 'mcp',

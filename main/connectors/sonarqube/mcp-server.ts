@@ -2,12 +2,12 @@
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js'
+import type { ConnectorStatus, SonarLogin, SonarQubeConfig } from '../../../common/connections'
 import { type Env, OS } from '../../core/platform'
 import { firstLine, which } from '../../core/process'
 import {
   allTools,
   answerText,
-  type ConnectorStatus,
   explainMcpError,
   limitedFetch,
   ServerError,
@@ -18,7 +18,6 @@ import {
 import { hostForContainer, urlForContainer } from '../common/addresses'
 import { exchange, ServiceError } from '../common/web'
 import { IMAGE } from './image'
-import type { SonarLogin, SonarQubeConfig } from './settings'
 
 const HOSTED_MS = 30_000
 const DOCKER_MS = 60_000

@@ -1,5 +1,6 @@
 // Which SonarQube the user works with, and their token for it, kept sealed on this machine.
 
+import type { SonarLogin, SonarPlatform, SonarQubeConfig } from '../../../common/connections'
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { remember } from '../../core/process'
@@ -9,29 +10,10 @@ import { serverAddress } from '../common/addresses'
 import { ensureReadable } from '../common/kept'
 import { ServiceError } from '../common/web'
 
-export type SonarPlatform = 'cloud' | 'cloud_us' | 'server'
-
 export const PLATFORM: Record<SonarPlatform, string> = {
   cloud: 'SonarQube Cloud',
   cloud_us: 'SonarQube Cloud (US)',
   server: 'SonarQube Server',
-}
-
-/** What somebody can sign in to SonarQube with. */
-export interface SonarLogin {
-  platform: SonarPlatform
-  /** Without an end slash. */
-  url: string
-  /** SonarQube Cloud has them. */
-  organization: string | null
-  /** Of a user. */
-  token: string
-}
-
-export interface SonarQubeConfig extends SonarLogin {
-  /** Where its MCP server runs: at SonarQube's, or in a container on this machine. */
-  via: 'hosted' | 'docker'
-  mcpUrl: string | null
 }
 
 export async function readConfig(): Promise<SonarQubeConfig | null> {

@@ -2,6 +2,7 @@
 
 import { connect } from 'node:net'
 import { posix, win32 } from 'node:path'
+import type { SshClient } from '../../../common/connections'
 import { config } from '../../core/config'
 import { type Env, type Family, OS } from '../../core/platform'
 import { firstLine, isExecutable, run, tildify, which } from '../../core/process'
@@ -35,12 +36,6 @@ export async function findSsh(env: Env): Promise<string | null> {
   if (found) return found
   for (const path of after) if (await isExecutable(path)) return path
   return null
-}
-
-export interface SshClient {
-  /** As people read it. */
-  path: string
-  version: string
 }
 
 export async function readClient(env: Env): Promise<SshClient | null> {

@@ -4,10 +4,10 @@ import { createCipheriv, randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { SshHost } from '../../../common/connections'
 import { type Env, type Family, OS } from '../../core/platform'
 import { shellQuoted } from '../../core/process'
 import { shell } from '../../core/shell'
-import type { SshHost } from './host'
 
 const PASSPHRASE = 'PLOVIN_SSH_PASSPHRASE'
 

@@ -1,48 +1,22 @@
 // The servers that the user logs in to: each is saved only once it has let the application in.
 
+import type { ConnectorStatus, ServerCheck, SshClient, SshServer } from '../../../common/connections'
 import { config } from '../../core/config'
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv, lastLine, tildify } from '../../core/process'
 import { fail, ok } from '../../core/result'
-import { type Connector, type ConnectorStatus, clearSealed } from '../../integrations'
+import { type Connector, clearSealed } from '../../integrations'
 import { Checks, type Machine } from '../common/checks'
 import { ensureReadable } from '../common/kept'
 import { blankStatus, messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
-import { expectedSsh, readClient, type SshClient, sshAgentRunning } from './client'
+import { expectedSsh, readClient, sshAgentRunning } from './client'
 import { findSshKeys } from './login'
-import { readServers, type SshServer, savedServer, serverFrom, writeServers } from './servers'
+import { readServers, savedServer, serverFrom, writeServers } from './servers'
 import { tryLogin } from './try-login'
 
 const CHECK = 'uname -srm'
 const LONGEST_SYSTEM = 100
-
-interface ServerCheck {
-  /** Null: not checked yet. */
-  reachable: boolean | null
-  /** "Linux 6.1.0 x86_64" */
-  system: string | null
-  latencyMs: number | null
-  error: string | null
-  /** Likely ones. */
-  causes: string[]
-  checkedAt: string | null
-}
-
-/** As the screens get it: with its last check, and without the passphrase. */
-export interface SshServerView extends Omit<SshServer, 'passphrase'>, ServerCheck {
-  passphrase: boolean
-  /** Another check is running. */
-  checking: boolean
-}
-
-export interface SshFacts {
-  client: SshClient | null
-  servers: SshServerView[]
-  /** Private keys in the user's home folder. */
-  sshKeys: string[]
-  sshAgent: boolean
-}
 
 const NOT_CHECKED: ServerCheck = {
   ...{ reachable: null, system: null, latencyMs: null },

@@ -1,17 +1,7 @@
 // A machine that is reached over ssh, and how its login is kept.
 
+import type { SshHost } from '../../../common/connections'
 import { readSealed } from '../../integrations'
-
-export interface SshHost {
-  /** A name or an address, without brackets. */
-  host: string
-  port: number
-  user: string
-  auth: 'key' | 'agent'
-  /** Of a login by key; may begin with "~". */
-  keyPath: string | null
-  passphrase: string | null
-}
 
 /** "ana@host", with the port when it isn't the usual one. */
 export const hostLabel = ({ user, host, port }: Pick<SshHost, 'user' | 'host' | 'port'>): string =>

@@ -3,12 +3,12 @@
 import { open, readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
+import type { SshHost } from '../../../common/connections'
 import { type Env, OS } from '../../core/platform'
 import { remember, tildify } from '../../core/process'
 import { ServiceError } from '../common/web'
 import { sshAgentRunning } from './client'
 import { expandHome } from './command'
-import type { SshHost } from './host'
 
 type Typed = { readonly [part in keyof SshHost]?: unknown }
 

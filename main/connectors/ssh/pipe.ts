@@ -4,11 +4,11 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { pipeline } from 'node:stream/promises'
 import { constants, createGzip } from 'node:zlib'
+import type { SshHost } from '../../../common/connections'
 import { type Env, OS } from '../../core/platform'
 import { redact, stripAnsi, trackChild } from '../../core/process'
 import { expectedSsh, findSsh } from './client'
 import { sshCommand } from './command'
-import type { SshHost } from './host'
 
 const KEPT = 4000
 /** How long the output of an ssh that has ended may stay open, which the programs that it was led through hold on to. */

@@ -1,5 +1,6 @@
 // Why a host can't be reached, and what it may come from.
 
+import type { SshHost } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import {
   type ChildRunResult,
@@ -10,7 +11,6 @@ import {
   sshOutput,
 } from '../../core/process'
 import { expectedSsh } from './client'
-import type { SshHost } from './host'
 
 /** Servers have banners. */
 const LONGEST_SAYING = 500

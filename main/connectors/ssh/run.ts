@@ -1,10 +1,10 @@
 // Commands on other machines: one ssh process for each.
 
+import type { SshHost } from '../../../common/connections'
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, type RunOptions, run } from '../../core/process'
 import { expectedSsh, findSsh } from './client'
 import { sshCommand } from './command'
-import type { SshHost } from './host'
 import { throughShared } from './shared'
 
 const TIMEOUT_MS = 60_000

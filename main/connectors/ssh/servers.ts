@@ -1,17 +1,13 @@
 // The list of servers that the user keeps, sealed on this machine.
 
 import { randomUUID } from 'node:crypto'
+import type { SshServer } from '../../../common/connections'
 import type { Env } from '../../core/platform'
 import type { Result } from '../../core/result'
 import { clearSealed, readSealed, writeSealed } from '../../integrations'
 import { ServiceError } from '../common/web'
-import { hostLabel, type SshHost } from './host'
+import { hostLabel } from './host'
 import { known, loginFrom } from './login'
-
-export interface SshServer extends SshHost {
-  id: string
-  name: string
-}
 
 export const MAX_SERVERS = 20
 const MAX_NAME = 40

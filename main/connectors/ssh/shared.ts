@@ -5,11 +5,11 @@ import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { SshHost } from '../../../common/connections'
 import { type Env, OS } from '../../core/platform'
 import { trackChild } from '../../core/process'
 import { expectedSsh, findSsh } from './client'
 import { sshCommand } from './command'
-import type { SshHost } from './host'
 
 interface Shared {
   socket: string

@@ -1,9 +1,9 @@
 // Logs in to a machine to see whether it answers, and says what to do where it doesn't.
 
+import type { SshHost } from '../../../common/connections'
 import { type Env, OS } from '../../core/platform'
 import { type ChildRunResult, tildify } from '../../core/process'
 import { readClient, takesPassphrase } from './client'
-import type { SshHost } from './host'
 import { commonWords, explainSsh, type SshProblem } from './problem'
 import { ssh, sshFailed } from './run'
 

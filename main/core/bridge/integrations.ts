@@ -1,8 +1,7 @@
 // The tools that the agents work with: found, installed, signed in to and tested.
 
+import type { ConnectorStatus, SlackChannel } from '../../../common/connections'
 import type { ConnectionTestResult, PlovinModels } from '../../integrations/answers'
-import type { ConnectorStatus } from '../../integrations/connector'
-import type { SlackChannel } from '../../integrations/later-areas'
 import type { ConnectionCheck, IntegrationRecord } from '../../integrations/records'
 import type { ProbeResult, TerminalEvent, ToolStatus } from '../../integrations/tool-adapter'
 import type { Result } from '../result'

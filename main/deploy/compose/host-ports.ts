@@ -1,6 +1,6 @@
 // The two ports of a host between which a product's versions change: the user's choice, and whether they are free.
 
-import type { SshHost } from '../../connectors/ssh/host'
+import type { SshHost } from '../../../common/connections'
 import { ssh } from '../../connectors/ssh/run'
 import type { Env } from '../../core/platform'
 import { listeningPorts } from './listening-ports'

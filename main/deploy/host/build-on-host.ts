@@ -2,8 +2,9 @@
 // computer needs no Docker.
 
 import { dirname } from 'node:path/posix'
+import type { SshHost } from '../../../common/connections'
 import { HOST_ENGINE_IS_OFF } from '../../connectors/docker/engine'
-import { hostLabel, type SshHost } from '../../connectors/ssh/host'
+import { hostLabel } from '../../connectors/ssh/host'
 import { pipeTo } from '../../connectors/ssh/pipe'
 import { ssh, sshFailed } from '../../connectors/ssh/run'
 import { type ChildRunResult, shellQuoted, which } from '../../core/process'

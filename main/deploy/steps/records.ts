@@ -1,6 +1,6 @@
 // The vocabulary of a deployment: its plan, which grows from step to step, and what the steps are given and answer.
 
-import type { SshHost } from '../../connectors/ssh/host'
+import type { SshHost } from '../../../common/connections'
 import type { Env } from '../../core/platform'
 import type { Checkout } from '../../git'
 import type { Project } from '../../session/records'

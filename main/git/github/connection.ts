@@ -1,29 +1,13 @@
 // The user's connection to GitHub: how it stands, making it and giving it up.
 
 import { z } from 'zod'
+import type { GitHubStatus } from '../../../common/connections'
 import { shell } from '../../core/shell'
 import { type DeviceAuthorization, pollForToken, requestDeviceCode } from './device-flow'
 import { GitHubError, operation } from './github-error'
 import { manageUrl, REMOTE } from './providers'
 import { explain, type GitHubAnswer, gh, lastPage } from './request'
 import { clear, type GitHubToken, readToken, setToken } from './token-store'
-
-export interface GitHubStatus {
-  /** A token is stored. */
-  connected: boolean
-  /** GitHub has just accepted it. */
-  valid: boolean
-  login: string | null
-  name: string | null
-  avatarUrl: string | null
-  scopes: string[]
-  orgs: string[]
-  repoCount: number | null
-  connectedAt: string | null
-  /** A whole sentence. Of a valid one: what it doesn't allow, which a new connection would. */
-  error: string | null
-  manageUrl: string
-}
 
 /** What the user types where. Empty when the stored token still works. */
 export interface StartedConnection {

@@ -7,7 +7,6 @@ export {
   cancelConnect,
   disconnect,
   finishConnect,
-  type GitHubStatus,
   type StartedConnection,
   startConnect,
   status,

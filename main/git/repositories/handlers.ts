@@ -1,5 +1,6 @@
 // Answers the screens that connect GitHub, keep the ssh server and the defaults for repositories, and create new ones.
 
+import type { GitHubStatus } from '../../../common/connections'
 import { handle } from '../../core/bridge/handlers'
 import { ReposChannels } from '../../core/bridge/repos'
 import { fail, ok, type Result } from '../../core/result'
@@ -17,7 +18,7 @@ import { type CloneFolder, cloneFolder, getDefaults, saveDefaults, setCloneRoot 
 import { type GitSshStatus, removeSsh, setUpSsh, sshStatus, testSsh } from './ssh-server'
 
 export interface ReposStatus {
-  github: connection.GitHubStatus
+  github: GitHubStatus
   ssh: GitSshStatus
   defaults: RepositoryDefaults
   cloneFolder: CloneFolder
@@ -27,7 +28,7 @@ export interface ReposStatus {
 /** Keeps the workspace's record of the GitHub integration in step. None of them may fail. */
 export interface GitHubMirror {
   catchUp(): Promise<void>
-  mirrorConnected(status: connection.GitHubStatus): Promise<void>
+  mirrorConnected(status: GitHubStatus): Promise<void>
   mirrorDisconnected(): Promise<void>
 }
 

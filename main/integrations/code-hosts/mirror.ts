@@ -1,9 +1,9 @@
 // GitHub is connected in Settings. The workspace hears of it as of every other tool, so that all screens say the same.
 
+import type { GitHubStatus } from '../../../common/connections'
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { type GitHubMirror, github } from '../../git'
-import type { GitHubStatus } from '../../git/github'
 import { activeWorkspaceId, call } from '../../session'
 import { check, get, recordPath } from '../service/workspace-records'
 

@@ -2,8 +2,8 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import type { ConnectorStatus } from '../../../common/connections'
 import { firstLine, tildify } from '../../core/process'
-import type { ConnectorStatus } from '../connector'
 import {
   answerText,
   explainMcpError,

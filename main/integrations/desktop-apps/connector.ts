@@ -1,8 +1,9 @@
 // The desktop applications with an MCP server as the integrations see them.
 
+import type { ConnectorStatus } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
-import type { Connector, ConnectorStatus } from '../connector'
+import type { Connector } from '../connector'
 import type { Outcome } from '../tool-adapter'
 import type { LocalApp, McpApp } from './apps'
 import { checkServer } from './check'

@@ -3,11 +3,11 @@
 import { readdir } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { join } from 'node:path'
+import type { ConnectorApp } from '../../../common/connections'
 import { appCandidates, fileVersionQuery, firstExisting, resourcesDir, shortVersion } from '../../core/apps'
 import { config } from '../../core/config'
 import { OS, thisMachine } from '../../core/platform'
 import { firstNonEmpty, run, tildify } from '../../core/process'
-import type { ConnectorApp } from '../connector'
 import type { LocalApp, StdioServer } from './apps'
 import { isRunning } from './launch'
 

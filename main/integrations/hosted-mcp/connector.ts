@@ -1,8 +1,9 @@
 // The hosted servers as the integrations see them.
 
+import type { ConnectorStatus } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { lastAccountId } from '../../session'
-import type { Connector, ConnectorStatus } from '../connector'
+import type { Connector } from '../connector'
 import { allTools, explainMcpError, serverOf } from '../mcp-client'
 import type { Outcome } from '../tool-adapter'
 import { GrantError, hasGrant, refresh, withSession } from './access'

@@ -1,12 +1,13 @@
 // Tests a tool on this machine, and tells the workspace what is true for everybody there: a stage only starts with tools
 // that work.
 
+import type { ConnectorStatus } from '../../../common/connections'
 import { toolName } from '../../../common/tools'
 import { getShellEnv } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { effectiveModel } from '../../session'
 import type { ConnectionTestResult } from '../answers'
-import { type Connector, type ConnectorStatus, connectorFor } from '../connector'
+import { type Connector, connectorFor } from '../connector'
 import type { ConnectionType, IntegrationRecord } from '../records'
 import type { Outcome, ToolAdapter, ToolStatus } from '../tool-adapter'
 import { adapterFor } from '../tools'

@@ -1,11 +1,12 @@
 // The operations on services: letting this application in, setting one up, opening what is behind it, forgetting it.
 
+import type { ConnectorStatus, SlackChannel } from '../../../common/connections'
 import { getShellEnv, invalidateShellEnv } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { call } from '../../session'
 import type { ConnectionTestResult } from '../answers'
-import { type Connector, type ConnectorStatus, connectorFor } from '../connector'
-import { laterAreas, type SlackChannel } from '../later-areas'
+import { type Connector, connectorFor } from '../connector'
+import { laterAreas } from '../later-areas'
 import type { TerminalStep } from '../tool-adapter'
 import { testConnection } from './connection-test'
 import { cancel, exclusive } from './lock'

@@ -1,6 +1,6 @@
 // What the release stage remembers of a project while the application runs.
 
-import type { SshHost } from '../../connectors/ssh/host'
+import type { SshHost } from '../../../common/connections'
 import type {
   Deployment,
   DeployStepKey,

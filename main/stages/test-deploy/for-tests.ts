@@ -1,7 +1,7 @@
 // For the tests of the test deployment: what the stage remembers of a project with some deployments.
 
+import type { SshHost } from '../../../common/connections'
 import { ROUTE_STEPS } from '../../../common/deployments'
-import type { SshHost } from '../../connectors/ssh/host'
 import type { Deployment, DeployStep, DeployStepKey } from '../../deploy/records'
 import { testSetup } from '../../deploy/steps/for-tests'
 import type { DeployPlan } from '../../deploy/steps/records'

@@ -1,6 +1,6 @@
 // What the test deployment stage remembers of a project while the application runs.
 
-import type { SshHost } from '../../connectors/ssh/host'
+import type { SshHost } from '../../../common/connections'
 import type { ComposeModel } from '../../deploy/compose/model'
 import type { Deployment, DeployStepKey, EnvironmentRecord } from '../../deploy/records'
 import type { DeploySetup } from '../../deploy/setup'

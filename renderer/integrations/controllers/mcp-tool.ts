@@ -1,6 +1,6 @@
 /** Sets up a service or a desktop application with an MCP server: authorises it, opens it, tests it. */
 import { useEffect, useRef } from 'react'
-import type { ConnectorStatus } from '../../../main/integrations/connector'
+import type { ConnectorStatus } from '../../../common/connections'
 import { ask } from '../../ui/data'
 import { testOutcome, useToolOperations } from './operations'
 

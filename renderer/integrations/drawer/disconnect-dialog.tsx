@@ -1,7 +1,7 @@
 /** Takes a tool from the pipeline, after saying what stops and what stays. */
 import { Unplug } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { ConnectorStatus } from '../../../main/integrations/connector'
+import type { ConnectorStatus } from '../../../common/connections'
 import type { ToolStatus } from '../../../main/integrations/tool-adapter'
 import { useAction } from '../../ui/data'
 import { OS } from '../../ui/format'

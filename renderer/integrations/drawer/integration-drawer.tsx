@@ -1,7 +1,7 @@
 /** One tool beside the table: what its state means, the way to set it up, what the workspace knows of it. */
 import { Activity, KeyRound, Play, Unplug, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { ConnectorStatus } from '../../../main/integrations/connector'
+import type { ConnectorStatus } from '../../../common/connections'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import type { Step2 } from '../../../main/integrations/tool-adapter'
 import { useApi } from '../../ui/data'

@@ -1,5 +1,5 @@
 /** What a tool’s state means for the pipeline. */
-import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
+import type { OllamaAccess } from '../../../common/connections'
 import { capitalized, counted, formatDate, OS, pad2 } from '../../ui/format'
 import type { NoticeTone } from '../../ui/kit'
 import { type IntegrationRow, stagesProse, unusedTool, withoutTool } from '../catalog'

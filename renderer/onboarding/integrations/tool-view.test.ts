@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GitHubStatus } from '../../../main/git/github/connection'
-import type { ConnectorStatus } from '../../../main/integrations/connector'
+import type { ConnectorStatus, GitHubStatus } from '../../../common/connections'
 import { programOf, SIGNED_OUT, serviceOf } from '../../integrations/for-tests'
 import { CHECKING, type KnownTool, type Scan, viewOf } from './tool-view'
 

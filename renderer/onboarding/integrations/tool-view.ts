@@ -1,8 +1,7 @@
 /** What the welcome says of a tool on this computer, and the one thing that brings it further. */
 import { Check, CircleDashed, LoaderCircle, TriangleAlert } from 'lucide-react'
+import type { ConnectorKind, ConnectorStatus, GitHubStatus } from '../../../common/connections'
 import { needsAttention } from '../../../common/tools'
-import type { GitHubStatus } from '../../../main/git/github/connection'
-import type { ConnectorKind, ConnectorStatus } from '../../../main/integrations/connector'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import type { Step2, ToolStatus } from '../../../main/integrations/tool-adapter'
 import { type IntegrationRow, STATUS_META } from '../../integrations/catalog'

@@ -1,7 +1,7 @@
 /** The models that agents run on: which provider takes OpenCode's turns, and how both of them are set up. */
 import { Plug, RefreshCw, Sparkles } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import type { ModelProvider } from '../../../main/integrations/later-areas'
+import type { ModelProvider } from '../../../common/connections'
 import { integrationPath, mergeIntegrations, notifyIntegrationsChanged } from '../../integrations/catalog'
 import { useMcpTool } from '../../integrations/controllers/mcp-tool'
 import { PlovinModelField, usePlovinModels } from '../../integrations/setup/mcp/plovin-models'

@@ -1,8 +1,7 @@
 /** The Ollama server: where it is, what it lacks, and which of its models OpenCode runs on. */
 import { Server } from 'lucide-react'
 import { useState } from 'react'
-import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
-import type { ConnectorStatus } from '../../../main/integrations/connector'
+import type { ConnectorStatus, OllamaAccess } from '../../../common/connections'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import type { McpToolController } from '../../integrations/controllers/mcp-tool'
 import { ContextNote, PULL_HINT } from '../../integrations/setup/ollama/hints'

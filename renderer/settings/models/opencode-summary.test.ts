@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
+import type { OllamaAccess } from '../../../common/connections'
 import type { PlovinModels } from '../../../main/integrations/answers'
 import { ACCESS, AWAY } from '../../integrations/setup/ollama/for-tests'
 import { opencodeSummary } from './opencode-summary'

@@ -1,8 +1,8 @@
 /** What OpenCode runs on just now, in the words that the page begins with. */
+
+import type { ModelProvider, OllamaAccess } from '../../../common/connections'
 import { TOOL_NAMES } from '../../../common/tools'
-import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
 import type { PlovinModels } from '../../../main/integrations/answers'
-import type { ModelProvider } from '../../../main/integrations/later-areas'
 
 export const inProse = (provider: ModelProvider) =>
   provider === 'plovin_platform' ? 'the Plovin Platform' : 'Ollama'

@@ -1,8 +1,8 @@
 /** The head of a provider's card: how the workspace knows it, and the way to all that can be set up of it. */
 import { ExternalLink } from 'lucide-react'
 import { useNavigate } from 'react-router'
+import type { ModelProvider } from '../../../common/connections'
 import { TOOL_NAMES } from '../../../common/tools'
-import type { ModelProvider } from '../../../main/integrations/later-areas'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import { integrationPath, STATUS_META } from '../../integrations/catalog'
 import { Button, Icon, type KitIcon, StatusDot } from '../../ui/kit'

@@ -1,7 +1,7 @@
 /** GitHub in the list of providers: signing in with a code, what it gives access to, and signing out. */
 import { Plug, Settings2, Unplug } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { GitHubStatus } from '../../../main/git/github/connection'
+import type { GitHubStatus } from '../../../common/connections'
 import { toolIconComponent } from '../../integrations/catalog'
 import { DeviceCode, ExternalLink, WaitingBox } from '../../integrations/setup/pieces'
 import { GitHubAppForm } from '../../projects/import/github-app'

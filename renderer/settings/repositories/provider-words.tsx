@@ -1,7 +1,7 @@
 /** What is said of each provider, in the settings and, in one line, in the welcome. */
 import { Cloud, GitBranch } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { GitHubStatus } from '../../../main/git/github/connection'
+import type { GitHubStatus } from '../../../common/connections'
 import type { GitSshStatus } from '../../../main/git/repositories/ssh-server'
 import { GitLabMark } from '../../projects/import/sources'
 import { counted, OS, relativeTime } from '../../ui/format'

@@ -1,8 +1,8 @@
 // Playwright's MCP server, with which the testing stages and the agents drive a headless browser. Its second step is a
 // browser to drive.
 
+import type { ConnectorStatus } from '../../../../common/connections'
 import { run } from '../../../core/process'
-import type { ConnectorStatus } from '../../connector'
 import { askVersion, binaryPath, detectBinaries } from '../../programs/binaries'
 import { type InstallSpec, runInstaller } from '../../programs/installers'
 import { programRows, toolStatus } from '../../programs/status'

@@ -1,8 +1,8 @@
 // Drives a real browser through a small built-in page: the only way to know that the server, the browser and this
 // machine go together.
 
+import type { ConnectorTool } from '../../../../common/connections'
 import type { Env } from '../../../core/platform'
-import type { ConnectorTool } from '../../connector'
 import { toolList } from '../../mcp-client'
 import { seconds } from '../test-prompt'
 import { type BrowserChannel, clickArgs, explainBrowserError } from './server'

@@ -1,5 +1,6 @@
 // What this computer finds out before a release onto the user's own host.
 
+import type { SshHost } from '../../../../common/connections'
 import {
   findCertificate,
   mayBeHidden,
@@ -7,7 +8,6 @@ import {
   type ProxySession,
   readProxyLogin,
   SEE_ALL,
-  type SshHost,
   signIn,
   ssh,
   sshFailed,

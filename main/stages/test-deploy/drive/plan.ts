@@ -1,7 +1,8 @@
 // What a deployment is going to do, before its first step. What the steps of an earlier try have learned is kept.
 
+import type { SshHost } from '../../../../common/connections'
 import { rememberHostPlatform } from '../../../agents'
-import { hostLabel, type SshHost, ssh } from '../../../connectors'
+import { hostLabel, ssh } from '../../../connectors'
 import type { Env } from '../../../core/platform'
 import type { Deployment } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'

@@ -1,6 +1,5 @@
 /** Docker: the engine on this computer, a container as its proof, and the host that products are deployed to. */
-import type { DockerEngine } from '../../../../main/connectors/docker/engine'
-import type { ConnectorApp } from '../../../../main/integrations/connector'
+import type { ConnectorApp, DockerEngine } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { BreakableText, ConnectButton, connectStep, Note, Step, type StepProps, Steps } from '../pieces'

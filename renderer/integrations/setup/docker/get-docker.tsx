@@ -1,5 +1,5 @@
 /** Brings Docker up, for whatever needs it. */
-import type { ConnectorApp } from '../../../../main/integrations/connector'
+import type { ConnectorApp } from '../../../../common/connections'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import { DownloadApp, OpenApp } from '../pieces'
 

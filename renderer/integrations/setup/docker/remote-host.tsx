@@ -1,8 +1,7 @@
 /** The host that products are deployed to: optional, and kept once its Docker has answered over ssh. */
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
-import type { DockerFacts } from '../../../../main/connectors/docker/connector'
-import type { RemoteView } from '../../../../main/connectors/docker/remote'
+import type { DockerFacts, RemoteView } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import { Button, Checkbox, Pill } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'

@@ -1,5 +1,5 @@
 /** Gets a desktop application’s own MCP server to answer: installed, open, and switched on where that is needed. */
-import type { ConnectorApp, ConnectorStatus } from '../../../../main/integrations/connector'
+import type { ConnectorApp, ConnectorStatus } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import {

@@ -1,7 +1,7 @@
 /** Sets up a service or a desktop application with an MCP server: the panel follows from its kind. */
 import { RefreshCw, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { ConnectorKind, ConnectorStatus } from '../../../../main/integrations/connector'
+import type { ConnectorKind, ConnectorStatus } from '../../../../common/connections'
 import type { IntegrationStatus } from '../../../../main/integrations/records'
 import { Button, Loading } from '../../../ui/kit'
 import { MCP_TOOL } from '../../catalog'

@@ -1,6 +1,6 @@
 /** Lets the application into a hosted MCP server: the user approves in the browser, then the pipeline is told. */
 import { KeyRound } from 'lucide-react'
-import type { ConnectorStatus } from '../../../../main/integrations/connector'
+import type { ConnectorStatus } from '../../../../common/connections'
 import { useUntilQuit } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'

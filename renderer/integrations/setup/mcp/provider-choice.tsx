@@ -1,7 +1,6 @@
 /** What OpenCode runs on first, and whether the other provider stands in for it. */
 import { TriangleAlert } from 'lucide-react'
-import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
-import type { ModelProvider } from '../../../../main/integrations/later-areas'
+import type { ModelProvider, OllamaAccess } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import { Checkbox, cx, RadioCard } from '../../../ui/kit'
 import { Note } from '../pieces'

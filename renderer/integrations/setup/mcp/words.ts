@@ -1,4 +1,4 @@
 /** Whether a service can be used from here. */
-import type { ConnectorStatus } from '../../../../main/integrations/connector'
+import type { ConnectorStatus } from '../../../../common/connections'
 
 export const isUsable = ({ authorized, error }: ConnectorStatus) => authorized && !error

@@ -1,6 +1,6 @@
 /** Whether stages copy their documents into the vault, and where to. */
 import { useState } from 'react'
-import type { ExportSettings } from '../../../../main/connectors/obsidian/settings'
+import type { ExportSettings } from '../../../../common/connections'
 import { Checkbox } from '../../../ui/kit'
 import { BreakableText, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
 

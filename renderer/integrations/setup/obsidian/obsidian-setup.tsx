@@ -1,8 +1,7 @@
 /** Opens the user’s Obsidian vault to agents, through a plugin there that serves it. */
 import { Puzzle } from 'lucide-react'
 import { useState } from 'react'
-import type { ObsidianAccess } from '../../../../main/connectors/obsidian/connector'
-import type { ConnectorApp, ConnectorStatus } from '../../../../main/integrations/connector'
+import type { ConnectorApp, ConnectorStatus, ObsidianAccess } from '../../../../common/connections'
 import { counted, OS } from '../../../ui/format'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'

@@ -1,6 +1,5 @@
 /** An Ollama server as the main process finds it, for the tests of the screens. */
-import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
-import type { OllamaModel } from '../../../../main/connectors/ollama/server'
+import type { OllamaAccess, OllamaModel } from '../../../../common/connections'
 import { serviceOf } from '../../for-tests'
 
 const modelOf = (name: string, toolUse = true): OllamaModel => ({

@@ -1,5 +1,5 @@
 /** What a coding agent needs of Ollama, and how the user gives it that. */
-import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
+import type { OllamaAccess } from '../../../../common/connections'
 import { counted } from '../../../ui/format'
 import { ExternalLink, Note } from '../pieces'
 

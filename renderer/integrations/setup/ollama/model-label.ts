@@ -1,5 +1,5 @@
 /** A model of an Ollama server in one line. */
-import type { OllamaModel } from '../../../../main/connectors/ollama/server'
+import type { OllamaModel } from '../../../../common/connections'
 import { formatBytes } from '../../../ui/format'
 import { contextLabel } from '../mcp/model-label'
 

@@ -1,5 +1,5 @@
 /** Which of the server’s models OpenCode runs on. */
-import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
+import type { OllamaAccess } from '../../../../common/connections'
 import { Field, Select } from '../../../ui/kit'
 import { Note } from '../pieces'
 import { describe } from './model-label'

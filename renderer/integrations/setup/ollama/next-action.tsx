@@ -1,6 +1,5 @@
 /** The one thing that brings Ollama further. */
-import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
-import type { ConnectorApp } from '../../../../main/integrations/connector'
+import type { ConnectorApp, OllamaAccess } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import { CheckAgain, ConnectButton, DownloadApp, OpenApp } from '../pieces'

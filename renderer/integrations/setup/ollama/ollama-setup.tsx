@@ -1,8 +1,7 @@
 /** Lets OpenCode run on open models: a server that answers, a model that calls tools, and when it is their turn. */
 import { Server } from 'lucide-react'
 import { useState } from 'react'
-import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
-import type { ConnectorApp } from '../../../../main/integrations/connector'
+import type { ConnectorApp, OllamaAccess } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { ProviderChoice } from '../mcp/provider-choice'

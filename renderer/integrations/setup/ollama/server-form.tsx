@@ -1,6 +1,6 @@
 /** Where Ollama answers, and the key that it asks for. */
 import { useState } from 'react'
-import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
+import type { OllamaAccess } from '../../../../common/connections'
 import { useKeychain } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'

@@ -1,6 +1,6 @@
 /** Brings up the desktop application behind a tool, and looks whether the tool works by now. */
 import { AppWindow, Download, RefreshCw } from 'lucide-react'
-import type { ConnectorApp } from '../../../../main/integrations/connector'
+import type { ConnectorApp } from '../../../../common/connections'
 import { Button, ButtonLink, type KitIcon } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import { Note } from './note'

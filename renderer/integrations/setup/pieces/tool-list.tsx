@@ -1,7 +1,7 @@
 /** What an MCP server offers: the first few of its tools, and all of them on demand. */
 import { ChevronDown, ChevronUp } from 'lucide-react'
 import { useState } from 'react'
-import type { ConnectorTool } from '../../../../main/integrations/connector'
+import type { ConnectorTool } from '../../../../common/connections'
 import { counted } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import styles from './tool-list.module.css'

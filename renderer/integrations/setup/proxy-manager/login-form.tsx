@@ -1,6 +1,6 @@
 /** Address, email and password of a user of Nginx Proxy Manager. */
 import { useState } from 'react'
-import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
+import type { ProxyManager } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import { Note, SetupForm, type SetupFormProps, sameAddress, TextEntry } from '../pieces'
 

@@ -1,6 +1,5 @@
 import { useState } from 'react'
-import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
-import type { ConnectorStatus } from '../../../../main/integrations/connector'
+import type { ConnectorStatus, ProxyManager } from '../../../../common/connections'
 import { counted } from '../../../ui/format'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
+import type { ProxyManager } from '../../../../common/connections'
 import { expectAccessible } from '../../../for-tests/accessibility'
 import { answer, callsOf } from '../../../for-tests/fake-bridge'
 import { ok } from '../../../for-tests/project-screen'

@@ -1,8 +1,7 @@
 /** The one channel that the bot posts to. */
 import { Lock, RefreshCw } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { SlackAccess } from '../../../../main/connectors/slack/access'
-import type { SlackChannel } from '../../../../main/integrations/later-areas'
+import type { SlackAccess, SlackChannel } from '../../../../common/connections'
 import { NO_ANSWER, useApi } from '../../../ui/data'
 import { counted } from '../../../ui/format'
 import { Button, Field, Input, Loading, Select } from '../../../ui/kit'

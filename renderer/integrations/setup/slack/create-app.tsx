@@ -1,6 +1,6 @@
 /** Each workspace creates a Slack app of its own, from a manifest that says all of it. */
 import { Copy, ExternalLink } from 'lucide-react'
-import type { SlackFacts } from '../../../../main/connectors/slack/connector'
+import type { SlackFacts } from '../../../../common/connections'
 import { useCopied } from '../../../ui/data'
 import { Button, ButtonLink } from '../../../ui/kit'
 import { Note } from '../pieces'

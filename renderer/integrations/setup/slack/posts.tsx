@@ -1,7 +1,7 @@
 /** What the bot posts to the channel, and a message to try it. */
 import { Send } from 'lucide-react'
 import { useState } from 'react'
-import type { SlackEvents } from '../../../../main/connectors/slack/settings'
+import type { SlackEvents } from '../../../../common/connections'
 import { NO_ANSWER, useAction } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Button, Checkbox } from '../../../ui/kit'

@@ -1,7 +1,7 @@
 /** Lets a bot post to one Slack channel: an app that the workspace creates, its token, the channel. */
 import { Hash } from 'lucide-react'
 import { useState } from 'react'
-import type { SlackFacts } from '../../../../main/connectors/slack/connector'
+import type { SlackFacts } from '../../../../common/connections'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
 import {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SlackFacts } from '../../../../main/connectors/slack/connector'
+import type { SlackFacts } from '../../../../common/connections'
 import { expectAccessible } from '../../../for-tests/accessibility'
 import { answer, callsOf } from '../../../for-tests/fake-bridge'
 import { ok, refused } from '../../../for-tests/project-screen'

@@ -1,6 +1,6 @@
 /** Gets the image of SonarQube’s MCP server, or gets it anew where the copy is damaged. */
 import { Download, X } from 'lucide-react'
-import type { SonarFacts } from '../../../../main/connectors/sonarqube/connector'
+import type { SonarFacts } from '../../../../common/connections'
 import { Button } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import styles from './sonarqube.module.css'

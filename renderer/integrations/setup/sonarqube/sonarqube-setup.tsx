@@ -1,8 +1,7 @@
 /** Connects SonarQube: a user’s token, then the MCP server that answers with it. */
 import { KeyRound } from 'lucide-react'
 import { useState } from 'react'
-import type { SonarFacts } from '../../../../main/connectors/sonarqube/connector'
-import type { ConnectorStatus } from '../../../../main/integrations/connector'
+import type { ConnectorStatus, SonarFacts } from '../../../../common/connections'
 import { counted } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import { GetDocker } from '../docker/get-docker'

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SonarFacts } from '../../../../main/connectors/sonarqube/connector'
-import type { ConnectorApp, ConnectorStatus } from '../../../../main/integrations/connector'
+import type { ConnectorApp, ConnectorStatus, SonarFacts } from '../../../../common/connections'
 import { expectAccessible } from '../../../for-tests/accessibility'
 import { answer, callsOf } from '../../../for-tests/fake-bridge'
 import { ok } from '../../../for-tests/project-screen'

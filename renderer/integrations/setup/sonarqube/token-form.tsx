@@ -1,7 +1,6 @@
 /** Which SonarQube, and a user’s token for it. */
 import { useState } from 'react'
-import type { SonarFacts } from '../../../../main/connectors/sonarqube/connector'
-import type { SonarPlatform } from '../../../../main/connectors/sonarqube/settings'
+import type { SonarFacts, SonarPlatform } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import { RadioCard } from '../../../ui/kit'
 import {

@@ -1,6 +1,6 @@
 /** A server with its name and login. */
 import { useState } from 'react'
-import type { SshFacts, SshServerView } from '../../../../main/connectors/ssh/connector'
+import type { SshFacts, SshServerView } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
 import { Field, Input } from '../../../ui/kit'
 import { loginInput, loginOf, Note, SetupForm, type SetupFormProps, SshLoginFields } from '../pieces'

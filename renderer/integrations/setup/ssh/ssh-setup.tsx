@@ -1,7 +1,7 @@
 /** The servers that the pipeline logs in to, with the ssh of this computer. */
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
-import type { SshFacts, SshServerView } from '../../../../main/connectors/ssh/connector'
+import type { SshFacts, SshServerView } from '../../../../common/connections'
 import { counted, OS } from '../../../ui/format'
 import { Button, Pill } from '../../../ui/kit'
 import type { McpPanelProps } from '../mcp/mcp-setup'

@@ -1,7 +1,8 @@
 // Reads on the test host what may explain a failed step. The application does it, with fixed commands: the agent itself runs
 // none.
 
-import { hostLabel, type SshHost } from '../../../../connectors/ssh/host'
+import type { SshHost } from '../../../../../common/connections'
+import { hostLabel } from '../../../../connectors/ssh/host'
 import { ssh, sshFailed } from '../../../../connectors/ssh/run'
 import { type Env, OS } from '../../../../core/platform'
 import { shellQuoted } from '../../../../core/process'

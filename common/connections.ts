@@ -1,0 +1,343 @@
+// How the tools under Integrations stand, as their connectors tell it: what the screens show of each.
+
+export type ConnectorKind =
+  'oauth' | 'app' | 'cli' | 'token' | 'login' | 'plugin' | 'bot' | 'repo' | 'ssh' | 'provider' | 'docker'
+
+export interface ConnectorStatus extends Partial<ConnectorParts> {
+  toolId: string
+  product: string
+  /** Decides which panel sets the tool up. */
+  kind: ConnectorKind
+  transport: 'http' | 'stdio'
+  /** The address or the program; empty when there is none yet. */
+  serverUrl: string
+  /** The tool can be used now. */
+  authorized: boolean
+  app: ConnectorApp | null
+  server: { name: string; version: string } | null
+  tools: ConnectorTool[]
+  /** Why the tool can't be used. */
+  error: string | null
+  checkedAt: string
+  /** How long the check took; the screens don't get it. */
+  latencyMs?: number
+}
+
+/** What only one connector tells. Each adds its own part here. */
+export interface ConnectorParts {
+  github: GitHubStatus
+  proxyManager: ProxyManager
+  sonar: SonarFacts | null
+  docker: DockerFacts
+  slack: SlackFacts
+  ssh: SshFacts
+  ollama: OllamaAccess
+  obsidian: ObsidianAccess
+}
+
+export interface ConnectorTool {
+  name: string
+  description: string | null
+}
+
+export interface ConnectorApp {
+  name: string
+  installed: boolean
+  version: string | null
+  /** The home folder is written as "~". */
+  path: string | null
+  running: boolean
+  account: string | null
+  /** The one that is open. */
+  document: string | null
+  downloadUrl: string
+  /** How to switch its MCP server on, where that has to be done. */
+  serverSwitch?: string | null
+}
+
+export interface DockerFacts {
+  engine: DockerEngine
+  remote: RemoteView | null
+  /** The maker's MCP server for remote hosts, where it is installed. */
+  program: DockerServerProgram | null
+  /** Private keys in the user's home folder. */
+  sshKeys: string[]
+  sshAgent: boolean
+}
+
+export interface DockerEngine {
+  /** Null: there is no docker command. */
+  cli: { path: string; version: string | null } | null
+  context: string | null
+  running: boolean
+  /** "Docker Desktop 4.37.1 (178610)"; null for an engine without a name. */
+  product: string | null
+  version: string | null
+  /** "linux/arm64" */
+  platform: string | null
+  buildx: string | null
+  compose: string | null
+  /** Why it doesn't answer. */
+  error: string | null
+  /** It isn't running, as far as Docker knows: it may as well run and not let this user in. */
+  isOff?: boolean
+}
+
+export interface RemoteHost extends SshHost {
+  /** The maker's MCP server may start, stop and restart containers there. */
+  lifecycle: boolean
+}
+
+export interface RemoteCheck {
+  /** Null: not checked yet. */
+  reachable: boolean | null
+  version: string | null
+  platform: string | null
+  error: string | null
+  /** Likely ones. */
+  causes: string[]
+}
+
+/** As the screens get it: without the passphrase. */
+export interface RemoteView extends Omit<RemoteHost, 'passphrase'>, RemoteCheck {
+  passphrase: boolean
+  /** Another check is running. */
+  checking: boolean
+}
+
+export interface DockerServerProgram {
+  path: string
+  /** Null also while there is no host to try it with. */
+  error: string | null
+}
+
+export interface ServerCheck {
+  /** Null: not checked yet. */
+  reachable: boolean | null
+  /** "Linux 6.1.0 x86_64" */
+  system: string | null
+  latencyMs: number | null
+  error: string | null
+  /** Likely ones. */
+  causes: string[]
+  checkedAt: string | null
+}
+
+/** As the screens get it: with its last check, and without the passphrase. */
+export interface SshServerView extends Omit<SshServer, 'passphrase'>, ServerCheck {
+  passphrase: boolean
+  /** Another check is running. */
+  checking: boolean
+}
+
+export interface SshFacts {
+  client: SshClient | null
+  servers: SshServerView[]
+  /** Private keys in the user's home folder. */
+  sshKeys: string[]
+  sshAgent: boolean
+}
+
+export interface SshClient {
+  /** As people read it. */
+  path: string
+  version: string
+}
+
+export interface SshServer extends SshHost {
+  id: string
+  name: string
+}
+
+export interface SshHost {
+  /** A name or an address, without brackets. */
+  host: string
+  port: number
+  user: string
+  auth: 'key' | 'agent'
+  /** Of a login by key; may begin with "~". */
+  keyPath: string | null
+  passphrase: string | null
+}
+
+export interface SonarFacts {
+  platform: SonarPlatform
+  url: string
+  organization: string | null
+  /** Null while the token doesn't work. */
+  user: string | null
+  tokenExpiry: string | null
+  instance: string | null
+  via: SonarQubeConfig['via']
+  /** Of the MCP server, where it runs in a container. */
+  image: { name: string; present: boolean; damaged: boolean } | null
+  /** How many the user sees. */
+  projects: number | null
+}
+
+export type SonarPlatform = 'cloud' | 'cloud_us' | 'server'
+
+/** What somebody can sign in to SonarQube with. */
+export interface SonarLogin {
+  platform: SonarPlatform
+  /** Without an end slash. */
+  url: string
+  /** SonarQube Cloud has them. */
+  organization: string | null
+  /** Of a user. */
+  token: string
+}
+
+export interface SonarQubeConfig extends SonarLogin {
+  /** Where its MCP server runs: at SonarQube's, or in a container on this machine. */
+  via: 'hosted' | 'docker'
+  mcpUrl: string | null
+}
+
+export interface SlackFacts {
+  /** One is kept on this computer. */
+  token: boolean
+  /** Null while the token doesn't work. */
+  access: SlackAccess | null
+  tokenError: string | null
+  channel: SlackChannel | null
+  channelError: string | null
+  events: SlackEvents
+  /** To create the workspace's own app with. */
+  manifest: string
+  createAppUrl: string
+}
+
+export interface SlackAccess {
+  team: { id: string; name: string; url: string | null }
+  bot: { id: string; name: string }
+  scopes: string[]
+}
+
+export interface SlackEvents {
+  approvals: boolean
+  completions: boolean
+  failures: boolean
+}
+
+export interface ProxyManager {
+  url: string | null
+  email: string | null
+  /** Null while the login doesn't work. */
+  access: ProxyAccess | null
+  loginError: string | null
+  /** The maker's MCP server, where it is installed. */
+  program: ProxyServerProgram | null
+}
+
+export interface ProxyAccess {
+  /** "2.13.5" */
+  version: string
+  user: string
+  admin: boolean
+  /** "manage", "view" or "hidden" */
+  proxyHosts: string | null
+  certificates: string | null
+  /** Others' proxy hosts and certificates aren't shown to this user, as to each new one. */
+  seesOnlyOwn: boolean
+  /** What the user may not manage, although deployments need it: "Proxy Hosts", "SSL Certificates". */
+  missing: string[]
+}
+
+export interface ProxyServerProgram {
+  path: string
+  error: string | null
+  hosts: { proxy: number; redirection: number } | null
+}
+
+export interface OllamaAccess {
+  url: string
+  /** It has been set up. */
+  saved: boolean
+  /** On this machine. */
+  local: boolean
+  /** One is kept for this address. */
+  key: boolean
+  reachable: boolean
+  version: string | null
+  error: string | null
+  models: OllamaModel[]
+  /** Null: whichever is the newest. */
+  chosen: string | null
+  /** What OpenCode's turns would use. */
+  effective: string | null
+  /** The context that Ollama gives that one now, in tokens; null while it isn't loaded. */
+  loadedContext: number | null
+  primary: ModelProvider
+  fallback: boolean
+}
+
+export interface OllamaModel {
+  name: string
+  family: string | null
+  /** "7B" */
+  parameterSize: string | null
+  /** "Q4_K_M" */
+  quantization: string | null
+  /** Null for one that runs in Ollama's cloud. */
+  sizeBytes: number | null
+  /** In tokens. */
+  contextWindow: number | null
+  toolUse: boolean
+  cloud: boolean
+  modifiedAt: string | null
+}
+
+export interface ObsidianAccess {
+  /** The open ones, where the system tells. */
+  vaults: string[]
+  plugin: Pick<FoundPlugin, 'url' | 'version' | 'mcp'> | null
+  /** One is saved. */
+  key: boolean
+  keyError: string | null
+  /** How much lies at the vault's root. */
+  entries: number | null
+  export: ExportSettings
+}
+
+export interface FoundPlugin {
+  url: string
+  version: string | null
+  /** This version serves MCP. */
+  mcp: boolean
+  /** Its certificate isn't from the authority that was trusted. */
+  changed: boolean
+}
+
+export interface ExportSettings {
+  enabled: boolean
+  /** In the vault. */
+  folder: string
+}
+
+export type ModelProvider = 'plovin_platform' | 'ollama'
+
+export interface SlackChannel {
+  id: string
+  name: string
+  private: boolean
+  /** Whether the bot is in it. */
+  member: boolean
+}
+
+export interface GitHubStatus {
+  /** A token is stored. */
+  connected: boolean
+  /** GitHub has just accepted it. */
+  valid: boolean
+  login: string | null
+  name: string | null
+  avatarUrl: string | null
+  scopes: string[]
+  orgs: string[]
+  repoCount: number | null
+  connectedAt: string | null
+  /** A whole sentence. Of a valid one: what it doesn't allow, which a new connection would. */
+  error: string | null
+  manageUrl: string
+}
