@@ -23,3 +23,22 @@ export const releasesContainer = (stages: readonly { kind: string; tools: readon
 
 /** What is typed to release something. */
 export const CONFIRM_WORD = 'DEPLOY'
+
+export interface ComposeFacts {
+  /** In the checkout. */
+  file: string
+  services: ComposeService[]
+  /** The one that the address should lead to. */
+  suggested: string | null
+  /** A sentence. */
+  error: string | null
+}
+
+export interface ComposeService {
+  name: string
+  image: string | null
+  /** Its image is built from the repository. */
+  build: boolean
+  /** Inside the container. */
+  ports: number[]
+}

@@ -47,3 +47,5 @@ export const CHECK_STATUSES = ['queued', 'running', 'passed', 'needs_review', 'f
 /** The most severe first. */
 export const SEVERITIES = ['critical', 'high', 'medium', 'low', 'info'] as const
 export type Severity = (typeof SEVERITIES)[number]
+
+export type FailureKind = 'canceled' | 'missing' | 'timeout' | 'crash' | 'exit' | 'quota' | 'error'

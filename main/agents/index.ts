@@ -1,7 +1,7 @@
 // What the rest of the main process may use of the AI coding agents and their turns.
 
 export { engineOfModel, isOpenCodeSession } from '../core/bridge/agent-labels'
-export { type ComposeService, composeServices, servicePorts, suggestedService } from './brief/compose'
+export { composeServices, servicePorts, suggestedService } from './brief/compose'
 export { exposedPort, suggestedHost } from './brief/gather'
 export { rememberHostPlatform } from './brief/host-platform'
 export { pipelineBrief, withPipeline } from './brief/pipeline-brief'
@@ -28,7 +28,7 @@ export { vaskCommandFile } from './program/vask-commands'
 export { personaOf, runAgentTurn } from './run-turn'
 export { startAgents } from './start'
 export { agentsHere } from './tools-here'
-export { type StepChip, type TrackerLine, TurnTracker } from './tracker/tracker'
+export { TurnTracker } from './tracker/tracker'
 export {
   type AgentChoice,
   type AgentEngine,

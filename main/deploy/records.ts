@@ -2,6 +2,8 @@
 // environment is made of.
 
 import type { DeployRoute, DeployStepKey, STEP_STATUSES } from '../../common/deployments'
+import type { LineLevel } from './steps/records'
+import type { Change } from './way-back/records'
 
 export type DeployEnvironment = 'test' | 'production'
 export type { DeployRoute, DeployStepKey }
@@ -76,4 +78,44 @@ export interface ReleaseNotes {
   version: string | null
   body: string
   updatedAt: string
+}
+
+export interface CleanedUp {
+  /** Names of containers. */
+  stopped: string[]
+  removed: string[]
+  /** Addresses that the environment had before. */
+  closed: string[]
+}
+
+export interface Undone {
+  kind: Change['kind']
+  /** Of the container or the address. */
+  name: string
+  /** What is there again. Null: nothing was there before, and what was made stays. */
+  to: string | null
+  error: string | null
+}
+
+/** A line of a step's log. */
+export interface StepLine {
+  /** The local time: "14:03:59" */
+  t: string
+  level: LineLevel
+  text: string
+}
+
+export interface DnsRecord {
+  type: 'A' | 'AAAA' | 'CNAME'
+  /** Where the name leads. */
+  content: string
+  /** Visitors reach Cloudflare first. */
+  proxied: boolean
+}
+
+/** With what else the user has set there. */
+export interface KeptRecord extends DnsRecord {
+  /** In seconds; 1: Cloudflare's own choice. */
+  ttl?: number
+  comment?: string | null
 }

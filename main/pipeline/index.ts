@@ -12,7 +12,6 @@ export {
   closedRun,
   closeRun,
   driveRun,
-  type FailureKind,
   firstPendingBefore,
   isStageDone,
   kindOf,

@@ -1,6 +1,7 @@
 // How stage drivers take over, start and close the runs that their work is done in, and the questions that all of them
 // ask about runs and stages.
 
+import type { FailureKind } from '../../common/runs'
 import { isClosedRun } from '../../common/runs'
 import { device } from '../core/device'
 import { type Failure, ok, type Result, wayOf } from '../core/result'
@@ -17,7 +18,6 @@ export interface RunClaim {
 }
 
 const FAILURE_KINDS = ['canceled', 'missing', 'timeout', 'crash', 'exit', 'quota', 'error'] as const
-export type FailureKind = (typeof FAILURE_KINDS)[number]
 
 export const kindOf = (code: string | null | undefined): FailureKind =>
   FAILURE_KINDS.find(kind => kind === code) ?? 'error'

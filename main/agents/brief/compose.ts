@@ -1,16 +1,8 @@
 // The services of a compose file, for those who write the code that it runs.
 
 import { parseDocument } from 'yaml'
+import type { ComposeService } from '../../../common/deployments'
 import { isObject } from '../../../common/texts'
-
-export interface ComposeService {
-  name: string
-  image: string | null
-  /** Its image is built from the repository. */
-  build: boolean
-  /** Inside the container. */
-  ports: number[]
-}
 
 const MOST_SERVICES = 30
 

@@ -1,7 +1,6 @@
 // What the agents' brief on the pipeline is written from.
 
-import type { DeployRoute } from '../../../common/deployments'
-import type { ComposeService } from './compose'
+import type { ComposeService, DeployRoute } from '../../../common/deployments'
 
 export interface BriefFacts {
   /** Null without a testing stage. */

@@ -1,5 +1,6 @@
 // The steps that an agent has planned for itself, as it keeps them with its own task tools.
 
+import type { StepStatus } from '../../../common/agent-lines'
 import { type Fields, fieldsOf, listOf, textOf } from '../program/json'
 
 export interface TurnStep {
@@ -8,8 +9,6 @@ export interface TurnStep {
   label: string
   status: StepStatus
 }
-
-export type StepStatus = 'pending' | 'active' | 'done'
 
 const STATUS: Readonly<Record<string, StepStatus>> = {
   in_progress: 'active',

@@ -1,19 +1,12 @@
 // What a stage's screen shows of a turn while it runs: a small terminal, the agent's steps, the files that it writes. It
 // stays small however long the turn is.
 
+import type { StepChip, TrackerLine } from '../../../common/agent-lines'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { withinCheckout } from '../program/turn-text'
 import type { TurnEvent } from '../turn'
 import { outcomeLine } from './outcome'
-import {
-  createdId,
-  isTaskTool,
-  newStep,
-  type StepStatus,
-  stepsOfTodos,
-  type TurnStep,
-  updateStep,
-} from './steps'
+import { createdId, isTaskTool, newStep, stepsOfTodos, type TurnStep, updateStep } from './steps'
 
 const LINES_KEPT = 400
 const LONGEST_LINE = 160
@@ -23,17 +16,6 @@ const LINES_SHOWN = 3
 /** Instructions to the application, which shows what came of them itself. */
 const FOR_PLOVIN = /^(?:COMMIT|BLOCKED|QUESTION):/i
 const DATA = /^```(?:json|plovin)[\s\S]*?(?:^```$|(?![\s\S]))/gm
-
-export interface TrackerLine {
-  kind: 'tool' | 'add' | 'text' | 'ok' | 'err' | 'info'
-  text: string
-}
-
-export interface StepChip {
-  key: string
-  label: string
-  status: StepStatus
-}
 
 /** One for each turn. Feed it every event. */
 export class TurnTracker {

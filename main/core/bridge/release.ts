@@ -1,7 +1,7 @@
 // Stage 10, the release to production.
 
-import type { DeployStepKey, ReleaseOptions } from '../../deploy/records'
-import type { ProductionSetupInput, Stage10View, StepLine } from '../../stages/release/records'
+import type { DeployStepKey, ReleaseOptions, StepLine } from '../../deploy/records'
+import type { ProductionSetupInput, Stage10View } from '../../stages/release/records'
 import type { Result } from '../result'
 import { ask, channels, news } from './operations'
 

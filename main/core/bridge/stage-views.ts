@@ -1,6 +1,6 @@
 // What the screens are shown of each stage: a part that all stages have, and a type of its own for each that is built.
 
-import type { FailureKind } from '../../pipeline'
+import type { FailureKind } from '../../../common/runs'
 import type { Run, Stage, StageKind } from '../../session/records'
 import type { Stage06View } from '../../stages/build/phases/records'
 import type { Stage05View } from '../../stages/build/plan/records'

@@ -1,7 +1,7 @@
 // Stage 08, the deployment to the test environment.
 
-import type { DeployStepKey } from '../../deploy/records'
-import type { SetupChanges, SetupInput, Stage08View, StepLine } from '../../stages/test-deploy/records'
+import type { DeployStepKey, StepLine } from '../../deploy/records'
+import type { SetupChanges, SetupInput, Stage08View } from '../../stages/test-deploy/records'
 import type { Result } from '../result'
 import { ask, channels, news } from './operations'
 

@@ -3,20 +3,11 @@
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type ComposeService, servicePorts, suggestedService } from '../../agents'
+import type { ComposeFacts } from '../../../common/deployments'
+import { servicePorts, suggestedService } from '../../agents'
 import { OS } from '../../core/platform'
 import { getShellEnv, which } from '../../core/process'
 import { resolveCompose } from './model'
-
-export interface ComposeFacts {
-  /** In the checkout. */
-  file: string
-  services: ComposeService[]
-  /** The one that the address should lead to. */
-  suggested: string | null
-  /** A sentence. */
-  error: string | null
-}
 
 export const COMPOSE_FILES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml']
 

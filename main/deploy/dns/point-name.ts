@@ -1,11 +1,12 @@
 // Points a name somewhere as a step of a deployment does it: patiently, and with its failures told to who can mend them.
 
 import { OS } from '../../core/platform'
+import type { DnsRecord } from '../records'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { withRetry } from '../steps/retry'
 import { DnsError } from './execute'
-import { type DnsRecord, type DnsRecordRequest, type EnsuredRecord, ensureRecord } from './records'
+import { type DnsRecordRequest, type EnsuredRecord, ensureRecord } from './records'
 
 const toolId = 'cloudflare'
 

@@ -3,23 +3,9 @@
 
 import { isIP } from 'node:net'
 import { hasGrant, hostedServer } from '../../integrations'
+import type { DnsRecord, KeptRecord } from '../records'
 import type { Change } from '../way-back/records'
 import { execute } from './execute'
-
-export interface DnsRecord {
-  type: 'A' | 'AAAA' | 'CNAME'
-  /** Where the name leads. */
-  content: string
-  /** Visitors reach Cloudflare first. */
-  proxied: boolean
-}
-
-/** With what else the user has set there. */
-export interface KeptRecord extends DnsRecord {
-  /** In seconds; 1: Cloudflare's own choice. */
-  ttl?: number
-  comment?: string | null
-}
 
 export interface DnsRecordRequest extends DnsRecord {
   hostname: string

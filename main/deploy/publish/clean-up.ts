@@ -15,17 +15,10 @@ import { allContainers, type HostContainer, isNewer, isTaken, removeContainer } 
 import { onHost } from '../host/on-host'
 import { keepPassed } from '../host/passed'
 import { keepStack } from '../host/stack'
+import type { CleanedUp } from '../records'
 import { getEnvironment } from '../service'
 import type { StepContext } from '../steps/records'
 import { leadsTo } from '../way-back/undo'
-
-export interface CleanedUp {
-  /** Names of containers. */
-  stopped: string[]
-  removed: string[]
-  /** Addresses that the environment had before. */
-  closed: string[]
-}
 
 /** Never throws: whatever is left is found again the next time. */
 export async function cleanUp(given: StepContext): Promise<CleanedUp> {

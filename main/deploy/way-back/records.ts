@@ -1,4 +1,4 @@
-import type { DnsRecord, KeptRecord } from '../dns/records'
+import type { DnsRecord, KeptRecord } from '../records'
 
 export interface ProxyTarget {
   forwardHost: string

@@ -20,6 +20,7 @@ import { untilMigrated } from '../host/migrations'
 import { onHost } from '../host/on-host'
 import { restoreStack } from '../host/stack'
 import { dockerProblem } from '../host/transfer-image'
+import type { Undone } from '../records'
 import { portPair, recordComment } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
@@ -27,15 +28,6 @@ import { withVercel } from '../vercel/client'
 import { deploymentAt } from '../vercel/deployments'
 import { assignAlias } from '../vercel/domains'
 import type { Change, ProxyTarget } from './records'
-
-export interface Undone {
-  kind: Kind
-  /** Of the container or the address. */
-  name: string
-  /** What is there again. Null: nothing was there before, and what was made stays. */
-  to: string | null
-  error: string | null
-}
 
 /** Somebody who deployed later has the address: nothing of it is this deployment's to put back. */
 const TAKEN = Symbol()

@@ -5,8 +5,9 @@ import { wayOf } from '../../core/result'
 import { failureInWords } from '../../pipeline'
 import { eventOf, type LogLine } from '../common/log'
 import { newestRun } from '../common/record'
+import type { CheckState } from './definition'
 import type { Stage07Memory } from './memory'
-import type { CheckState, FixState, LoggedEvent } from './records'
+import type { FixState, LoggedEvent } from './records'
 import { findingIn, rowOf } from './rows'
 
 type Handlers = {

@@ -3,10 +3,9 @@
 import type { TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { Artifact, Stage } from '../../session/records'
 import type { StageRecord } from '../common/record'
-import type { Found } from './findings/finding'
+import type { Found } from '../common/records'
+import type { CheckDefinition, CheckState } from './definition'
 import type {
-  CheckDefinition,
-  CheckState,
   Commit,
   FixState,
   LiveTerminal,

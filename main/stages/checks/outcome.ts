@@ -1,6 +1,7 @@
 // What all checks' outcomes are made of.
 
-import type { CheckConfig, CheckContext, CheckOutput } from './records'
+import type { CheckContext } from './definition'
+import type { CheckConfig, CheckOutput } from './records'
 
 /** In the checkout, and never in its history: a .gitignore in it says so. */
 export const REPORTS_DIR = '.vask/testing/reports'

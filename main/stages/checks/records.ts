@@ -2,33 +2,14 @@
 
 import type { StageView, Work } from '../../core/bridge/stage-views'
 import type { LlmReviewMode, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
-import type { Env } from '../../core/platform'
-import type { ChildRunResult } from '../../core/process'
 import type { WayOn } from '../../core/result'
 import type { Run, RunCheck } from '../../session/records'
-import type { CheckKey } from '../build'
-import type { FindingRecord, NewFinding, Severity } from '../common/records'
-import type { Answer, Ask, ChosenAgent } from '../common/turn'
-import type { Found } from './findings/finding'
-import type { RepoFacts } from './repository/records'
+import type { CheckKey } from '../build/findings/check-names'
+import type { FindingRecord, Found, NewFinding, Severity } from '../common/records'
 
 export type { CheckKey, FindingRecord, NewFinding, Severity }
 
-// ── What a check is ──────────────────────────────────────────────────────────────────────────────────────────────
-
-export interface CheckDefinition {
-  key: CheckKey
-  /** Under which the pipeline service keeps it, and finds it again. */
-  name: string
-  toolId: string
-  /** Until it has run. `agent` is the product's name. */
-  tool(repo: RepoFacts, agent: string): string
-  /** While it waits, in place of the tool. */
-  queued?(repo: RepoFacts, featuresDoc: string): string
-  /** What changes in the folder meanwhile is the user's. */
-  onlyReads?: boolean
-  run(context: CheckContext): Promise<CheckOutcome>
-}
+// ── What a check tells ──────────────────────────────────────────────────────────────────────────────────────────────
 
 export type LineLevel = 'info' | 'cmd' | 'ok' | 'warn' | 'error'
 
@@ -37,56 +18,6 @@ export interface OutputLine {
   t: string
   level: LineLevel
   text: string
-}
-
-export interface ExecOptions {
-  /** Shows the command and its output in the check's terminal. Without it, it does. */
-  echo?: boolean
-  /** The checks' own environment without it. */
-  env?: Env
-  /** The checkout without it. */
-  cwd?: string
-  timeoutMs?: number
-  onLine?(text: string): void
-  /** Ends the program before its time, as `run` does: its result comes all the same. */
-  signal?: AbortSignal
-}
-
-export interface CheckContext {
-  repo: RepoFacts
-  /** Of the project's own tools. */
-  env: Env
-  /** Of the tools of this computer. */
-  shellEnv: Env
-  stageTools: readonly string[]
-  /** Where the features document may stand. */
-  featuresDocs: readonly string[]
-  runId: string
-  signal: AbortSignal
-  /** The folder for what the tools write, by its full path. */
-  reports: string
-  /** The checkout as people see it. */
-  display: string
-  project: { id: string; name: string }
-  /** "owner/name" */
-  repository: string
-  commit: Commit | null
-  /** What earlier attempts have found, and nobody has decided about. */
-  open?: readonly NewFinding[]
-  timeoutMs: number
-  /** Of the review alone. */
-  llm?: LlmReviewContext
-  /** Of the review alone. */
-  reviewer?: Reviewer
-  /** What checks have written into the checkout. Folders stand for all below them. */
-  written(): Promise<readonly string[]>
-  /** `work` gets a folder with all that a merge would bring, and nothing else: no packages, no builds. It is gone afterwards. */
-  asMerged<T>(work: (folder: string) => Promise<T>): Promise<T>
-  log(text: string, level?: LineLevel): void
-  /** What the check is doing, and how far it is, from 0 to 1. */
-  progress(sub: string | null, fraction?: number | null): void
-  /** Everything that the program has started ends with it. */
-  exec(file: string, args: readonly string[], options?: ExecOptions): Promise<ChildRunResult>
 }
 
 export interface Commit {
@@ -103,14 +34,6 @@ export interface LlmReviewContext {
   previous: Found[]
   /** The commit that the previous review looked at. */
   since: string | null
-}
-
-/** What the review does in the checkout that the runner holds. */
-export interface Reviewer {
-  /** One turn of the stage's agent. */
-  ask(askOf: (agent: ChosenAgent) => Ask): Promise<Answer>
-  /** The files that differ from this commit, committed or not. */
-  changed(since: string): Promise<string[]>
 }
 
 export interface ReviewMeta {
@@ -182,35 +105,6 @@ export interface CheckConfig {
 }
 
 // ── As the driver keeps them ─────────────────────────────────────────────────────────────────────────────────────
-
-export interface CheckState {
-  def: CheckDefinition
-  /** The pipeline service's. */
-  id: string | null
-  status: RunCheck['status']
-  summary: string | null
-  sub: string | null
-  tool: string
-  progress: number | null
-  durationMs: number | null
-  startedAt: string | null
-  /** The last attempt was stopped. */
-  canceled: boolean
-  findings: FindingRecord[]
-  output: CheckOutput | null
-  config: CheckConfig | null
-  costUsd: number
-  /** Of the newest attempt, as far as this process knows them. */
-  lines: OutputLine[]
-  attempt: number
-  review: ReviewMeta | null
-  /** The state of the code that the last attempt ran on; null: it didn't get that far. */
-  code: string | null
-  /** The findings of an attempt that couldn't look, by id: the next one takes their place. */
-  blind: string[]
-  /** The findings whose tests no longer run, by id. */
-  lost: string[]
-}
 
 export type FixStatus = 'queued' | 'running' | 'done' | 'failed' | 'blocked'
 

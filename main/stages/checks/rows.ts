@@ -2,8 +2,9 @@
 
 import { isCanceledInWords } from '../../../common/older-words'
 import type { RunCheck } from '../../session/records'
+import type { CheckDefinition, CheckState } from './definition'
 import type { Stage07Memory } from './memory'
-import type { CheckDefinition, CheckKey, CheckState, FindingRecord } from './records'
+import type { CheckKey, FindingRecord } from './records'
 import { NO_REPO } from './repository/records'
 import { ALL_DEFS, inSuiteOrder } from './suite'
 

@@ -1,6 +1,7 @@
 // Which checks there are, in the order in which they run and are shown, and which of them a stage runs.
 
 import type { Stage } from '../../session/records'
+import type { CheckDefinition } from './definition'
 import { build } from './kinds/docker/check'
 import { lint } from './kinds/lint'
 import { playwright } from './kinds/playwright/check'
@@ -9,7 +10,6 @@ import { semgrep } from './kinds/semgrep'
 import { sonarqube } from './kinds/sonar/check'
 import { typecheck } from './kinds/typecheck'
 import { unitTests } from './kinds/unit-tests'
-import type { CheckDefinition } from './records'
 
 export const ALL_DEFS: readonly CheckDefinition[] = [
   lint,

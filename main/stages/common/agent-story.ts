@@ -1,8 +1,9 @@
 // What the log of a stage tells of its agent: what it said and did, what that has cost, and why it failed. For stages
 // that show it while they make their documents.
 
+import type { FailureKind } from '../../../common/runs'
 import { type WayOn, wayOf } from '../../core/result'
-import { type FailureKind, isStageDone, kindOf } from '../../pipeline'
+import { isStageDone, kindOf } from '../../pipeline'
 import { eventOf, type LogEvent, type LogLine, unwritten } from './log'
 import { type Authored, isBusy, newestRun, type StageRecord } from './record'
 import { INTERRUPTED, interruptionOf } from './runs'

@@ -1,7 +1,7 @@
 // The log of a run is where a stage keeps what happened in it. Lines that were just written and lines that are read
 // again take the same road into the record, so that a restart changes nothing.
 
-import type { TrackerLine } from '../../agents'
+import type { TrackerLine } from '../../../common/agent-lines'
 import { exact, redact, withoutSecrets } from '../../core/process'
 import type { RunLogChunk } from '../../session/records'
 import { type Authored, newestRun } from './record'

@@ -1,6 +1,6 @@
-import type { Severity } from '../../../common/runs'
-
 // What testing and validation find, as the pipeline service keeps it beside the run.
+
+import type { Severity } from '../../../common/runs'
 
 export type { Severity }
 export type Resolution = 'open' | 'fixed' | 'dismissed'
@@ -48,4 +48,9 @@ export interface RequirementCheck {
   /** The scenarios that show it. */
   evidenceScenarioIds: string[]
   note: string | null
+}
+
+/** Without a snippet of its own, it gets the line that it names. Null: it has none. */
+export interface Found extends Omit<NewFinding, 'snippet'> {
+  snippet?: string | null
 }

@@ -7,6 +7,7 @@ import type {
   EnvironmentRecord,
   PreflightChecklist,
   ReleaseNotes,
+  StepLine,
 } from '../../deploy/records'
 import type { DeploySetup } from '../../deploy/setup'
 import type { Stage } from '../../session/records'
@@ -23,7 +24,6 @@ import type {
   ReleaseSchedule,
   Stage10View,
   Stage10Working,
-  StepLine,
 } from './records'
 
 /** Names of what goes on beside a release. */

@@ -9,15 +9,13 @@ import type {
   PreflightKey,
   ReleaseNotes,
   ReleaseOptions,
+  Undone,
 } from '../../deploy/records'
 import type { HostPort } from '../../deploy/setup'
 import type { DeployPlan } from '../../deploy/steps/records'
-import type { Undone } from '../../deploy/way-back/undo'
 import type { Run, StageKind, StageStatus } from '../../session/records'
 import type { ReleasedSetup } from '../common/deploying/setup/fields'
 import type { DeployStepView } from '../test-deploy/records'
-
-export type { StepLine } from '../common/deploying/journey'
 
 // ── The setup ────────────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -2,7 +2,7 @@
 
 import type { SshHost } from '../../../common/connections'
 import type { ComposeModel } from '../../deploy/compose/model'
-import type { Deployment, DeployStepKey, EnvironmentRecord } from '../../deploy/records'
+import type { Deployment, DeployStepKey, EnvironmentRecord, StepLine } from '../../deploy/records'
 import type { DeploySetup } from '../../deploy/setup'
 import type { IntegrationRecord } from '../../integrations/records'
 import type { Stage } from '../../session/records'
@@ -14,7 +14,6 @@ import type {
   LoggedEvent,
   PhaseRequest,
   Stage08Working,
-  StepLine,
 } from './records'
 
 /** Names of what goes on beside a deployment. */

@@ -1,19 +1,21 @@
 // What the test deployment stage knows and tells: its events, what its agents found and said, and what its screen is shown.
 
+import type { ComposeFacts } from '../../../common/deployments'
 import type { StageView, Work } from '../../core/bridge/stage-views'
-import type { ComposeFacts } from '../../deploy/compose/facts'
-import type { CleanedUp } from '../../deploy/publish/clean-up'
-import type { DeployRoute, DeployStep, DeployStepKey } from '../../deploy/records'
+import type {
+  CleanedUp,
+  DeployRoute,
+  DeployStep,
+  DeployStepKey,
+  StepLine,
+  Undone,
+} from '../../deploy/records'
 import type { DeploySetup, HostPort } from '../../deploy/setup'
 import type { StepCode } from '../../deploy/steps/errors'
 import type { DeployPlan, StepResult } from '../../deploy/steps/records'
-import type { Undone } from '../../deploy/way-back/undo'
 import type { IntegrationRecord } from '../../integrations/records'
 import type { Run } from '../../session/records'
-import type { StepLine } from '../common/deploying/journey'
 import type { AgentFields } from '../common/deploying/setup/fields'
-
-export type { StepLine } from '../common/deploying/journey'
 
 // ── The setup, as it is sent and shown ───────────────────────────────────────────────────────────────────────────
 

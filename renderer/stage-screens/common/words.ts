@@ -1,6 +1,6 @@
 /** What the stage screens say of approvals and of failed steps. */
 import { OctagonAlert } from 'lucide-react'
-import type { FailureKind } from '../../../main/pipeline'
+import type { FailureKind } from '../../../common/runs'
 import type { Run, Stage } from '../../../main/session/records'
 import { capitalized, formatDate, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'

@@ -1,7 +1,7 @@
 /** Stage 10 as its screen sees it, and everything that can be asked of it. */
 import type { Failure, Result } from '../../../main/core/result'
-import type { DeployStepKey, ReleaseOptions } from '../../../main/deploy/records'
-import type { ProductionSetupInput, Stage10View, StepLine } from '../../../main/stages/release/records'
+import type { DeployStepKey, ReleaseOptions, StepLine } from '../../../main/deploy/records'
+import type { ProductionSetupInput, Stage10View } from '../../../main/stages/release/records'
 import { ask } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'
 

@@ -1,5 +1,5 @@
 /** What stage 08 shows of itself from the setup to the approval, for the tests of its screen. */
-import type { DeployStepKey } from '../../../main/deploy/records'
+import type { DeployStepKey, StepLine } from '../../../main/deploy/records'
 import type {
   DeployChatMessage,
   DeployFacts,
@@ -7,7 +7,6 @@ import type {
   Diagnosis,
   SetupView,
   Stage08View,
-  StepLine,
 } from '../../../main/stages/test-deploy/records'
 import { APPROVED, ago, runOf, stageOf } from '../for-tests'
 

@@ -1,13 +1,8 @@
 /** Stage 08 as its screen sees it, and everything that can be asked of it. */
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Failure, Result } from '../../../main/core/result'
-import type { DeployStepKey } from '../../../main/deploy/records'
-import type {
-  SetupChanges,
-  SetupInput,
-  Stage08View,
-  StepLine,
-} from '../../../main/stages/test-deploy/records'
+import type { DeployStepKey, StepLine } from '../../../main/deploy/records'
+import type { SetupChanges, SetupInput, Stage08View } from '../../../main/stages/test-deploy/records'
 import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { ask } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'

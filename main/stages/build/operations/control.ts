@@ -1,6 +1,6 @@
 // What the user has the building of the phases do: begin, pause, stop, try again.
 
-import type { TrackerLine } from '../../../agents'
+import type { TrackerLine } from '../../../../common/agent-lines'
 import { fail, ok, type Result } from '../../../core/result'
 import { recordIntervention } from '../../../pipeline'
 import { pauseRun } from '../../../session'

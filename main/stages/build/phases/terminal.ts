@@ -1,7 +1,7 @@
 // The small terminals of the agents' turns, as the runs' logs keep them: each under a key of its own, so that one can be read
 // without the others.
 
-import type { TrackerLine } from '../../../agents'
+import type { TrackerLine } from '../../../../common/agent-lines'
 import { getRunLogsWhere } from '../../../session'
 import { terminalIn } from '../../common/log'
 import type { Stage06Memory } from './memory'

@@ -1,7 +1,7 @@
 // The few lines that tell why a check has failed, out of its job's log or of what it says about itself.
 
 import { stripVTControlCharacters } from 'node:util'
-import type { TrackerLine } from '../../../agents'
+import type { TrackerLine } from '../../../../common/agent-lines'
 import { redact } from '../../../core/process'
 import { github } from '../../../git'
 

@@ -1,6 +1,6 @@
 // How a phase's pull request stands on GitHub.
 
-import type { TrackerLine } from '../../../agents'
+import type { TrackerLine } from '../../../../common/agent-lines'
 import type { PhaseConflict } from '../../../git'
 
 export type CheckState = 'failed' | 'running' | 'queued' | 'passed' | 'skipped'

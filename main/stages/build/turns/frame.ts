@@ -1,7 +1,8 @@
 // One turn of an agent as stage 06 shows it: its terminal, what it is doing, what it costs. What the agent is asked, and
 // what the end of its turn means, is for each kind of turn to say.
 
-import { pipelineBrief, type TrackerLine, type TurnPurpose, TurnTracker, withPipeline } from '../../../agents'
+import type { TrackerLine } from '../../../../common/agent-lines'
+import { pipelineBrief, type TurnPurpose, TurnTracker, withPipeline } from '../../../agents'
 import type { Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'

@@ -1,7 +1,8 @@
 // Only so many findings of a check are listed. One more stands for the others.
 
+import type { Found } from '../../common/records'
 import type { NewFinding } from '../records'
-import { type Found, finding } from './finding'
+import { finding } from './finding'
 import { MORE_RULE } from './rules'
 import { rankOf } from './words'
 

@@ -1,15 +1,10 @@
 // What a check reports, in the form that the pipeline service takes: it refuses a whole list for one title that is empty.
 
 import { redact } from '../../../core/process'
+import type { Found } from '../../common/records'
 import { oneLine } from '../../common/text'
-import type { NewFinding } from '../records'
 import { SETUP_RULE, TIMEOUT_RULE } from './rules'
 import { clip, minutesText } from './words'
-
-/** Without a snippet of its own, it gets the line that it names. Null: it has none. */
-export interface Found extends Omit<NewFinding, 'snippet'> {
-  snippet?: string | null
-}
 
 const LONGEST_TITLE = 160
 export const LONGEST_SNIPPET = 400

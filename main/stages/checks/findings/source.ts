@@ -3,8 +3,9 @@
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { isSecret, readInside } from '../../../git'
+import type { Found } from '../../common/records'
 import type { NewFinding } from '../records'
-import { type Found, LONGEST_SNIPPET, shown } from './finding'
+import { LONGEST_SNIPPET, shown } from './finding'
 
 const LONGEST_FILE = 2_000_000
 /** A system lets a program open only so many. */

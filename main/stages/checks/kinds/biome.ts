@@ -1,11 +1,13 @@
 // Biome's verdict as a whole: its own last lines say how many files it has looked at, and what it has found.
 
 import { redact } from '../../../core/process'
-import { type Found, finding } from '../findings/finding'
+import type { Found } from '../../common/records'
+import type { CheckContext } from '../definition'
+import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { tail } from '../findings/words'
 import { configOf, emptyOutput } from '../outcome'
-import type { CheckContext, CheckOutcome, Verdict } from '../records'
+import type { CheckOutcome, Verdict } from '../records'
 import { commandLine, versionOf } from '../repository/commands'
 import { writeReportsFile } from '../repository/reports'
 import { isConfigFile } from '../repository/sources'

@@ -1,8 +1,9 @@
 // What needs packages that couldn't be installed can't be checked. Why is the check's finding.
 
-import type { Found } from '../findings/finding'
+import type { Found } from '../../common/records'
+import type { CheckContext } from '../definition'
 import { configOf, emptyOutput } from '../outcome'
-import type { CheckContext, CheckOutcome } from '../records'
+import type { CheckOutcome } from '../records'
 
 export const lacksPackages = (context: CheckContext, found: Found): CheckOutcome => {
   context.log(found.title, 'error')

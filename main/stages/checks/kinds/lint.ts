@@ -1,10 +1,11 @@
 // Lints the product with the project's own linter: ESLint, Biome, or whatever its "lint" script calls.
 
 import { CHECK_NAME } from '../../build'
+import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { configOf, emptyOutput } from '../outcome'
-import type { CheckContext, CheckDefinition, CheckOutcome } from '../records'
+import type { CheckOutcome } from '../records'
 import { localBin } from '../repository/commands'
 import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'

@@ -4,7 +4,8 @@
 import { existsSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { plural } from '../../common/text'
-import type { CheckContext, CheckOutcome, NewFinding } from '../records'
+import type { CheckContext } from '../definition'
+import type { CheckOutcome, NewFinding } from '../records'
 
 export const SUITE = 'test.suite'
 const RULES = ['test.failed', SUITE, 'playwright.failed']

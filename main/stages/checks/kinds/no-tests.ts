@@ -1,6 +1,7 @@
 // What the check of the unit tests says where none has run.
 
-import { type Found, finding } from '../findings/finding'
+import type { Found } from '../../common/records'
+import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { emptyOutput } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'

@@ -1,9 +1,11 @@
 // Oxlint, where a product has it beside ESLint: its templates let ESLint leave out whatever Oxlint finds.
 
+import type { Found } from '../../common/records'
 import { plural } from '../../common/text'
-import { type Found, finding } from '../findings/finding'
+import type { CheckContext } from '../definition'
+import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'
-import type { CheckContext, CheckOutcome, Verdict } from '../records'
+import type { CheckOutcome, Verdict } from '../records'
 import { commandLine } from '../repository/commands'
 import { failedRun, outputOf } from './script'
 

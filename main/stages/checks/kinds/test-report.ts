@@ -2,9 +2,11 @@
 
 import { readFile } from 'node:fs/promises'
 import { stripAnsi } from '../../../core/process'
-import { type Found, finding } from '../findings/finding'
+import type { Found } from '../../common/records'
+import type { CheckContext } from '../definition'
+import { finding } from '../findings/finding'
 import { pathsIn, withoutRoot } from '../findings/source'
-import type { CheckContext, NewFinding } from '../records'
+import type { NewFinding } from '../records'
 import { mayHave, SUITE } from './lost-tests'
 
 interface Assertion {

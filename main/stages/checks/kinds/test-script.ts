@@ -2,7 +2,8 @@
 
 import { readInside } from '../../../git'
 import { plural } from '../../common/text'
-import type { CheckConfig, CheckContext, CheckOutcome } from '../records'
+import type { CheckContext } from '../definition'
+import type { CheckConfig, CheckOutcome } from '../records'
 import type { RepoFacts } from '../repository/records'
 import { type Figures, figuresIn } from './figures'
 import { type Look, runsIn } from './in-packages'

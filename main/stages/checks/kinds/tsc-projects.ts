@@ -3,8 +3,8 @@
 
 import { posix } from 'node:path'
 import { readInside } from '../../../git'
+import type { CheckContext } from '../definition'
 import { pathsIn } from '../findings/source'
-import type { CheckContext } from '../records'
 import { commandLine, localBin } from '../repository/commands'
 import { isConfigFile } from '../repository/sources'
 import { endedByItself, outputOf } from './script'

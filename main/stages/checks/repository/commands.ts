@@ -5,7 +5,7 @@ import { readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Env, OS } from '../../../core/platform'
 import { executableNames, isExecutable, joinPath, pathDirs, withPath } from '../../../core/process'
-import type { CheckContext } from '../records'
+import type { CheckContext } from '../definition'
 import type { RepoFacts } from './records'
 
 const VERSION_MS = 30_000

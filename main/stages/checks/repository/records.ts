@@ -1,6 +1,6 @@
 // What kind of project the checkout holds, as far as the checks need to know.
 
-import type { Found } from '../findings/finding'
+import type { Found } from '../../common/records'
 
 export type PackageManager = 'pnpm' | 'yarn' | 'bun' | 'npm'
 

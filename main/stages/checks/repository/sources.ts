@@ -1,7 +1,7 @@
 // Which files of a repository are the product's own code. A tool that has only looked at configuration has looked at nothing.
 
 import { posix } from 'node:path'
-import type { CheckContext } from '../records'
+import type { CheckContext } from '../definition'
 
 /** "vite.config.ts", ".prettierrc.cjs", "package.json" */
 const CONFIG_FILE = /(?:^|\/)(?:\.[^/]+|[^/]+\.(?:config|conf|workspace)\.[cm]?[jt]s|[^/]+\.jsonc?)$/

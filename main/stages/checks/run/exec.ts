@@ -1,8 +1,9 @@
 // Runs one program of a check: its terminal shows what people may see of it, and nothing that it has started outlives it.
 
 import { type ChildRunResult, run } from '../../../core/process'
+import type { CheckContext } from '../definition'
 import { minutesText } from '../findings/words'
-import type { CheckContext, LineLevel } from '../records'
+import type { LineLevel } from '../records'
 import { commandLine } from '../repository/commands'
 import { classify } from './output'
 

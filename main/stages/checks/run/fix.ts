@@ -1,7 +1,8 @@
 // A coding agent mends one finding, and what it has changed becomes one commit on the stage's branch. The finding stays open
 // until its check has run again.
 
-import { pipelineBrief, type TrackerLine, TurnTracker, withPipeline } from '../../../agents'
+import type { TrackerLine } from '../../../../common/agent-lines'
+import { pipelineBrief, TurnTracker, withPipeline } from '../../../agents'
 import { type Failure, type WayOn, wayOf } from '../../../core/result'
 import type { Tree } from '../../../git'
 import { path, type updateTask } from '../../../session'
@@ -18,8 +19,9 @@ import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { askAgent } from '../../common/turn'
 import { isStopped, isTakenOver } from '../../common/work'
+import type { CheckState } from '../definition'
 import type { Stage07Memory } from '../memory'
-import type { CheckKey, CheckState, FindingRecord, FixEnd, LineLevel } from '../records'
+import type { CheckKey, FindingRecord, FixEnd, LineLevel } from '../records'
 import { findingIn, hintOf } from '../rows'
 import { log, store, workOn } from '../store'
 import { commandName } from './attempt'

@@ -3,7 +3,7 @@
 import type { Env } from '../../../core/platform'
 import { shortened } from '../../../core/process'
 import type { WayOn } from '../../../core/result'
-import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/records'
+import type { Deployment, DeployStep, DeployStepKey, StepLine } from '../../../deploy/records'
 import { type StepCode, StepError } from '../../../deploy/steps/errors'
 import type { LineLevel, StepContext } from '../../../deploy/steps/records'
 import { CODE_STEPS, STEP_META } from '../../../deploy/steps/table'
@@ -12,14 +12,6 @@ import type { Run } from '../../../session/records'
 import type { StageRecord, Work } from '../record'
 import { visible } from '../text'
 import type { Job } from '../work'
-
-/** A line of a step's log. */
-export interface StepLine {
-  /** The local time: "14:03:59" */
-  t: string
-  level: LineLevel
-  text: string
-}
 
 /** Of a stage that deploys. */
 export interface DeployingRecord extends StageRecord {

@@ -1,10 +1,10 @@
 // One step of a deployment, whichever stage deploys, from the question whose it is to its end.
 
-import type { DeployStepKey } from '../../../deploy/records'
+import type { DeployStepKey, StepLine } from '../../../deploy/records'
 import type { StepContext, StepResult } from '../../../deploy/steps/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import { markUnreachable, recordUse } from '../../../integrations'
-import { endSteps, type Journey, type Problem, type StepLine, setStep, stepsOf, withStepLog } from './journey'
+import { endSteps, type Journey, type Problem, setStep, stepsOf, withStepLog } from './journey'
 import { mustBeOurs } from './ours'
 
 export interface StepWork {

@@ -1,15 +1,7 @@
 // Reads the features document back: later stages take from it what is in scope. People may have edited it.
 
 import { idOf, oneLine, uniqueId } from '../../common/text'
-
-/** A feature in scope. */
-export interface ProductFeature {
-  id: string
-  name: string
-  description: string | null
-  /** As the document says it: "Must" */
-  priority: string | null
-}
+import type { ProductFeature } from './records'
 
 type Found = Omit<ProductFeature, 'id'>
 

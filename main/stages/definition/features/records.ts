@@ -92,3 +92,12 @@ export interface Stage02View extends AuthoredView {
   iteration: number | null
   shipped: ShippedFeature[]
 }
+
+/** A feature in scope. */
+export interface ProductFeature {
+  id: string
+  name: string
+  description: string | null
+  /** As the document says it: "Must" */
+  priority: string | null
+}

@@ -2,7 +2,7 @@
 
 import type { AuthoredView, Work } from '../../../core/bridge/stage-views'
 import type { Artifact } from '../../../session/records'
-import type { ProductFeature } from '../../definition'
+import type { ProductFeature } from '../../definition/features/records'
 import type { StoryLine } from '../records'
 
 export type DesignTool = 'pen_dev' | 'figma'

@@ -2,10 +2,9 @@
 
 import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
-import type { DeployStepKey } from '../../../deploy/records'
+import type { DeployStepKey, StepLine } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import { readStepLines } from '../record/load'
-import type { StepLine } from '../records'
 import { store } from '../store'
 import { productionUrl } from '../view/production'
 

@@ -4,12 +4,12 @@
 import { z } from 'zod'
 import { STEP_STATUSES } from '../../../../common/deployments'
 import { withoutSecrets } from '../../../core/process'
-import type { DeployStepKey } from '../../../deploy/records'
+import type { DeployStepKey, StepLine } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { RunLogChunk } from '../../../session/records'
 import { asItIs, type LogLine, line, stamp } from '../../common/log'
 import { isObject, parseJson } from '../../common/text'
-import type { LoggedEvent, Stage10Event, StepLine } from '../records'
+import type { LoggedEvent, Stage10Event } from '../records'
 import { entryIn, keptEntry } from './entry'
 
 export function eventChunk(event: Stage10Event): RunLogChunk {

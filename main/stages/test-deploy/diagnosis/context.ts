@@ -3,8 +3,8 @@
 
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { StepLine } from '../../../deploy/records'
 import { type Checkout, lockedGit, plumbing } from '../../../git'
-import type { StepLine } from '../records'
 import { explainSteps } from './explain'
 import { type Failure, placeOf } from './failure'
 

@@ -1,7 +1,7 @@
 // Everything that is known of a failed step, gathered before the agent begins.
 
 import { ROUTE_STEPS } from '../../../../common/deployments'
-import type { DeployRoute } from '../../../deploy/records'
+import type { DeployRoute, StepLine } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { wholeCommit } from '../../common/deploying/deployments'
 import { viewSetup } from '../../common/deploying/setup/fields'
@@ -10,7 +10,7 @@ import { phaseOfDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { readStepLines } from '../record/load'
 import { commitOf, liveDeployment, versionOf } from '../record/versions'
-import type { DeployStepView, SetupView, StepLine } from '../records'
+import type { DeployStepView, SetupView } from '../records'
 import { stepsOf } from '../view/steps'
 
 export interface Failure {

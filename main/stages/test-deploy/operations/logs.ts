@@ -3,7 +3,7 @@
 import { writeFile } from 'node:fs/promises'
 import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
-import type { DeployStepKey } from '../../../deploy/records'
+import type { DeployStepKey, StepLine } from '../../../deploy/records'
 import { slugOf } from '../../../deploy/steps/names'
 import { STEP_META } from '../../../deploy/steps/table'
 import { getAllRunLogs, getRunLogsWhere } from '../../../session'
@@ -14,7 +14,7 @@ import { runsOfDeployment } from '../record/deployments'
 import { readStepLines } from '../record/load'
 import { borrowedKey, eventIn, stepKey } from '../record/log'
 import { versionOf } from '../record/versions'
-import type { LoggedEvent, StepLine } from '../records'
+import type { LoggedEvent } from '../records'
 import { store } from '../store'
 
 const isStep = (key: unknown): key is DeployStepKey =>

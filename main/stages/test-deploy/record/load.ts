@@ -1,7 +1,7 @@
 // Reads what the stage knows of a project: from the pipeline service, this computer and the logs.
 
 import { ok, type Result } from '../../../core/result'
-import type { DeployStepKey } from '../../../deploy/records'
+import type { DeployStepKey, StepLine } from '../../../deploy/records'
 import { getEnvironment, listDeployments } from '../../../deploy/service'
 import type { IntegrationRecord } from '../../../integrations/records'
 import { call, getRunLogsAfter, getRunLogsWhere, outboxOf } from '../../../session'
@@ -10,7 +10,6 @@ import { KEPT_LINES } from '../../common/deploying/journey'
 import { parseLine, terminalIn } from '../../common/log'
 import type { StageRecord } from '../../common/record'
 import type { Stage08Memory } from '../memory'
-import type { StepLine } from '../records'
 import { readSetup } from '../setup/store'
 import { runsOfDeployment } from './deployments'
 import { askAround, NO_FACTS, readFacts } from './facts'

@@ -2,12 +2,12 @@
 // implementation's run, under the deployment's id, where that stage passes them over.
 
 import { withoutSecrets } from '../../../core/process'
-import type { DeployStepKey } from '../../../deploy/records'
+import type { DeployStepKey, StepLine } from '../../../deploy/records'
 import type { Run, RunLogChunk } from '../../../session/records'
 import { asItIs, type LogLine, line, stamp } from '../../common/log'
 import { isObject, parseJson } from '../../common/text'
 import type { Stage08Memory } from '../memory'
-import type { LoggedEvent, Stage08Event, StepLine } from '../records'
+import type { LoggedEvent, Stage08Event } from '../records'
 
 const OWN = 'event'
 const BORROWED = 'deploy'

@@ -1,9 +1,8 @@
 // How the newest deployment has ended, and what visitors of the address see meanwhile: that alone is said to be live which
 // answers there.
 
-import type { Deployment } from '../../../deploy/records'
+import type { Deployment, Undone } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
-import type { Undone } from '../../../deploy/way-back/undo'
 import { isStageDone } from '../../../pipeline'
 import {
   hadAddress,

@@ -1,7 +1,7 @@
 /** What a step has printed: its end, which comes with the stage’s view, or all of it once somebody asks. */
 import { memo, type ReactNode, useState } from 'react'
 import type { Result } from '../../../../main/core/result'
-import type { StepLine } from '../../../../main/stages/test-deploy/records'
+import type { StepLine } from '../../../../main/deploy/records'
 import { useApi } from '../../../ui/data'
 import { Button, Loading, Terminal, TerminalLine, type TermTone, useStickToEnd } from '../../../ui/kit'
 import styles from './steps.module.css'

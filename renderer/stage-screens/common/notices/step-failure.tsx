@@ -1,8 +1,8 @@
 /** Why the agent’s last step ended without a result, and the ways on. */
 import { Pause, RotateCcw } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { FailureKind } from '../../../../common/runs'
 import type { WayOn as Way } from '../../../../common/way-on'
-import type { FailureKind } from '../../../../main/pipeline'
 import { InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { OnlineButton } from '../frame/online-button'

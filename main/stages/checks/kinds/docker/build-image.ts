@@ -7,9 +7,11 @@ import type { ChildRunResult } from '../../../../core/process'
 import { failedLine } from '../../../../deploy/host/build-on-host'
 import { MAKES_ROOM } from '../../../../deploy/host/transfer-image'
 import { readInside } from '../../../../git'
-import { type Found, finding, setupFinding } from '../../findings/finding'
+import type { Found } from '../../../common/records'
+import type { CheckContext } from '../../definition'
+import { finding, setupFinding } from '../../findings/finding'
 import { minutesText, tail } from '../../findings/words'
-import type { CheckContext, CheckOutcome } from '../../records'
+import type { CheckOutcome } from '../../records'
 import { ciLabels, ciSlug, type Docker } from './engine'
 
 export const imageTag = ({ commit, repo }: Pick<CheckContext, 'commit' | 'repo'>): string =>

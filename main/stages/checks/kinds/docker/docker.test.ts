@@ -5,8 +5,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { stringify } from 'yaml'
 import { findCompose } from '../../../../../scripts/compose.mjs'
 import { describeOnHost } from '../../../../../test/deploy-host'
+import type { CheckContext } from '../../definition'
 import { testContext, testProduct } from '../../for-tests'
-import type { CheckContext } from '../../records'
 import { build } from './check'
 
 /** A product whose image runs a script of Node.js. */

@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type Env, OS } from '../../../../core/platform'
 import { type ChildRunResult, run, which } from '../../../../core/process'
 import { slug } from '../../../common/text'
-import type { CheckContext, ExecOptions } from '../../records'
+import type { CheckContext, ExecOptions } from '../../definition'
 import { forgetContainer, noteContainer } from './left-containers'
 
 export const ANSWER_MS = 20_000

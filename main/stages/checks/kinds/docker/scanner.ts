@@ -1,7 +1,7 @@
 // A scanner that this computer has, or else its maker's image of it. Either way it works on the checkout.
 
 import { type ChildRunResult, which } from '../../../../core/process'
-import type { CheckContext, ExecOptions } from '../../records'
+import type { CheckContext, ExecOptions } from '../../definition'
 import { commandLine } from '../../repository/commands'
 import { dockerIn, dockerReady, withContainer } from './engine'
 

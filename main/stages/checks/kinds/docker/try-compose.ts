@@ -15,8 +15,8 @@ import {
   type ServiceDefinition,
 } from '../../../../deploy/compose/model'
 import { committed, pathInside } from '../../../../deploy/compose/repository-files'
+import type { CheckContext } from '../../definition'
 import { tail } from '../../findings/words'
-import type { CheckContext } from '../../records'
 import { ciSlug, type Docker } from './engine'
 import { forgetContainer, noteContainer } from './left-containers'
 import { lastLines, type Trial, type Tried, tryRunning, wrong } from './try-container'

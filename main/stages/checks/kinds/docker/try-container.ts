@@ -3,9 +3,11 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { within } from '../../../../core/time-limit'
-import { type Found, finding, setupFinding } from '../../findings/finding'
+import type { Found } from '../../../common/records'
+import type { CheckContext } from '../../definition'
+import { finding, setupFinding } from '../../findings/finding'
 import { tail } from '../../findings/words'
-import type { CheckContext, CheckOutcome, CheckStat } from '../../records'
+import type { CheckOutcome, CheckStat } from '../../records'
 import type { Docker } from './engine'
 
 const START_MS = 120_000

@@ -3,8 +3,9 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { firstLine, redact, stripAnsi } from '../../../../core/process'
+import type { Found } from '../../../common/records'
 import { isObject } from '../../../common/text'
-import { type Found, finding } from '../../findings/finding'
+import { finding } from '../../findings/finding'
 import { pathsIn } from '../../findings/source'
 import { tail } from '../../findings/words'
 

@@ -1,7 +1,8 @@
 // What keeps UI tests from running that isn't the product's fault: no agent can mend it, and each test would fail alike.
 
 import { within } from '../../../../core/time-limit'
-import { type Found, setupFinding } from '../../findings/finding'
+import type { Found } from '../../../common/records'
+import { setupFinding } from '../../findings/finding'
 import type { PlaywrightReport } from './report'
 
 const AGAIN = 'then run Playwright again.'

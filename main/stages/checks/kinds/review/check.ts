@@ -8,17 +8,10 @@ import { AGENT_PRODUCT, resolveAgent, TurnTracker } from '../../../../agents'
 import { CHECK_NAME, REVIEW_TURN, readable } from '../../../build'
 import { plural } from '../../../common/text'
 import type { Answer } from '../../../common/turn'
+import type { CheckContext, CheckDefinition } from '../../definition'
 import { pathsIn } from '../../findings/source'
 import { configOf, emptyOutput, report } from '../../outcome'
-import type {
-  CheckConfig,
-  CheckContext,
-  CheckDefinition,
-  CheckOutcome,
-  LineLevel,
-  LlmReviewContext,
-  ReviewMeta,
-} from '../../records'
+import type { CheckConfig, CheckOutcome, LineLevel, LlmReviewContext, ReviewMeta } from '../../records'
 import { hasCode } from '../../repository/sources'
 import { parseReview, type ReviewAnswer } from './answer'
 import { noResult, nothingToReview, notLooked, turnFailure } from './failure'

@@ -1,8 +1,9 @@
 // Why a review has no result that counts. None of it is the code's fault, so no agent is asked to mend it.
 
 import { AGENT_PRODUCT } from '../../../../agents'
+import type { Found } from '../../../common/records'
 import type { Answer } from '../../../common/turn'
-import { type Found, finding, setupFinding, timeoutFinding } from '../../findings/finding'
+import { finding, setupFinding, timeoutFinding } from '../../findings/finding'
 import { LLM_ERROR_RULE } from '../../findings/rules'
 import { minutesText, tail } from '../../findings/words'
 import { emptyOutput } from '../../outcome'

@@ -1,7 +1,8 @@
 // Decides what of a review's answer blocks the stage and what is only a suggestion.
 
+import type { Found } from '../../../common/records'
 import { theRest } from '../../findings/cap'
-import { type Found, finding } from '../../findings/finding'
+import { finding } from '../../findings/finding'
 import { rankOf } from '../../findings/words'
 import type { Suggestion } from '../../records'
 import { type ReviewAnswer, type ReviewItem, reviewItem, verdictsOf } from './answer'

@@ -1,7 +1,7 @@
 // What the reviewer is told: what to look at this time, how to behave, and in which form to answer.
 
+import type { Found } from '../../../common/records'
 import { fence } from '../../../common/text'
-import type { Found } from '../../findings/finding'
 import type { Commit } from '../../records'
 import { MAX, MAX_BLOCKING, MAX_SUGGESTIONS, type Round } from './judge'
 

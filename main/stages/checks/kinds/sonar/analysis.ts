@@ -2,7 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ScannerAccess } from '../../../../connectors'
-import type { CheckContext } from '../../records'
+import type { CheckContext } from '../../definition'
 import { mayPass, sonar } from './client'
 
 const CE_TIMEOUT_MS = 15 * 60_000

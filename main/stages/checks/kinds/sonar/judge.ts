@@ -1,7 +1,8 @@
 // From SonarQube's answers to findings: the failed gate, issues that matter, and hotspots that somebody has to review.
 
+import type { Found } from '../../../common/records'
 import { plural } from '../../../common/text'
-import { type Found, finding } from '../../findings/finding'
+import { finding } from '../../findings/finding'
 import { countBySeverity, rankOf } from '../../findings/words'
 import type { CheckOutcome, CheckStat, Severity } from '../../records'
 import type { Gate, Hotspot, Issue, Results } from './results'

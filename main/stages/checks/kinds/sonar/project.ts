@@ -1,7 +1,7 @@
 // The project's place on the user's SonarQube. A new one is private: by default it would show the source to everybody.
 
 import type { ScannerAccess } from '../../../../connectors'
-import type { CheckContext } from '../../records'
+import type { CheckContext } from '../../definition'
 import { SonarRequestError, sonar } from './client'
 
 export interface SonarProject {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testTools } from '../../../../integrations/for-tests'
+import type { CheckContext } from '../../definition'
 import { testContext, testProduct } from '../../for-tests'
-import type { CheckContext } from '../../records'
 import { sonarqube } from './check'
 import { connectSonarQube } from './for-tests'
 import { severityOf } from './judge'

@@ -2,7 +2,7 @@
 
 import { penGuardLine } from '../../../../agents'
 import { fence } from '../../../common/text'
-import type { ProductFeature } from '../../../definition'
+import type { ProductFeature } from '../../../definition/features/records'
 import { DESIGN_MD, LOGO_FILE, SCREENS_FILE, SHAPE, screenOf } from '../inventory'
 import type { PlacedLogo } from '../logo/place'
 import type { ScreenScope, ScreensInventory } from '../records'

@@ -1,7 +1,7 @@
 // What stage 04 tells its agent when the design exists already, in Pen.dev or in Figma.
 
 import { fence } from '../../../common/text'
-import type { ProductFeature } from '../../../definition'
+import type { ProductFeature } from '../../../definition/features/records'
 import { DESIGN_MD, SCREENS_FILE, SHAPE } from '../inventory'
 import type { DesignSource } from '../records'
 import { designMdRules } from './design-md'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ProductFeature } from '../../../definition'
+import type { ProductFeature } from '../../../definition/features/records'
 import { cleanFigmaLink, figmaNodeOf } from '../figma/link'
 import type { ScreensInventory } from '../records'
 import { type Designing, generatePrompt } from './draw'
