@@ -1,6 +1,16 @@
-// The services and servers that users bring along. Each has a folder, and a line here.
+// The code behind each service under Integrations. Those that users bring along have a folder here.
 
-import { handIn, registerConnector } from '../integrations'
+import type { ServiceId } from '../../common/tools'
+import {
+  appConnector,
+  type Connector,
+  figma,
+  handIn,
+  hostedConnector,
+  hostedServer,
+  penDev,
+  registerConnector,
+} from '../integrations'
 import { dockerConnector } from './docker/connector'
 import { gitHubConnector } from './github/connector'
 import { obsidianConnector } from './obsidian/connector'
@@ -47,17 +57,26 @@ export { type SshProblem, sshProblem } from './ssh/problem'
 export { ssh, sshFailed } from './ssh/run'
 export { keepConnected } from './ssh/shared'
 
+const CONNECTORS: Record<ServiceId, Connector> = {
+  plovin_platform: hostedConnector(hostedServer('plovin_platform')),
+  pen_dev: appConnector(penDev),
+  github: gitHubConnector('github'),
+  sonarqube: sonarQubeConnector,
+  docker: dockerConnector,
+  cloudflare: hostedConnector(hostedServer('cloudflare')),
+  nginx_proxy_manager: proxyManagerConnector,
+  figma: appConnector(figma),
+  ollama: ollamaConnector,
+  obsidian: obsidianConnector(),
+  github_actions: gitHubConnector('github_actions'),
+  linear: hostedConnector(hostedServer('linear')),
+  ssh: sshConnector,
+  vercel: hostedConnector(hostedServer('vercel')),
+  slack: slackConnector,
+}
+
 /** Once, at start-up. */
 export function registerConnectors(): void {
-  registerConnector('github', gitHubConnector('github'))
-  registerConnector('github_actions', gitHubConnector('github_actions'))
-  registerConnector('nginx_proxy_manager', proxyManagerConnector)
-  registerConnector('sonarqube', sonarQubeConnector)
-  registerConnector('docker', dockerConnector)
-  registerConnector('slack', slackConnector)
-  handIn(slackOperations)
-  registerConnector('ssh', sshConnector)
-  registerConnector('ollama', ollamaConnector)
-  registerConnector('obsidian', obsidianConnector())
-  handIn({ providerPlan, ollamaTarget: turnTarget, opencodeRunsOn })
+  for (const [toolId, connector] of Object.entries(CONNECTORS)) registerConnector(toolId, connector)
+  handIn({ ...slackOperations, providerPlan, ollamaTarget: turnTarget, opencodeRunsOn })
 }

@@ -11,11 +11,11 @@ export {
 } from './code-hosts/mirror'
 export { type Connector, type ConnectorTest, registerConnector } from './connector'
 export { figma, type LocalApp, type McpApp, penDev } from './desktop-apps/apps'
-export { appStatus, openApp } from './desktop-apps/connector'
+export { appConnector, appStatus, openApp } from './desktop-apps/connector'
 export { findApp, listening, lookAtApp, serverPath } from './desktop-apps/find'
 export { type AppLaunch, isRunning, launchApp, launchEnv, openAppLink } from './desktop-apps/launch'
 export { GrantError, hasGrant, withSession } from './hosted-mcp/access'
-export { hostedStatus } from './hosted-mcp/connector'
+export { hostedConnector, hostedStatus } from './hosted-mcp/connector'
 export { type HostedServer, hostedServer, lackingTools } from './hosted-mcp/servers'
 export {
   handIn,

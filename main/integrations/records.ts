@@ -1,9 +1,8 @@
 // What the workspace knows of a tool: how it is reached, and how its last test went.
 
-import type { IntegrationStatus } from '../../common/tools'
+import type { ConnectionType, IntegrationStatus } from '../../common/tools'
 
-export type { IntegrationStatus }
-export type ConnectionType = 'terminal' | 'cli' | 'mcp' | 'api' | 'ssh' | 'smtp'
+export type { ConnectionType, IntegrationStatus }
 
 export interface IntegrationRecord {
   toolId: string

@@ -1,6 +1,4 @@
 import { expect, test } from 'vitest'
-import { TOOL_NAMES } from '../../common/tools'
-import { TOOL_CATALOG } from '../../renderer/integrations/catalog/tools'
 import { testHouse } from '../for-tests'
 import { summaryOf, toolsNeedingAttention } from './integrations'
 
@@ -109,8 +107,4 @@ test.each([
   const tool = { tool_id: 'vercel', status: 'token_expiring', token_expiry } as const
   const summary = summaryOf(token_expiry ? [later, tool] : [tool], new Date('2030-01-07T09:00:00.000Z'))
   expect(summary.mostUrgent?.message).toBe(message)
-})
-
-test('every tool has the name that the screens give it', () => {
-  expect(TOOL_NAMES).toEqual(Object.fromEntries(TOOL_CATALOG.map(tool => [tool.id, tool.name])))
 })

@@ -20,7 +20,7 @@ export interface HostedServer {
 
 export type HostedServerId = 'plovin_platform' | 'cloudflare' | 'vercel' | 'linear'
 
-export const HOSTED_SERVERS: readonly HostedServer[] = [
+const HOSTED_SERVERS: readonly HostedServer[] = [
   {
     toolId: 'plovin_platform',
     product: 'Plovin Platform MCP',

@@ -5,11 +5,6 @@ import { handle, pushTo } from '../../core/bridge/handlers'
 import { IntegrationsChannels } from '../../core/bridge/integrations'
 import { shell } from '../../core/shell'
 import type { ShellWindow } from '../../shell/types'
-import { registerConnector } from '../connector'
-import { figma, penDev } from '../desktop-apps/apps'
-import { appConnector } from '../desktop-apps/connector'
-import { hostedConnector } from '../hosted-mcp/connector'
-import { HOSTED_SERVERS } from '../hosted-mcp/servers'
 import { testConnection } from './connection-test'
 import { list } from './list'
 import { cancel, cancelAll, sendInput } from './lock'
@@ -29,9 +24,6 @@ import {
 import { get, listChecks } from './workspace-records'
 
 export function registerIntegrationsHandlers(): void {
-  for (const server of HOSTED_SERVERS) registerConnector(server.toolId, hostedConnector(server))
-  for (const app of [penDev, figma]) registerConnector(app.toolId, appConnector(app))
-
   const { terminalEvent, ...channels } = IntegrationsChannels
   const toWindow =
     (from: ShellWindow): Emit =>

@@ -1,5 +1,6 @@
 // The tools that are programs on the user's machine.
 
+import type { ProgramId } from '../../../common/tools'
 import type { ToolAdapter } from '../tool-adapter'
 import { claudeCode } from './claude-code'
 import { codex } from './codex'
@@ -9,8 +10,16 @@ import { playwright } from './playwright/adapter'
 import { semgrep } from './semgrep'
 import { vask } from './vask/adapter'
 
-const ADAPTERS: ReadonlyMap<string, ToolAdapter> = new Map(
-  [codex, claudeCode, vask, playwright, semgrep, opencode, gemini].map(adapter => [adapter.toolId, adapter]),
-)
+const ADAPTERS: Record<ProgramId, ToolAdapter> = {
+  chatgpt: codex,
+  vask,
+  claude_code: claudeCode,
+  opencode,
+  semgrep,
+  playwright,
+  gemini,
+}
 
-export const adapterFor = (toolId: string): ToolAdapter | undefined => ADAPTERS.get(toolId)
+const BY_TOOL = new Map<string, ToolAdapter>(Object.entries(ADAPTERS))
+
+export const adapterFor = (toolId: string): ToolAdapter | undefined => BY_TOOL.get(toolId)

@@ -1,17 +1,9 @@
 import { expect, test } from 'vitest'
+import { TOOLS } from '../../../common/tools'
 import type { IntegrationRecord, IntegrationStatus } from '../../../main/integrations/records'
-import { orderRows, TOOL_GROUPS } from './groups'
+import { orderRows } from './groups'
 import { groupRows, mergeIntegrations, shortAgo } from './rows'
-import { TOOL_CATALOG } from './tools'
-import {
-  heldTool,
-  integrationPath,
-  LOCAL_CLI,
-  MCP_TOOL,
-  stagesCell,
-  stagesProse,
-  urgentText,
-} from './wording'
+import { heldTool, integrationPath, stagesCell, stagesProse, urgentText } from './wording'
 
 const record = (toolId: string, status: IntegrationStatus): IntegrationRecord => ({
   toolId,
@@ -24,13 +16,9 @@ const record = (toolId: string, status: IntegrationStatus): IntegrationRecord =>
   recentCalls: [],
 })
 
-test('every tool stands in one group, and has its wording if it can be set up', () => {
-  const ids = TOOL_CATALOG.map(tool => tool.id)
-  expect(ids).toHaveLength(48)
-  expect(TOOL_GROUPS.flatMap(group => group.tools).toSorted()).toEqual(ids.toSorted())
-  const withSetup = (setup: string) => TOOL_CATALOG.filter(tool => tool.setup === setup).map(tool => tool.id)
-  expect(withSetup('cli').toSorted()).toEqual(Object.keys(LOCAL_CLI).toSorted())
-  expect(withSetup('mcp').toSorted()).toEqual(Object.keys(MCP_TOOL).toSorted())
+test('every tool has a place of its own below its heading', () => {
+  const places = Object.values(TOOLS).map(({ group }) => group.join(' '))
+  expect(new Set(places).size).toBe(places.length)
 })
 
 test('the tools of the standard pipeline are listed first, the others as in the catalog', () => {
@@ -51,7 +39,7 @@ test('what the workspace knows of a tool is joined to its row', () => {
     record('telegraph', 'connected'),
   ])
   const row = (id: string) => rows.find(({ toolId }) => toolId === id)
-  expect(rows).toHaveLength(48)
+  expect(rows.map(({ toolId }) => toolId)).toEqual(Object.keys(TOOLS))
   expect(row('github')).toMatchObject({ status: 'connected', connectionType: 'ssh' })
   // One that isn't connected is reached as the catalog says, but keeps what it left behind.
   expect(row('slack')).toMatchObject({ connectionType: 'api', config: { Account: 'halden' } })

@@ -1,58 +1,22 @@
 /** In which order and under which headings the tools are listed. */
-import { TOOL_CATALOG } from './tools'
+import { STAGE_KINDS, usualStage } from '../../../common/stage-kinds'
+import { TOOL_HEADINGS, TOOLS, type Tool } from '../../../common/tools'
 
-export const TOOL_GROUPS: readonly { label: string; tools: readonly string[] }[] = [
-  {
-    label: 'AI agents',
-    tools: ['plovin_platform', 'claude_code', 'opencode', 'chatgpt', 'gemini', 'kimi_code', 'ollama'],
-  },
-  {
-    label: 'Specs & knowledge',
-    tools: ['vask', 'openspec', 'spec_kit', 'bmad', 'obsidian', 'notion', 'sharepoint'],
-  },
-  { label: 'Design', tools: ['pen_dev', 'figma', 'stitch', 'figcraft', 'doop'] },
-  {
-    label: 'Code & management',
-    tools: ['github', 'azure_devops', 'jira', 'asana', 'zoho_sprints', 'linear', 'clickup'],
-  },
-  {
-    label: 'Quality & security',
-    tools: [
-      'lint_typecheck',
-      'semgrep',
-      'sonarqube',
-      'snyk',
-      'veracode',
-      'fortify',
-      'checkmarx',
-      'playwright',
-    ],
-  },
-  { label: 'Build & CI', tools: ['docker', 'github_actions', 'jenkins', 'argocd'] },
-  {
-    label: 'Deploy & network',
-    tools: ['nginx_proxy_manager', 'cloudflare', 'ssh', 'vercel', 'google_cloud', 'aws'],
-  },
-  { label: 'Notifications', tools: ['slack', 'discord', 'teams', 'email'] },
-]
+const RECORDS = Object.entries<Tool>(TOOLS)
 
-/** The tools that the standard pipeline names come first, every other one after them in catalog order. */
-const SPEC_TOOLS = [
-  'chatgpt',
-  'plovin_platform',
-  'vask',
-  'claude_code',
-  'pen_dev',
-  'sonarqube',
-  'semgrep',
-  'lint_typecheck',
-  'docker',
-  'playwright',
-  'cloudflare',
-  'nginx_proxy_manager',
-]
+export const TOOL_GROUPS: readonly { label: string; tools: readonly string[] }[] = TOOL_HEADINGS.map(
+  label => ({
+    label,
+    tools: RECORDS.filter(([, { group }]) => group[0] === label)
+      .toSorted(([, a], [, b]) => a.group[1] - b.group[1])
+      .map(([id]) => id),
+  }),
+)
 
-const LISTING = [...new Set([...SPEC_TOOLS, ...TOOL_CATALOG.map(tool => tool.id)])]
+/** The tools of the standard pipeline come first, all others after them, both in the order of the catalog. */
+const STANDARD = new Set<string>(STAGE_KINDS.flatMap(kind => usualStage(kind).tools))
+const IDS = Object.keys(TOOLS)
+const LISTING = [...IDS.filter(id => STANDARD.has(id)), ...IDS.filter(id => !STANDARD.has(id))]
 
 export const orderRows = <T extends { toolId: string }>(rows: readonly T[]): T[] =>
   rows.toSorted((a, b) => LISTING.indexOf(a.toolId) - LISTING.indexOf(b.toolId))

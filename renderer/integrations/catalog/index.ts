@@ -5,6 +5,8 @@ export { groupRows, type IntegrationGroup, type IntegrationRow, mergeIntegration
 export { ToolBrandIcon, ToolIcon, toolIconComponent } from './tool-icon'
 export {
   catalogTool,
+  LOCAL_CLI,
+  MCP_TOOL,
   TOOL_CATALOG,
   type ToolCatalogEntry,
   type ToolSetup,
@@ -15,8 +17,6 @@ export {
   heldTool,
   integrationPath,
   isNeeded,
-  LOCAL_CLI,
-  MCP_TOOL,
   STATUS_META,
   stagesCell,
   stagesProse,

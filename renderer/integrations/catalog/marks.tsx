@@ -1,4 +1,5 @@
 /** The tools' marks that no published set holds, each a square drawing in the color of the text around it. */
+import { Mail, SquareTerminal } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
 
 export interface MarkProps {
@@ -129,4 +130,12 @@ export function SlackMark(props: MarkProps) {
       <path d="M12 12V6a2 2 0 0 1 4 0v6m0-2a2 2 0 1 1 2 2h-6M12 12h6a2 2 0 0 1 0 4h-6m2 0a2 2 0 1 1-2 2v-6M12 12v6a2 2 0 0 1-4 0v-6m0 2a2 2 0 1 1-2-2h6M12 12H6a2 2 0 0 1 0-4h6m-2 0a2 2 0 1 1 2-2v6" />
     </Drawing>
   )
+}
+
+export function SshMark({ size, className }: MarkProps) {
+  return <SquareTerminal role="img" aria-label="SSH" strokeWidth={2} size={size} className={className} />
+}
+
+export function EmailMark({ size, className }: MarkProps) {
+  return <Mail role="img" aria-label="Email" strokeWidth={2} size={size} className={className} />
 }

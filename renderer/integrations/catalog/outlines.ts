@@ -5,9 +5,12 @@ export interface Outline {
   path: string
   viewBox?: string
   pen?: boolean
+  /** The mark's own, where it isn't the tool's. */
+  name?: string
 }
 
 export const OPENAI: Outline = {
+  name: 'OpenAI',
   pen: true,
   path: 'M11.217 19.384A3.501 3.501 0 0 0 18 18.167V13l-6-3.35M5.214 15.014a3.501 3.501 0 0 0 4.446 5.266L14 17.746V10.8M6 7.63c-1.391-.236-2.787.395-3.534 1.689a3.474 3.474 0 0 0 1.271 4.745L8 16.578l6-3.348M12.783 4.616A3.501 3.501 0 0 0 6 5.833V10.9l6 3.45M18.786 8.986A3.501 3.501 0 0 0 14.34 3.72L10 6.254V13.2M18 16.302c1.391.236 2.787-.395 3.534-1.689a3.474 3.474 0 0 0-1.271-4.745L15.955 7.354 10 10.774',
 }

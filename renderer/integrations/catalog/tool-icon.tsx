@@ -1,14 +1,5 @@
 /** Every tool's mark at any size, in the color of the text around it. */
-import {
-  Castle,
-  FileDiff,
-  Mail,
-  Palette,
-  ShieldCheck,
-  Sprout,
-  SquareTerminal,
-  UsersRound,
-} from 'lucide-react'
+import { Castle, FileDiff, Palette, ShieldCheck, Sprout, UsersRound } from 'lucide-react'
 import type { ComponentType } from 'react'
 import {
   siAnthropic,
@@ -40,6 +31,7 @@ import {
   siVercel,
   siZoho,
 } from 'simple-icons'
+import { isTool, type ToolId, toolName } from '../../../common/tools'
 import { cx, type IconProps, type KitIcon, PLOVIN_OUTLINE } from '../../ui/kit'
 import {
   ArtCraftMark,
@@ -47,9 +39,11 @@ import {
   AzureDevOpsMark,
   DoopMark,
   Drawing,
+  EmailMark,
   type MarkProps,
   SharePointMark,
   SlackMark,
+  SshMark,
   TeamsMark,
 } from './marks'
 import { OPENAI, type Outline, PEN_DEV, PLAYWRIGHT, SEMGREP } from './outlines'
@@ -57,63 +51,64 @@ import styles from './tool-icon.module.css'
 
 const PLOVIN: Outline = { path: PLOVIN_OUTLINE.join(''), viewBox: '0 0 20 20' }
 
-const BRANDS: Partial<Record<string, [name: string, mark: Outline]>> = {
-  chatgpt: ['OpenAI', OPENAI],
-  plovin_platform: ['Plovin Platform', PLOVIN],
-  vask: ['VASK', PLOVIN],
-  claude_code: ['Claude Code', siAnthropic],
-  opencode: ['OpenCode', siOpencode],
-  pen_dev: ['Pen.dev', PEN_DEV],
-  github: ['GitHub', siGithub],
-  sonarqube: ['SonarQube', siSonar],
-  semgrep: ['Semgrep', SEMGREP],
-  docker: ['Docker', siDocker],
-  playwright: ['Playwright', PLAYWRIGHT],
-  cloudflare: ['Cloudflare', siCloudflare],
-  nginx_proxy_manager: ['Nginx Proxy Manager', siNginxproxymanager],
-  figma: ['Figma', siFigma],
-  kimi_code: ['Kimi Code', siKimi],
-  gemini: ['Gemini', siGooglegemini],
-  ollama: ['Ollama', siOllama],
-  obsidian: ['Obsidian', siObsidian],
-  notion: ['Notion', siNotion],
-  snyk: ['Snyk', siSnyk],
-  checkmarx: ['Checkmarx', siCheckmarx],
-  jenkins: ['Jenkins', siJenkins],
-  github_actions: ['GitHub Actions', siGithubactions],
-  jira: ['Jira Cloud', siJira],
-  asana: ['Asana', siAsana],
-  zoho_sprints: ['Zoho Sprints', siZoho],
-  linear: ['Linear', siLinear],
-  clickup: ['ClickUp', siClickup],
-  argocd: ['Argo CD', siArgo],
-  vercel: ['Vercel', siVercel],
-  google_cloud: ['Google Cloud', siGooglecloud],
-  discord: ['Discord', siDiscord],
+/** Some drawings keep their name even as decoration. */
+type Drawn = ComponentType<MarkProps & { decorative: boolean }>
+
+/** An outline or a drawing. A tool without a mark of its own has a sign, which tells it by what it does. */
+type Mark = Outline | { drawn: Drawn } | { sign: KitIcon }
+
+const MARKS: Record<ToolId, Mark> = {
+  chatgpt: OPENAI,
+  plovin_platform: PLOVIN,
+  vask: PLOVIN,
+  claude_code: siAnthropic,
+  opencode: siOpencode,
+  pen_dev: PEN_DEV,
+  github: siGithub,
+  stitch: { sign: Palette },
+  sonarqube: siSonar,
+  semgrep: SEMGREP,
+  lint_typecheck: { drawn: LintMark },
+  docker: siDocker,
+  playwright: PLAYWRIGHT,
+  cloudflare: siCloudflare,
+  nginx_proxy_manager: siNginxproxymanager,
+  figma: siFigma,
+  figcraft: { drawn: ArtCraftMark },
+  doop: { drawn: DoopMark },
+  kimi_code: siKimi,
+  gemini: siGooglegemini,
+  ollama: siOllama,
+  obsidian: siObsidian,
+  openspec: { sign: FileDiff },
+  spec_kit: { sign: Sprout },
+  bmad: { sign: UsersRound },
+  notion: siNotion,
+  sharepoint: { drawn: SharePointMark },
+  snyk: siSnyk,
+  veracode: { sign: ShieldCheck },
+  fortify: { sign: Castle },
+  checkmarx: siCheckmarx,
+  jenkins: siJenkins,
+  github_actions: siGithubactions,
+  azure_devops: { drawn: AzureDevOpsMark },
+  jira: siJira,
+  asana: siAsana,
+  zoho_sprints: siZoho,
+  linear: siLinear,
+  clickup: siClickup,
+  ssh: { drawn: SshMark },
+  argocd: siArgo,
+  vercel: siVercel,
+  google_cloud: siGooglecloud,
+  aws: { drawn: AwsMark },
+  slack: { drawn: SlackMark },
+  discord: siDiscord,
+  teams: { drawn: TeamsMark },
+  email: { drawn: EmailMark },
 }
 
-/** These keep their name even as decoration. */
-const NAMED_MARKS: Partial<Record<string, ComponentType<MarkProps>>> = {
-  figcraft: ArtCraftMark,
-  doop: DoopMark,
-  sharepoint: SharePointMark,
-  azure_devops: AzureDevOpsMark,
-  aws: AwsMark,
-  slack: SlackMark,
-  teams: TeamsMark,
-  ssh: props => <SquareTerminal role="img" aria-label="SSH" strokeWidth={2} {...props} />,
-  email: props => <Mail role="img" aria-label="Email" strokeWidth={2} {...props} />,
-}
-
-/** Tools without a mark of their own, told by what they do. */
-const NO_MARK_ICON: Partial<Record<string, KitIcon>> = {
-  stitch: Palette,
-  openspec: FileDiff,
-  spec_kit: Sprout,
-  bmad: UsersRound,
-  veracode: ShieldCheck,
-  fortify: Castle,
-}
+const markOf = (toolId: string): Mark => (isTool(toolId) ? MARKS[toolId] : { drawn: UnknownMark })
 
 export interface ToolBrandIconProps extends MarkProps {
   toolId: string
@@ -121,14 +116,16 @@ export interface ToolBrandIconProps extends MarkProps {
 }
 
 export function ToolBrandIcon({ toolId, size = 16, className, decorative = false }: ToolBrandIconProps) {
-  const look = { size, className: cx(styles.mark, className) }
-  if (toolId === 'lint_typecheck') return <LintMark {...look} decorative={decorative} />
-  const Named = NAMED_MARKS[toolId]
-  if (Named) return <Named {...look} />
-  const brand = BRANDS[toolId]
-  if (brand) return <BrandMark name={brand[0]} mark={brand[1]} decorative={decorative} {...look} />
+  const look = { size, className: cx(styles.mark, className), decorative }
+  const mark = markOf(toolId)
+  if ('path' in mark) return <BrandMark name={mark.name ?? toolName(toolId)} mark={mark} {...look} />
+  const Drawn = 'drawn' in mark ? mark.drawn : UnknownMark
+  return <Drawn {...look} />
+}
+
+function UnknownMark({ size, className }: MarkProps) {
   return (
-    <Drawing {...look} className={cx(look.className, styles.unknown)}>
+    <Drawing size={size} className={cx(className, styles.unknown)}>
       <circle cx="12" cy="12" r="12" />
     </Drawing>
   )
@@ -160,9 +157,9 @@ function LintMark({ size = 16, className, decorative }: MarkProps & { decorative
 
 /** The mark beside the tool's name, which says what it is. */
 export function ToolIcon({ toolId, size = 16, className }: MarkProps & { toolId: string }) {
-  const Generic = NO_MARK_ICON[toolId]
-  if (Generic)
-    return <Generic size={size} strokeWidth={2} className={cx(styles.mark, className)} aria-hidden />
+  const mark = markOf(toolId)
+  if ('sign' in mark)
+    return <mark.sign size={size} strokeWidth={2} className={cx(styles.mark, className)} aria-hidden />
   return (
     <span aria-hidden="true" data-brand={toolId} className={cx(styles.brand, className)}>
       <ToolBrandIcon toolId={toolId} size={size} decorative />
@@ -174,7 +171,8 @@ const brandAsIcon = new Map<string, KitIcon>()
 
 /** For kit components that take an icon: the same component at every call, so that no redraw replaces it. */
 export function toolIconComponent(toolId: string): KitIcon {
-  const known = NO_MARK_ICON[toolId] ?? brandAsIcon.get(toolId)
+  const mark = markOf(toolId)
+  const known = 'sign' in mark ? mark.sign : brandAsIcon.get(toolId)
   if (known) return known
   const icon = ({ size, className }: IconProps) => (
     <ToolIcon toolId={toolId} size={typeof size === 'number' ? size : 20} className={className} />

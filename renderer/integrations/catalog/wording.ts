@@ -1,4 +1,4 @@
-/** What is said about tools: their states, how they are reached, what is installed for them, which stages use them. */
+/** What is said about tools: their states, how they are reached, which stages use them. */
 
 import { kindOf, traitsOf } from '../../../common/stage-kinds'
 import { isForNotices, needsAttention } from '../../../common/tools'
@@ -30,74 +30,6 @@ export const CONNECTION_LABEL: Record<ConnectionType, string> = {
   api: 'API',
   smtp: 'SMTP',
   ssh: 'SSH',
-}
-
-interface LocalCliCopy {
-  /** The program that gets installed. */
-  product: string
-  /** What its second step connects it to. */
-  account: string
-  /** Named when a broken copy of it has to go. */
-  npmPackage?: string
-  /** It gives up the last sign-in before it begins another, which then may not come about. */
-  signsOutFirst?: boolean
-}
-
-export const LOCAL_CLI: Partial<Record<string, LocalCliCopy>> = {
-  chatgpt: {
-    product: 'Codex CLI',
-    account: 'ChatGPT',
-    npmPackage: '@openai/codex',
-    signsOutFirst: true,
-  },
-  claude_code: { product: 'Claude Code', account: 'Claude', npmPackage: '@anthropic-ai/claude-code' },
-  vask: { product: 'VASK', account: 'Claude Code', npmPackage: '@plovin/vask' },
-  playwright: { product: 'Playwright MCP', account: 'a browser', npmPackage: '@playwright/mcp' },
-  opencode: { product: 'OpenCode', account: 'Plovin Platform', npmPackage: 'opencode-ai' },
-  gemini: { product: 'Gemini CLI', account: 'Google', npmPackage: '@google/gemini-cli' },
-  semgrep: { product: 'Semgrep', account: 'Semgrep' },
-}
-
-interface McpToolCopy {
-  product: string
-  /** What the user authorises with. */
-  account: string
-  /** Where the user approves the access. */
-  portal?: string
-  /** A warning beside the authorisation. */
-  note?: string
-}
-
-export const MCP_TOOL: Partial<Record<string, McpToolCopy>> = {
-  plovin_platform: {
-    product: 'Plovin Platform MCP',
-    account: 'Plovin account',
-    portal: 'Plovin account portal',
-  },
-  pen_dev: { product: 'Pen.dev MCP', account: 'Pen.dev account' },
-  figma: { product: 'Figma MCP', account: 'Figma account' },
-  sonarqube: { product: 'SonarQube MCP', account: 'SonarQube user token' },
-  docker: { product: 'Docker', account: 'Docker engine' },
-  nginx_proxy_manager: { product: 'Nginx Proxy Manager MCP', account: 'Nginx Proxy Manager login' },
-  cloudflare: { product: 'Cloudflare MCP', account: 'Cloudflare account', portal: 'Cloudflare dashboard' },
-  vercel: {
-    product: 'Vercel MCP',
-    account: 'Vercel account',
-    portal: 'Vercel dashboard',
-    note: 'Vercel gives every MCP client read and write access to the team you pick, purchases included. Pick the team Plovin deploys to.',
-  },
-  linear: {
-    product: 'Linear MCP',
-    account: 'Linear account',
-    portal: 'Linear web app',
-    note: 'Linear gives Plovin read and write access to the workspace you pick. Pick the workspace the build plan’s projects and issues go to.',
-  },
-  obsidian: { product: 'Obsidian MCP', account: 'Local REST API key' },
-  github: { product: 'GitHub', account: 'GitHub account', portal: 'GitHub' },
-  github_actions: { product: 'GitHub Actions', account: 'GitHub account', portal: 'GitHub' },
-  slack: { product: 'Slack', account: 'Slack workspace', portal: 'Slack' },
-  ssh: { product: 'SSH', account: 'SSH login' },
-  ollama: { product: 'Ollama', account: 'Ollama server' },
 }
 
 export interface HeldTool {

@@ -1,7 +1,8 @@
-/** Sets up a service or a desktop application with an MCP server: the panel follows from its kind. */
+/** Sets up a service or a desktop application with an MCP server, each by its own panel. */
 import { RefreshCw, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { ConnectorKind, ConnectorStatus } from '../../../../common/connections'
+import type { ConnectorStatus } from '../../../../common/connections'
+import type { ServiceId } from '../../../../common/tools'
 import type { IntegrationStatus } from '../../../../main/integrations/records'
 import { Button, Loading } from '../../../ui/kit'
 import { MCP_TOOL } from '../../catalog'
@@ -36,17 +37,22 @@ export interface McpSetupProps {
 
 export type McpPanelProps = McpSetupProps & { status: ConnectorStatus }
 
-/** All others let the user in by a page in the browser. */
-const PANELS: Partial<Record<ConnectorKind, (props: McpPanelProps) => ReactNode>> = {
-  repo: GithubSetup,
-  app: LocalAppSteps,
-  token: SonarQubeSetup,
-  login: ProxyManagerSetup,
-  bot: SlackSetup,
-  plugin: ObsidianSetup,
-  provider: OllamaSetup,
+const PANELS: Record<ServiceId, (props: McpPanelProps) => ReactNode> = {
+  plovin_platform: OauthSteps,
+  pen_dev: LocalAppSteps,
+  github: GithubSetup,
+  sonarqube: SonarQubeSetup,
   docker: DockerSetup,
+  cloudflare: OauthSteps,
+  nginx_proxy_manager: ProxyManagerSetup,
+  figma: LocalAppSteps,
+  ollama: OllamaSetup,
+  obsidian: ObsidianSetup,
+  github_actions: GithubSetup,
+  linear: OauthSteps,
   ssh: SshSetup,
+  vercel: OauthSteps,
+  slack: SlackSetup,
 }
 
 export function McpSetup(props: McpSetupProps) {
@@ -72,7 +78,7 @@ export function McpSetup(props: McpSetupProps) {
     )
   }
 
-  const Panel = PANELS[status.kind] ?? OauthSteps
+  const Panel = PANELS[toolId as ServiceId]
   // What the workspace knows of the tool names its server, its user and its settings.
   const configure = async (input: unknown) => {
     const saved = await tool.configure(input)
