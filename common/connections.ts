@@ -6,7 +6,7 @@ export type ConnectorKind =
 export interface ConnectorStatus extends Partial<ConnectorParts> {
   toolId: string
   product: string
-  /** Decides which panel sets the tool up. */
+  /** How the tool lets the user in. */
   kind: ConnectorKind
   transport: 'http' | 'stdio'
   /** The address or the program; empty when there is none yet. */

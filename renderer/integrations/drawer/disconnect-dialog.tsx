@@ -2,6 +2,7 @@
 import { Unplug } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ConnectorStatus } from '../../../common/connections'
+import type { ServiceId } from '../../../common/tools'
 import type { ToolStatus } from '../../../main/integrations/tool-adapter'
 import { useAction } from '../../ui/data'
 import { OS } from '../../ui/format'
@@ -35,7 +36,7 @@ export function DisconnectDialog({
     const result = await run('disconnect', request, `Couldn’t disconnect ${name}.`)
     if (result.ok) onDisconnected(result.data)
   }
-  const stays = row.setup === 'cli' ? programStays(local) : service && SERVICE_STAYS[service.kind]?.(service)
+  const stays = row.setup === 'cli' ? programStays(local) : service && serviceStays(service)
   return (
     <ConfirmDialog
       icon={Unplug}
@@ -78,30 +79,33 @@ function programStays(status: ToolStatus | null): string {
   }
 }
 
-const SERVICE_STAYS: Partial<Record<ConnectorStatus['kind'], (status: ConnectorStatus) => ReactNode>> = {
-  oauth: ({ toolId }) => `Plovin’s access to your ${MCP_TOOL[toolId]?.account ?? 'account'} is revoked.`,
+const serviceStays = (status: ConnectorStatus): ReactNode =>
+  status.kind === 'oauth'
+    ? `Plovin’s access to your ${MCP_TOOL[status.toolId]?.account ?? 'account'} is revoked.`
+    : SERVICE_STAYS[status.toolId as ServiceId]?.(status)
+
+const SERVICE_STAYS: Partial<Record<ServiceId, (status: ConnectorStatus) => ReactNode>> = {
   docker: ({ docker }) =>
     `Docker stays installed on ${OS.thisDevice}${docker?.remote ? '; the remote host and its saved passphrase are removed' : ''}.`,
   ssh: () =>
     `The saved servers and their passphrases are removed from ${OS.thisDevice}; your keys and known_hosts stay as they are.`,
-  token: () =>
+  sonarqube: () =>
     `The token is removed from ${OS.thisDevice}; it stays valid in SonarQube until you revoke it there.`,
-  bot: () =>
+  slack: () =>
     `The bot token is removed from ${OS.thisDevice} and nothing more is posted from it; the app stays installed in your Slack workspace until you remove it there.`,
-  plugin: () =>
+  obsidian: () =>
     `The API key and export settings are removed from ${OS.thisDevice}; the plugin keeps running in Obsidian until you turn it off there.`,
-  provider: () =>
+  ollama: () =>
     `The server, its key and the provider choice are removed from ${OS.thisDevice}: OpenCode runs on the Plovin Platform again. Ollama and its models stay installed.`,
-  login: () => `The login is removed from ${OS.thisDevice}; the user stays in Nginx Proxy Manager.`,
-  repo: ({ toolId, github }) =>
-    toolId === 'github_actions' ? (
-      `GitHub stays connected on ${OS.thisDevice}. Only GitHub Actions is unregistered from the pipeline.`
-    ) : (
-      <>
-        Plovin forgets the GitHub token on {OS.thisDevice}, as Disconnect in Repository providers does:
-        cloning, repository creation, pull requests and GitHub Actions stop until you connect again. To revoke
-        it everywhere, also remove Plovin in{' '}
-        <ExternalLink href={github?.manageUrl}>GitHub settings</ExternalLink>.
-      </>
-    ),
+  nginx_proxy_manager: () =>
+    `The login is removed from ${OS.thisDevice}; the user stays in Nginx Proxy Manager.`,
+  github_actions: () =>
+    `GitHub stays connected on ${OS.thisDevice}. Only GitHub Actions is unregistered from the pipeline.`,
+  github: ({ github }) => (
+    <>
+      Plovin forgets the GitHub token on {OS.thisDevice}, as Disconnect in Repository providers does: cloning,
+      repository creation, pull requests and GitHub Actions stop until you connect again. To revoke it
+      everywhere, also remove Plovin in <ExternalLink href={github?.manageUrl}>GitHub settings</ExternalLink>.
+    </>
+  ),
 }

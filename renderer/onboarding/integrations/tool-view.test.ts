@@ -45,28 +45,40 @@ test.each<[string, Scan, unknown[]]>([
   ],
   [
     'Docker that is stopped',
-    mcp({ kind: 'docker', app, docker: engine({ error: 'No engine (context default).', isOff: true }) }),
+    mcp({ toolId: 'docker', app, docker: engine({ error: 'No engine (context default).', isOff: true }) }),
     ['Not running', 'Docker is stopped', 'Start (drawer)'],
   ],
   [
     'Docker that lets only others in',
-    mcp({ kind: 'docker', app, docker: engine({ error: 'permission denied' }) }),
+    mcp({ toolId: 'docker', app, docker: engine({ error: 'permission denied' }) }),
     ['Needs attention', 'permission denied', 'Details (drawer)'],
   ],
   [
     'a bot whose token lacks rights',
-    mcp({ kind: 'bot', slack: { token: true, access: null } as never }),
+    mcp({ toolId: 'slack', slack: { token: true, access: null } as never }),
     ['Needs token', 'token needs attention', 'Add token (drawer)'],
   ],
   [
     'a token that works, while its server can’t start',
-    mcp({ kind: 'token', authorized: false, sonar: { user: 'ines', url: 'https://sonar.example' } as never }),
+    mcp({
+      toolId: 'sonarqube',
+      authorized: false,
+      sonar: { user: 'ines', url: 'https://sonar.example' } as never,
+    }),
     ['Needs attention', 'MCP server didn’t answer', 'Details (drawer)'],
   ],
   [
     'a login',
-    mcp({ kind: 'login', proxyManager: { url: 'https://proxy.example', loginError: null } as never }),
+    mcp({
+      toolId: 'nginx_proxy_manager',
+      proxyManager: { url: 'https://proxy.example', loginError: null } as never,
+    }),
     ['Ready', 'proxy.example', 'ready'],
+  ],
+  [
+    'a server that needs no account',
+    mcp({ toolId: 'ollama', kind: 'provider', serverUrl: 'http://models.example' }),
+    ['Ready', 'models.example', 'ready'],
   ],
   [
     'an account that was refused',

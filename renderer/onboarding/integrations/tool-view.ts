@@ -1,7 +1,7 @@
 /** What the welcome says of a tool on this computer, and the one thing that brings it further. */
 import { Check, CircleDashed, LoaderCircle, TriangleAlert } from 'lucide-react'
 import type { ConnectorKind, ConnectorStatus, GitHubStatus } from '../../../common/connections'
-import { needsAttention } from '../../../common/tools'
+import { needsAttention, type ServiceId } from '../../../common/tools'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import type { Step2, ToolStatus } from '../../../main/integrations/tool-adapter'
 import { type IntegrationRow, STATUS_META } from '../../integrations/catalog'
@@ -77,7 +77,7 @@ export function viewOf({ toolId, setup, status, config }: KnownTool, scan: Scan 
   if ('github' in scan) return githubView(scan.github)
   const usable: Usable = detail => standing(status, detail)
   if ('local' in scan) return programView(scan.local, usable)
-  return (SERVICES[scan.mcp.kind] ?? accountView)(scan.mcp, usable)
+  return serviceView(scan.mcp, usable)
 }
 
 /** It works here: the rest is up to the workspace. */
@@ -125,14 +125,8 @@ function programView({ state, binary, auth, step2 }: ToolStatus, usable: Usable)
 
 type Judge = (status: ConnectorStatus, usable: Usable) => ToolView
 
-const SERVICES: Partial<Record<ConnectorKind, Judge>> = {
-  app({ app, authorized }, usable) {
-    if (!app?.installed) return notInstalled('app not found')
-    if (!app.running) return lacks('Not running', `${app.name} is closed`, inDrawer('Open'))
-    return authorized
-      ? usable('MCP · running')
-      : lacks('Server off', `${app.name} · MCP off`, inDrawer('Turn on'))
-  },
+/** What only one service tells decides on it. */
+const SERVICES: Partial<Record<ServiceId, Judge>> = {
   docker({ app, docker }, usable) {
     if (!app?.installed || !docker) return notInstalled('Docker not found')
     const { running, version, error, isOff } = docker.engine
@@ -149,7 +143,7 @@ const SERVICES: Partial<Record<ConnectorKind, Judge>> = {
       ? usable(counted(length, 'server'))
       : lacks('Needs attention', error ?? 'a server didn’t answer', inDrawer('Details'))
   },
-  bot({ slack }, usable) {
+  slack({ slack }, usable) {
     if (!slack?.access) {
       const detail = slack?.token ? 'token needs attention' : `no bot token on ${OS.thisDevice}`
       return lacks('Needs token', detail, inDrawer('Add token'))
@@ -159,7 +153,7 @@ const SERVICES: Partial<Record<ConnectorKind, Judge>> = {
       ? usable(`#${channel.name}`)
       : lacks('Needs a channel', channelError ?? 'no channel picked', inDrawer('Pick channel'))
   },
-  login({ proxyManager, authorized, error }, usable) {
+  nginx_proxy_manager({ proxyManager, authorized, error }, usable) {
     const { url = null, loginError = null } = proxyManager ?? {}
     if (!url || loginError)
       return lacks('Needs login', loginError ?? `no login on ${OS.thisDevice}`, inDrawer('Add login'))
@@ -167,7 +161,7 @@ const SERVICES: Partial<Record<ConnectorKind, Judge>> = {
       ? usable(withoutScheme(url))
       : lacks('Needs attention', error ?? 'MCP server didn’t answer', inDrawer('Details'))
   },
-  token({ sonar, authorized, error }, usable) {
+  sonarqube({ sonar, authorized, error }, usable) {
     if (!sonar?.user)
       return lacks('Needs key', error ?? `no token on ${OS.thisDevice}`, inDrawer('Add token'))
     // The token is fine; its server may still want Docker, or an image.
@@ -175,8 +169,19 @@ const SERVICES: Partial<Record<ConnectorKind, Judge>> = {
       ? usable(withoutScheme(sonar.url))
       : lacks('Needs attention', error ?? 'MCP server didn’t answer', inDrawer('Details'))
   },
-  provider: reachableView,
-  plugin: reachableView,
+}
+
+const KINDS: Partial<Record<ConnectorKind, Judge>> = { app: appView, oauth: accountView, repo: accountView }
+
+const serviceView: Judge = (status, usable) =>
+  (SERVICES[status.toolId as ServiceId] ?? KINDS[status.kind] ?? reachableView)(status, usable)
+
+function appView({ app, authorized }: ConnectorStatus, usable: Usable): ToolView {
+  if (!app?.installed) return notInstalled('app not found')
+  if (!app.running) return lacks('Not running', `${app.name} is closed`, inDrawer('Open'))
+  return authorized
+    ? usable('MCP · running')
+    : lacks('Server off', `${app.name} · MCP off`, inDrawer('Turn on'))
 }
 
 /** Nobody signs in to it: it has to run, and to answer. */
