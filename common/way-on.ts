@@ -5,6 +5,8 @@ export type WayOn =
   | { open: 'pipeline' | 'repositories' | 'design' | 'address' }
   /** Without a tool: the list of them. */
   | { open: 'integrations'; toolId?: string }
+  /** What the application brings itself: the button installs it, and what waits for it goes on. */
+  | { open: 'install'; toolId: string }
 
 export const inIntegrations = (toolId?: string): WayOn => ({
   open: 'integrations',
@@ -15,5 +17,4 @@ export const wayOf = (failure: { data?: Record<string, unknown> } | null): WayOn
   (failure?.data?.way as WayOn | undefined) ?? null
 
 /** The tool to be mended. */
-export const toolOf = (way: WayOn | null): string | null =>
-  (way?.open === 'integrations' && way.toolId) || null
+export const toolOf = (way: WayOn | null): string | null => (way && 'toolId' in way && way.toolId) || null

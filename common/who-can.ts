@@ -1,7 +1,10 @@
 // Who can do a stage's work here and now, and if nobody, what is missing and the one click that mends it. Main process and
 // screens ask alike, so what is said before a click is what happens after it.
 
-import type { IntegrationStatus } from './tools'
+import { kindOf, type StageKind, type StageMode } from './stage-kinds'
+import { formatWhen } from './times'
+import { type IntegrationStatus, toolName } from './tools'
+import { inIntegrations, type WayOn } from './way-on'
 
 /** The agents that take turns of any stage. */
 export type AgentEngine = 'claude_code' | 'opencode' | 'gemini'
@@ -10,8 +13,12 @@ export type AgentEngine = 'claude_code' | 'opencode' | 'gemini'
 export interface ToolHere {
   /** In the workspace; null: the service doesn't say. */
   status: IntegrationStatus | null
-  /** Its program, application or commands are on this computer. Missing: it needs none, or nobody has looked. */
+  /** Its program or application is on this computer. Missing: it needs none, or nobody has looked. */
   installed?: boolean
+  /** Of the VASK commands: the agents that have them, or get them when a stage begins. */
+  worksIn?: readonly AgentEngine[]
+  /** It has said so itself, and nothing since then speaks against it. */
+  signedOut?: boolean
   /** Until when its subscription is over its usage limit. */
   limitedUntil?: string
   /** What there are models for. */
@@ -23,7 +30,7 @@ export type ToolsHere = ReadonlyMap<string, ToolHere>
 /** What keeps a tool from its work. */
 export interface Lack {
   toolId: string
-  why: 'not_connected' | 'not_installed' | 'over_limit' | 'no_chat'
+  why: 'not_connected' | 'not_installed' | 'signed_out' | 'over_limit' | 'no_chat' | 'no_images'
   until?: string
 }
 
@@ -74,4 +81,124 @@ export function agentFor(tools: readonly string[], here: ToolsHere): AgentPick {
   return hasOpenCode || !hasClaude
     ? { engine: 'opencode', insteadOf }
     : { engine: 'claude_code', plovin: true, insteadOf }
+}
+
+/** Why the picked agent can’t even begin. */
+export function lackOf({ engine, plovin }: AgentPick, here: ToolsHere): Lack | null {
+  const { installed, signedOut, limitedUntil, models } = here.get(engine) ?? {}
+  if (installed === false) return { toolId: engine, why: 'not_installed' }
+  if (plovin || engine === 'opencode') {
+    const gateway = plovin ? here.get('plovin_platform')?.models : models
+    return gateway?.chat === false ? { toolId: plovin ? 'plovin_platform' : engine, why: 'no_chat' } : null
+  }
+  if (signedOut) return { toolId: engine, why: 'signed_out' }
+  return limitedUntil ? { toolId: engine, why: 'over_limit', until: limitedUntil } : null
+}
+
+// ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface StageAsked {
+  number: number
+  kind?: StageKind | null
+  mode?: StageMode | null
+  tools: readonly string[]
+  /** Of a visual identity: the user has a logo, and needs none drawn. */
+  hasLogo?: boolean
+}
+
+export interface WhoCan {
+  /** Null: the stage has no use for one. ChatGPT designs, and takes no other turns. */
+  agent: AgentPick | 'chatgpt' | null
+  /** Empty exactly when the stage can be done here and now. */
+  lacks: readonly Lack[]
+}
+
+type Answer = (stage: StageAsked, here: ToolsHere) => WhoCan
+
+/** What keeps the agent away that the stage asks for is what there is to mend: whoever stands in was nobody's wish. */
+const byAgent: Answer = ({ tools }, here) => {
+  const agent = agentFor(tools, here)
+  const lack = lackOf(agent, here)
+  return { agent, lacks: lack ? [agent.insteadOf ?? lack] : [] }
+}
+
+const withTool = (toolId: string, here: ToolsHere, { agent, lacks }: WhoCan): WhoCan =>
+  here.get(toolId)?.installed === false
+    ? { agent, lacks: [...lacks, { toolId, why: 'not_installed' }] }
+    : { agent, lacks }
+
+/** They run without an agent, or go on without what is missing and say so. */
+const byThemselves: Answer = () => ({ agent: null, lacks: [] })
+
+const WORK: Readonly<Record<StageKind, Answer>> = {
+  premise(stage, here) {
+    const { agent, lacks } = byAgent(stage, here)
+    const { worksIn } = here.get('vask') ?? {}
+    const hasCommands = !worksIn || worksIn.includes((agent as AgentPick).engine)
+    return { agent, lacks: hasCommands ? lacks : [...lacks, { toolId: 'vask', why: 'not_installed' }] }
+  },
+  features: byAgent,
+  visual_identity: designer,
+  screen_flow: (stage, here) =>
+    stage.mode === 'import' ? byAgent(stage, here) : withTool('pen_dev', here, byAgent(stage, here)),
+  phase_breakdown: byAgent,
+  implementation: byAgent,
+  testing: byThemselves,
+  deploy_test: byThemselves,
+  validation: byAgent,
+  deploy_production: byThemselves,
+}
+
+export function whoCan(stage: StageAsked, here: ToolsHere): WhoCan {
+  const kind = kindOf(stage)
+  return (kind ? WORK[kind] : byThemselves)(stage, here)
+}
+
+/** Why ChatGPT doesn’t design the visual identity. */
+export function lackOfChatGpt(here: ToolsHere): Lack | null {
+  const { status = null, installed, signedOut, limitedUntil } = here.get('chatgpt') ?? {}
+  if (!isConnected(status)) return { toolId: 'chatgpt', why: 'not_connected' }
+  if (installed === false) return { toolId: 'chatgpt', why: 'not_installed' }
+  if (signedOut) return { toolId: 'chatgpt', why: 'signed_out' }
+  return limitedUntil ? { toolId: 'chatgpt', why: 'over_limit', until: limitedUntil } : null
+}
+
+/** ChatGPT draws the logos itself; for all others the platform does, or ChatGPT takes the whole work. */
+function designer(stage: StageAsked, here: ToolsHere): WhoCan {
+  const { tools, hasLogo = false } = stage
+  const asksForChatGpt = tools.includes('chatgpt') || !tools.includes('claude_code')
+  const isUndrawn = !hasLogo && here.get('plovin_platform')?.models?.images === false
+  const chatGpt = lackOfChatGpt(here)
+  if (!chatGpt && (asksForChatGpt || isUndrawn)) return { agent: 'chatgpt', lacks: [] }
+  const { agent, lacks } = byAgent({ ...stage, tools: tools.filter(tool => tool !== 'gemini') }, here)
+  return { agent, lacks: isUndrawn ? [...lacks, { toolId: 'chatgpt', why: 'no_images' }] : lacks }
+}
+
+// ── What is said of it ───────────────────────────────────────────────────────────────────────────────────────────
+
+/** The one click that mends it. */
+export const mendOf = ({ toolId, why }: Lack): WayOn => {
+  if (toolId === 'vask') return { open: 'install', toolId }
+  // Somebody else may take the work until then.
+  return why === 'over_limit' ? inIntegrations() : inIntegrations(toolId)
+}
+
+export function lackText({ toolId, why, until }: Lack): string {
+  const name = toolName(toolId)
+  switch (why) {
+    case 'not_connected':
+      return `${name} isn’t connected yet, and nobody else here can do its work.`
+    case 'not_installed':
+      return toolId === 'vask'
+        ? 'The VASK commands that this stage works with aren’t installed here yet.'
+        : `${name} isn’t installed here yet.`
+    case 'signed_out':
+      return `${name} isn’t signed in any more.`
+    case 'over_limit':
+      return `${name} is over its usage limit${until ? ` until ${formatWhen(until)}` : ''}, and nobody else here can do its work.`
+    case 'no_chat':
+      return `${name} has no chat model here that calls tools.`
+    case 'no_images':
+      return 'The Plovin Platform has no model here that draws pictures, and the logos need one. Connect ChatGPT, upload a logo of your own, or ask whoever runs the server for an image model.'
+  }
 }

@@ -43,7 +43,8 @@ export async function ownAgent(sessionId: string | null, env: Env): Promise<Agen
 export const resolveAgent = async (env: Env, tools: readonly string[] = []): Promise<AgentChoice> =>
   choiceOf(agentFor(tools, await agentsHere(env)))
 
-function choiceOf(pick: AgentPick): AgentChoice {
+/** With what the user is told of it. */
+export function choiceOf(pick: AgentPick): AgentChoice {
   const { engine, insteadOf } = pick
   if (!insteadOf) return { ...pick, reason: null }
   const via = insteadOf.why === 'over_limit' ? viaOf(engine, insteadOf.toolId) : undefined

@@ -12,6 +12,7 @@ import { runClaudeTurn } from './claude/run'
 import { runGeminiTurn } from './gemini/run'
 import { continueOnHarness, shouldContinueOnHarness } from './limits/fallback'
 import { isHarnessLimited, rememberHarnessLimit } from './limits/memory'
+import { noteSignIn } from './limits/signed-out'
 import { neighbours, primaryProvider, type Teammate } from './neighbours'
 import { showNotes } from './notes'
 import { runOpenCodeTurn } from './opencode/run'
@@ -123,7 +124,9 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
       durationMs: result.durationMs + taken.durationMs,
     }
   }
-  return withCause({ ...result, ...choice })
+  const ended = { ...result, ...choice }
+  noteSignIn(ended)
+  return withCause(ended)
 }
 
 /** The user's own account that the turn would use up. */

@@ -3,13 +3,20 @@
 import { handIn, type TestTurn, type TestTurnResult } from '../integrations'
 import { runGeminiTurn } from './gemini/run'
 import { forgetHarnessLimit } from './limits/memory'
+import { signedIn } from './limits/signed-out'
 import { handInToAgents, type Neighbours } from './neighbours'
 import { runOpenCodeTurn } from './opencode/run'
 
 /** `parts` is what the areas around this one do for it. What comes later follows with `handInToAgents`. */
 export function startAgents(parts: Partial<Neighbours> = {}): void {
   handInToAgents(parts)
-  handIn({ testTurn, worksAgain: forgetHarnessLimit })
+  handIn({
+    testTurn,
+    worksAgain(toolId) {
+      forgetHarnessLimit(toolId)
+      signedIn(toolId)
+    },
+  })
 }
 
 async function testTurn(

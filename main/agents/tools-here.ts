@@ -1,16 +1,27 @@
-// How the tools stand on this computer, for everybody who asks who can do something. It starts no program.
+// How the tools stand on this computer, for everybody who asks who can do something. It starts no program, but for one that
+// has said that it is signed out.
 
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { IntegrationStatus } from '../../common/tools'
-import type { ToolHere, ToolsHere } from '../../common/who-can'
+import type { AgentEngine, ToolHere, ToolsHere } from '../../common/who-can'
 import type { Env } from '../core/platform'
 import { which } from '../core/process'
 import type { Result } from '../core/result'
+import { adapterFor, figma, findApp, opencodeFolder, penDev } from '../integrations'
 import type { IntegrationRecord } from '../integrations/records'
-import { call } from '../session'
+import { call, fetchCatalog, IMAGE_MODELS, models } from '../session'
 import { untilMs } from './limits/memory'
+import { isSignedOut, signedIn } from './limits/signed-out'
+import { neighbours } from './neighbours'
 import { EXTERNAL_PRODUCT, type LimitedProduct } from './products'
+import { vaskCommandFile } from './program/vask-commands'
 
 const PROGRAMS = { claude_code: 'claude', opencode: 'opencode', gemini: 'gemini', chatgpt: 'codex' } as const
+
+/** The gateway may take long to say that it is away. Until it is known, nobody waits for what it has. */
+const MODELS_WAIT_MS = 1500
 
 /** What an agent is chosen by. */
 export async function agentsHere(env: Env): Promise<ToolsHere> {
@@ -29,6 +40,7 @@ export async function agentsHere(env: Env): Promise<ToolsHere> {
     return {
       status: statuses && (statuses.get(toolId) ?? 'disconnected'),
       ...(installed.has(toolId) && { installed: installed.get(toolId) }),
+      ...(isSignedOut(toolId) && { signedOut: true }),
       ...(until !== null && { limitedUntil: new Date(until).toISOString() }),
     }
   }
@@ -39,4 +51,75 @@ export async function workspaceStatuses(): Promise<ReadonlyMap<string, Integrati
   const answer = (await call('GET', '/integrations')) as Result<IntegrationRecord[]>
   if (!answer.ok || !Array.isArray(answer.data)) return null
   return new Map(answer.data.map(({ toolId, status }) => [toolId, status]))
+}
+
+/** What a whole stage can be told by, too. */
+export async function toolsHere(env: Env): Promise<ToolsHere> {
+  await soon(lookForSignIns(env))
+  const platform = platformModels()
+  const [agents, worksIn, pen, hasFigma, gateway, openCode] = await Promise.all([
+    agentsHere(env),
+    agentsWithVask(env),
+    findApp(penDev),
+    findApp(figma),
+    soon(platform),
+    soon(openCodeChats(platform)),
+  ])
+  const here = new Map(agents)
+  const add = (toolId: string, more: Partial<ToolHere>) =>
+    here.set(toolId, { status: here.get(toolId)?.status ?? null, ...here.get(toolId), ...more })
+  add('vask', { worksIn })
+  add('pen_dev', { installed: pen !== null })
+  add('figma', { installed: hasFigma !== null })
+  if (gateway) add('plovin_platform', { models: gateway })
+  if (openCode !== undefined) add('opencode', { models: { chat: openCode } })
+  return here
+}
+
+/** Somebody may have signed in to them in a terminal. */
+const lookForSignIns = (env: Env) =>
+  Promise.all(
+    Object.keys(PROGRAMS)
+      .filter(isSignedOut)
+      .map(async toolId => {
+        const status = await adapterFor(toolId)?.detect(env)
+        if (status?.auth.state === 'signed_in') signedIn(toolId)
+      }),
+  )
+
+const soon = <T>(answer: Promise<T>): Promise<T | undefined> =>
+  Promise.race([answer, wait(MODELS_WAIT_MS, undefined, { ref: false })])
+
+/** The commands that a conversation about a premise begins with. */
+const COMMANDS = ['start', 'spec']
+
+/** OpenCode is given them by the program when a stage begins. */
+async function agentsWithVask(env: Env): Promise<AgentEngine[]> {
+  const [program, ...files] = await Promise.all([which('vask', env), ...COMMANDS.map(vaskCommandFile)])
+  const isInOpenCode = (name: string) => existsSync(join(opencodeFolder(env), 'commands', `vask-${name}.md`))
+  return [
+    ...(files.every(Boolean) ? (['claude_code', 'gemini'] as const) : []),
+    ...(program || COMMANDS.every(isInOpenCode) ? (['opencode'] as const) : []),
+  ]
+}
+
+/** Only what is certain: a gateway that can't be asked now may answer when it is needed. */
+async function platformModels(): Promise<ToolHere['models']> {
+  const { effective, refusal } = await models()
+  if (refusal) return { chat: false, images: false }
+  const catalog = await fetchCatalog()
+  if (!catalog.ok) return undefined
+  return { chat: effective !== null, images: catalog.data.some(({ id }) => IMAGE_MODELS.includes(id)) }
+}
+
+/** Undefined: nobody knows. */
+async function openCodeChats(platform: ReturnType<typeof platformModels>): Promise<boolean | undefined> {
+  const chats = await Promise.all(
+    neighbours()
+      .providerOrder()
+      .map(async provider =>
+        provider === 'ollama' ? (await neighbours().ollamaTarget()).ok : (await platform)?.chat,
+      ),
+  )
+  return chats.includes(true) ? true : chats.includes(undefined) ? undefined : false
 }

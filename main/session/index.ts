@@ -13,6 +13,7 @@ export {
   codingModels,
   fetchCatalog,
   type GatewayModel,
+  IMAGE_MODELS,
   type ModelPricing,
   modelPricing,
 } from './gateway/catalog'

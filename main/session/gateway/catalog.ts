@@ -120,6 +120,9 @@ const perMillion = (cost: unknown) =>
 
 const NOT_CHAT = /image|embed|audio|transcri|speech|tts|whisper|rerank|moderation|vision-only/i
 
+/** Those that draw logos: the first that the gateway has. */
+export const IMAGE_MODELS = ['gpt-image-2', 'gpt-image-1.5']
+
 const QUALITY: Readonly<Record<string, number>> = {
   excellent: 5,
   very_high: 5,

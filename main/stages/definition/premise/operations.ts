@@ -1,9 +1,10 @@
 // What the user, or somebody for them, can ask of stage 01.
 
-import { resolveAgent, vaskCommandFile } from '../../../agents'
+import { lackText, mendOf, whoCan } from '../../../../common/who-can'
+import { toolsHere } from '../../../agents'
 import { OS } from '../../../core/platform'
-import { getShellEnv, which } from '../../../core/process'
-import { fail, inIntegrations, ok, type Result } from '../../../core/result'
+import { getShellEnv } from '../../../core/process'
+import { fail, ok, type Result } from '../../../core/result'
 import { assertToolsReady, ensureOpenCodeCommands } from '../../../integrations'
 import { isStageDone, type StageDriver } from '../../../pipeline'
 import { startRun } from '../../../session'
@@ -49,36 +50,25 @@ async function start(projectId: string): Answer {
   const found = await store.recordOf(projectId)
   if (!found.ok) return found
   const { stage } = found.data
-  const blocked = (await assertToolsReady(stage)) ?? (await withoutCommands(stage))
+  const blocked = (await assertToolsReady(stage)) ?? (await notHere(stage))
   if (blocked) return blocked
   // The premise may have been said in a run that has failed.
   const isSaid = (r: Stage01Memory) => r.step !== null || r.entries.some(({ kind }) => kind === 'user')
   return ask(projectId, ['not_started'], r => (isSaid(r) ? [] : [line.user(premiseOf(r.project))]))
 }
 
-/** The agent's first words are a command of the VASK pack. */
-async function withoutCommands({ tools }: Stage): Promise<Result<never> | null> {
+/** The agent's first words are a command of the VASK pack, which OpenCode may have to be given first. */
+async function notHere(stage: Stage): Promise<Result<never> | null> {
   const env = await getShellEnv()
-  const { engine, reason } = await resolveAgent(env, tools)
-  if (engine === 'opencode') {
-    // With a reason, it only stands in for Claude Code.
-    if (reason && !(await which('opencode', env))) {
-      return fail(
-        'agent_missing',
-        `Claude Code isn’t set up, and OpenCode isn’t installed on ${OS.thisDevice} to stand in for it. Set up Claude Code in Integrations.`,
-        { way: inIntegrations('claude_code') },
-      )
-    }
-    const added = await ensureOpenCodeCommands(env, ['vask-start', 'vask-spec'])
-    return added.ok ? null : { ok: false, error: { ...added.error, code: 'vask_missing' } }
+  const { agent, lacks } = whoCan(stage, await toolsHere(env))
+  const [lack] = lacks
+  if (lack) {
+    const code = lack.toolId === 'vask' ? 'vask_missing' : 'agent_missing'
+    return fail(code, lackText(lack), { way: mendOf(lack) })
   }
-  const files = await Promise.all(['start', 'spec'].map(vaskCommandFile))
-  if (files.every(Boolean)) return null
-  return fail(
-    'vask_missing',
-    'The VASK commands aren’t installed in Claude Code. Set up VASK in Integrations.',
-    { way: inIntegrations('vask') },
-  )
+  if (agent === 'chatgpt' || agent?.engine !== 'opencode') return null
+  const added = await ensureOpenCodeCommands(env, ['vask-start', 'vask-spec'])
+  return added.ok ? null : { ok: false, error: { ...added.error, code: 'vask_missing' } }
 }
 
 async function reply(projectId: string, message: unknown): Answer {

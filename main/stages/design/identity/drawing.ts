@@ -1,5 +1,6 @@
 // Draws a logo's mark with an image model of the gateway.
 
+import { lackText } from '../../../../common/who-can'
 import { redact } from '../../../core/process'
 import { newFailure, ok, type Result } from '../../../core/result'
 import { within } from '../../../core/time-limit'
@@ -8,13 +9,11 @@ import {
   forgetGatewayKey,
   gatewayKey,
   gatewayUrl,
+  IMAGE_MODELS,
   reportNetworkError,
   reportReachable,
 } from '../../../session'
 import { isObject, oneLine } from '../../common/text'
-
-/** The first that the gateway has. */
-const MODELS = ['gpt-image-2', 'gpt-image-1.5']
 
 const LIMIT_MS = 3 * 60_000
 const LARGEST_DOWNLOAD = 20 * 1024 * 1024
@@ -28,13 +27,12 @@ export async function canDraw(): Promise<Result<null>> {
   const listed = await fetchCatalog({ refresh: true })
   if (!listed.ok)
     return ['network_error', 'service_unavailable'].includes(listed.error.code) ? ok(null) : listed
-  return listed.data.some(({ id }) => MODELS.includes(id)) ? ok(null) : { ok: false, error: NOBODY_DRAWS }
+  return listed.data.some(({ id }) => IMAGE_MODELS.includes(id))
+    ? ok(null)
+    : { ok: false, error: NOBODY_DRAWS }
 }
 
-export const NOBODY_DRAWS = newFailure(
-  NO_IMAGES,
-  'The Plovin Platform has no model here that draws pictures, and the logos need one. Connect ChatGPT, upload a logo of your own, or ask whoever runs the server for an image model.',
-)
+export const NOBODY_DRAWS = newFailure(NO_IMAGES, lackText({ toolId: 'chatgpt', why: NO_IMAGES }))
 
 export type Drawing =
   | { ok: true; png: Uint8Array; model: string }
@@ -55,7 +53,7 @@ export async function generateImage(
     if (!key.ok) return failed(key.error.message)
     let isRefused = false
     let missing = 0
-    for (const model of MODELS) {
+    for (const model of IMAGE_MODELS) {
       const answer = await ask({ model, prompt }, key.data, signal)
       if ('error' in answer) return failed(answer.error)
       if ('png' in answer) return { ok: true, png: answer.png, model }
@@ -65,7 +63,7 @@ export async function generateImage(
       missing += Number(answer.status === 404)
       if (answer.status < 400 || answer.status > 499) return failed(error)
     }
-    if (missing === MODELS.length) return { ...failed(error), isMissing: true }
+    if (missing === IMAGE_MODELS.length) return { ...failed(error), isMissing: true }
     if (!isRefused) break
     forgetGatewayKey()
   }

@@ -1,14 +1,13 @@
 // Who designs the visual identity: ChatGPT, which draws the marks as well, or one of the coding agents.
 
-import { isConnected } from '../../../../common/who-can'
+import { type Lack, lackOfChatGpt, whoCan } from '../../../../common/who-can'
 import {
   AGENT_PRODUCT,
   type AgentChoice,
   agentsHere,
+  choiceOf,
   codexAvailable,
   codexSignedIn,
-  isHarnessLimited,
-  resolveAgent,
 } from '../../../agents'
 import type { Env } from '../../../core/platform'
 import type { Stage } from '../../../session/records'
@@ -43,25 +42,34 @@ export async function resolveEngine(
   { draws, platformDraws }: { draws: boolean; platformDraws?: boolean },
 ): Promise<EngineChoice> {
   const asksForChatGpt = preferredEngine(stage) === 'chatgpt'
-  const why = asksForChatGpt ? await withoutChatGpt(env) : null
-  if (asksForChatGpt && !why) return { engine: 'chatgpt', agent: null, note: null }
-  if (!asksForChatGpt && draws && !(platformDraws ?? (await canDraw()).ok) && !(await withoutChatGpt(env)))
-    return { engine: 'chatgpt', agent: null, note: 'The Plovin Platform can’t draw here — using ChatGPT.' }
-  const agent = await resolveAgent(
-    env,
-    stage.tools.filter(tool => tool !== 'gemini'),
-  )
-  const engine = agent.engine === 'opencode' ? 'opencode' : 'claude_code'
-  const reason = why ?? agent.why
+  const here = new Map(await agentsHere(env))
+  const images = asksForChatGpt || !draws || (platformDraws ?? (await canDraw()).ok)
+  here.set('plovin_platform', { status: null, models: { images } })
+  const chatGpt = here.get('chatgpt')!
+  if ((asksForChatGpt || !images) && !lackOfChatGpt(here) && !(await isSignedIn(env)))
+    here.set('chatgpt', { ...chatGpt, signedOut: true })
+
+  const { agent } = whoCan({ ...stage, hasLogo: !draws }, here)
+  if (agent === 'chatgpt') {
+    const note = asksForChatGpt ? null : 'The Plovin Platform can’t draw here — using ChatGPT.'
+    return { engine: 'chatgpt', agent: null, note }
+  }
+  const choice = choiceOf(agent!)
+  const engine = choice.engine === 'opencode' ? 'opencode' : 'claude_code'
+  const lack = asksForChatGpt ? lackOfChatGpt(here) : null
+  const reason = lack ? WITHOUT_CHATGPT[lack.why] : choice.why
   const note = reason ? `${reason} — using ${ENGINE_PRODUCT[engine]} + Plovin Platform images.` : null
-  return { engine, agent, note }
+  return { engine, agent: choice, note }
 }
 
-/** Null: nothing speaks against it. */
-async function withoutChatGpt(env: Env): Promise<string | null> {
-  const [here, bin] = await Promise.all([agentsHere(env), codexAvailable(env)])
-  if (!isConnected(here.get('chatgpt')?.status ?? null)) return 'ChatGPT isn’t connected in Integrations'
-  if (!bin) return 'ChatGPT (Codex CLI) isn’t installed'
-  if (!(await codexSignedIn(bin, env))) return 'ChatGPT isn’t signed in'
-  return isHarnessLimited('chatgpt') ? 'ChatGPT hit its usage limit' : null
+async function isSignedIn(env: Env): Promise<boolean> {
+  const bin = await codexAvailable(env)
+  return bin !== null && codexSignedIn(bin, env)
+}
+
+const WITHOUT_CHATGPT: Partial<Record<Lack['why'], string>> = {
+  not_connected: 'ChatGPT isn’t connected in Integrations',
+  not_installed: 'ChatGPT (Codex CLI) isn’t installed',
+  signed_out: 'ChatGPT isn’t signed in',
+  over_limit: 'ChatGPT hit its usage limit',
 }
