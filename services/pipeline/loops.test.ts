@@ -99,6 +99,14 @@ test('findings go back to the code as tasks, once each, and new code is tested a
   const { data: deployments } = await builder('GET', `${path}/deployments?environment=test`)
   expect(deployments).toMatchObject([{ imageTag: null, result: 'in_progress', triggeredBy: null }])
   expect(await statuses()).toMatch(/^(done ){7}queued/)
+
+  const stale = async () =>
+    (await project()).stages.slice(4, 7).map((stage: { stale: boolean }) => stage.stale)
+  await finish(5)
+  expect(await stale()).toEqual([false, true, true])
+  // All that the new plan asks for is built already.
+  await builder('PUT', `${path}/phases`, { phases: plan })
+  expect(await stale()).toEqual([false, false, true])
 })
 
 test('an iteration ships what was chosen and hands the rest to the next one', async () => {

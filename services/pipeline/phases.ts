@@ -10,7 +10,7 @@ import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { notFound } from '../http/refusal'
 import type { Db, Tx } from '../storage/database'
 import type { Row } from './rows'
-import type { ProjectState } from './rules/project-state'
+import { changeStages, type ProjectState } from './rules/project-state'
 import { asDriver, inProject, projectFor, saveProject } from './store'
 
 const Texts = z.array(z.string())
@@ -177,7 +177,9 @@ export function phaseRoutes(app: App, house: House): void {
     const phases = await inProject(house, c.get('caller'), c.req.param('id') ?? '', async (tx, project) => {
       const ids = await change(tx, project)
       await keepFixesLast(tx, project)
-      await saveProject(tx, house, project, project)
+      const built = await buildPhases(tx, project).execute()
+      const isBuilt = built.length > 0 && built.every(({ status }) => status === 'merged')
+      await saveProject(tx, house, project, isBuilt ? upToDate(project) : project)
       return (await phasesOf(tx, project)).filter(({ id }) => ids.includes(id))
     })
     return answer(c, phases, 201)
@@ -197,6 +199,18 @@ export function phaseRoutes(app: App, house: House): void {
     })
     return answer(c, await phaseRecord(db, phase))
   }
+}
+
+/** All that the newest plan asks for is built, so there is nothing to do that would bring the code up to date. */
+function upToDate(project: ProjectState): ProjectState {
+  const isOutdated = project.stages.some(({ kind, stale }) => kind === 'phase_breakdown' && stale)
+  return isOutdated
+    ? project
+    : changeStages(
+        project,
+        ({ kind }) => kind === 'implementation',
+        () => ({ stale: 0 }),
+      )
 }
 
 const buildPhases = (db: Db, { id, iteration }: ProjectState) =>

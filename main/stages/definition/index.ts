@@ -5,7 +5,7 @@ import { stage02 } from './features/operations'
 import { stage01 } from './premise/operations'
 
 export { featuresDocTitle, featuresDocument } from './features/product-document'
-export { parseProductFeatures } from './features/product-features'
+export { parseFeatureTexts, parseProductFeatures } from './features/product-features'
 export { readFeaturesDocument } from './features/read-document'
 export { stage01, stage02 }
 

@@ -84,6 +84,8 @@ test('a plan is asked for with what there is to know', () => {
   expect(prompt).toContain('- Phase 1 · Sell (merged): Cart, Search')
   expect(prompt).toContain('Known risks:\n- Fees')
   expect(prompt).not.toMatch(/Exit criteria|Phase goal|earlier attempt|feature-template|null|undefined|\n{3}/)
+  const changed = { ...plan.features[0]!, id: 'pay-change', changes: 'pay' }
+  expect(planPrompt({ ...plan, features: [changed] })).toContain('up to date:\n- pay-change changes pay\n')
   const again = planPrompt({ ...plan, existing: ['a.md', 'b.md'], problem: 'Two have the id 012.' })
   expect(again).toContain('a.md, b.md')
   expect(again).toContain('Two have the id 012.')

@@ -42,12 +42,17 @@ export interface PlanRequest extends Known {
 
 export function planPrompt(request: PlanRequest): string {
   const { project, phase, features, others, existing, problem, template, specFiles, design } = request
+  const { featuresDoc = 'PRODUCT.md' } = request
   const firstTask = String(request.firstTask).padStart(3, '0')
   return sections(
     `Prepare phase ${phase.number} · ${phase.name} of the ${project} MVP for implementation.`,
     phase.goal && `Phase goal: ${phase.goal}`,
     features.length > 0 &&
       `Features in this phase (VASK slug — name — effort — description):\n${fence('features', features.map(featureLine).join('\n'))}`,
+    points(
+      `These change a feature that is built already. ${featuresDoc} says what it must do now, its FEATURE spec what was built. Plan only the difference, and bring that spec up to date:`,
+      features.flatMap(({ id, changes }) => (changes ? `${id} changes ${changes}` : [])),
+    ),
     points('Exit criteria of the phase:', phase.exitCriteria),
     points('Known risks:', phase.risks),
     points(
@@ -63,7 +68,7 @@ export function planPrompt(request: PlanRequest): string {
       `An earlier attempt was interrupted and left these task files: ${existing.join(', ')}. Review and complete them, keep their ids, and number new tasks after the highest one.`,
     problem &&
       `The tasks as they are can’t be built. ${problem} Mend that first, also where it means another id.`,
-    taskTemplate(firstTask, design, request.featuresDoc ?? 'PRODUCT.md'),
+    taskTemplate(firstTask, design, featuresDoc),
     points('Rules for the tasks:', [
       'Each task is something Claude Code finishes in one go (about 15–40 minutes): one migration, one endpoint group, one screen, one job. Usually 2–6 tasks per feature, and at most 25 in the phase.',
       'depends_on lists only lower ids, from this phase or done in earlier phases.',
@@ -81,7 +86,7 @@ const featureLine = ({ id, name, effort, description }: PhaseFeature) =>
   `- ${[id, name, effort, description].filter(Boolean).join(' — ')}`
 
 const whatToWrite = (firstTask: string) => `For each feature of the phase, write:
-1. The feature spec .vask/features/FEATURE-<slug>.md: what and why (motivation, first-version scope, user stories, screens, data, acceptance criteria). Keep it focused. One that exists stays as it is.
+1. The feature spec .vask/features/FEATURE-<slug>.md: what and why (motivation, first-version scope, user stories, screens, data, acceptance criteria). Keep it focused. One that exists stays as it is, unless its feature is changed.
 2. Its tasks .vask/tasks/feature-<slug>/NNN-<short-kebab-title>.md, numbered from ${firstTask} upward across the whole phase: three digits, no gaps, no number used twice.
 3. Its task index .vask/tasks/feature-<slug>/README.md, with the table "| ID | Título | Área | Prioridade | Estimativa | Status | Depende de |".
 Use the slugs above exactly.`

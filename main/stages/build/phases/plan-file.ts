@@ -38,7 +38,8 @@ function featureOf(value: unknown): PhaseFeature[] {
   const name = textOf(feature.name) || textOf(feature.id)
   if (!name) return []
   const id = textOf(feature.id) || idOf(name)
-  return [{ id, name, description: null, effort: textOf(feature.effort) }]
+  const changes = textOf(feature.changes)
+  return [{ id, name, description: null, effort: textOf(feature.effort), ...(changes && { changes }) }]
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string'

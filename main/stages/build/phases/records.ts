@@ -86,6 +86,8 @@ export interface PhaseFeature {
   name: string
   description: string | null
   effort: string | null
+  /** The id of the built feature that it changes. */
+  changes?: string
 }
 
 export interface PhasePullRequest {

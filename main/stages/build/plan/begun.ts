@@ -2,6 +2,7 @@
 
 import type { Phase } from '../../../session/records'
 import { idOf, uniqueId } from '../../common/text'
+import { changeOf } from './parse'
 import type { BasePlan, BegunPhase, CuratedPlan, PlanDecision, PlanPhase, ScopeFeature } from './records'
 
 export const begunOf = (phases: readonly Phase[]): BegunPhase[] =>
@@ -25,20 +26,29 @@ function isSame(phase: BegunPhase, planned: PlanPhase, known: readonly ScopeFeat
   return planned.name === phase.name || hasSameFeatures
 }
 
-/** Puts back what an agent has left out or changed into another phase. */
+/** Puts back what an agent has left out or changed into another phase. `before`: features of the earlier plan that had no scope. */
 export function keepBegun(
   plan: BasePlan,
   begun: readonly BegunPhase[],
   scope: readonly ScopeFeature[],
+  before: readonly ScopeFeature[] = [],
 ): BasePlan {
   if (!begun.length) return plan
   const extra = [...plan.extra]
   const known = () => [...scope, ...extra]
   const idFor = (name: string) => {
-    const before = known().find(feature => feature.name === name)
-    if (before) return before.id
-    const id = uniqueId(idOf(name), new Set(known().map(feature => feature.id)))
-    extra.push({ id, name, description: null, priority: null, effort: null })
+    const isNamed = (feature: ScopeFeature) => feature.name === name
+    const listed = known().find(isNamed)
+    if (listed) return listed.id
+    const facts = before.find(isNamed) ?? {
+      id: idOf(name),
+      name,
+      description: null,
+      priority: null,
+      effort: null,
+    }
+    const id = uniqueId(facts.id, new Set(known().map(feature => feature.id)))
+    extra.push({ ...facts, id })
     return id
   }
   const kept = begun.map((phase): PlanPhase => {
@@ -50,10 +60,14 @@ export function keepBegun(
     return { ...(same ?? lost), number, name, features: [...all] }
   })
   const held = new Set(kept.flatMap(({ features }) => features))
+  const placed = new Set([...held, ...plan.phases.flatMap(({ features }) => features)])
   const rest = plan.phases
     .filter(planned => !begun.some(phase => isSame(phase, planned, known())))
     .map(planned => ({ ...planned, before: planned.features.length }))
-    .map(planned => ({ ...planned, features: planned.features.filter(id => !held.has(id)) }))
+    .map(planned => ({
+      ...planned,
+      features: planned.features.flatMap(id => (held.has(id) ? (changeOf(id, scope, placed) ?? []) : id)),
+    }))
     .filter(({ features, before, name }) =>
       features.length ? true : !before && !begun.some(phase => phase.name === name),
     )

@@ -10,7 +10,7 @@ import { isStageDone, ownVersions } from '../../../pipeline'
 import { getArtifactContent, inDrive, inWorkspace, listIterations } from '../../../session'
 import type { Project, Run } from '../../../session/records'
 import { settle } from '../../common/decisions'
-import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
+import { type DocumentText, digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
@@ -23,7 +23,9 @@ import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { plural } from '../../common/text'
 import { converse } from '../../common/turn'
+import { parseFeatureTexts } from '../../definition'
 import { keepBegun } from './begun'
+import { changesOf, isGranted, textsAt, withChanges } from './changes'
 import {
   approves,
   blank,
@@ -44,7 +46,7 @@ import { parsePlan } from './parse'
 import { begunPhases, handOn, tooLate } from './phases'
 import { PLAN_FILE, renderPlanJson } from './plan-file'
 import { generatePrompt, type Planning, planIteration, planProtocol } from './prompts'
-import type { BasePlan, CuratedPlan } from './records'
+import type { BasePlan, BegunPhase, Change, CuratedPlan } from './records'
 import { parseScope } from './scope'
 
 const SPECS = '.vask/specs'
@@ -154,18 +156,31 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   const before = await stampOf(path)
   const begun = await begunPhases(r.project.id)
   const basis = await basisOf(r.project)
+  const changes = product ? await changesSince(r, product, begun) : []
+  const scope = [...r.scope, ...changes]
   const plan = await orOnceMore(
-    again => askForPlan(r, drive, tree, { product, design, spec: specText, begun, ...basis }, again),
+    again => askForPlan(r, drive, tree, { product, design, spec: specText, begun, changes, ...basis }, again),
     async ({ engine }) => {
       const isWritten = (await stampOf(path)) !== before
       const text = isWritten ? await readStageFile(targetOf(r), PLAN_FILE) : null
       if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
-      const read = parsePlan(text, r.scope)
+      const read = parsePlan(text, scope, begun.length)
       if (!read) throw unreadable(PLAN_FILE, text, 'a build plan')
       return read
     },
   )
-  return keepBegun(plan, begun, r.scope)
+  return withChanges(keepBegun(plan, begun, scope, r.handedOn?.extra), changes)
+}
+
+/** The next stage builds what it was handed on: what has another text since, and is begun, isn't built as it reads now. */
+async function changesSince(
+  { product, scope, handedOn }: Stage05Memory,
+  { content, version }: DocumentText,
+  begun: readonly BegunPhase[],
+): Promise<Change[]> {
+  if (!begun.length || !scope.length || !product || !handedOn?.productVersion) return []
+  const before = await textsAt({ ...product, currentVersion: version }, handedOn.productVersion, content)
+  return changesOf({ before, now: parseFeatureTexts(content) }, scope, begun, handedOn.extra)
 }
 
 /** Iterations that were given up may have left code, but nothing that is in use. */
@@ -181,7 +196,7 @@ function askForPlan(
   r: Stage05Memory,
   drive: Drive,
   tree: Tree,
-  known: Pick<Planning, 'product' | 'design' | 'spec' | 'begun' | 'iteration' | 'isUnreleased'>,
+  known: Pick<Planning, 'product' | 'design' | 'spec' | 'begun' | 'changes' | 'iteration' | 'isUnreleased'>,
   again: Again | null,
 ) {
   const screens = known.product || known.spec ? [] : ['.vask/design/screens.json']
@@ -213,9 +228,12 @@ function askForPlan(
 /** Why even an automatic gate must wait for a person. */
 function holdReasonsOf(r: Stage05Memory): string[] {
   const unplanned = unplannedOf(r)
-  if (!unplanned.length) return []
   const missing = plural(unplanned.length, 'feature isn’t', 'features aren’t')
-  return [`${missing} in any phase: ${unplanned.join(', ')}`.slice(0, LONGEST_REASON)]
+  const unbuilt = planOf(r)?.assumptions.filter(each => !each.confirmed && isGranted(each)) ?? []
+  return [
+    ...(unplanned.length ? [`${missing} in any phase: ${unplanned.join(', ')}`] : []),
+    ...unbuilt.map(({ text }) => `Not confirmed yet: ${text}`),
+  ].map(reason => reason.slice(0, LONGEST_REASON))
 }
 
 /** By name. */

@@ -17,6 +17,7 @@ import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, ownFile, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
 import { featuresDocTitle, featuresDocument } from '../../definition'
+import type { HandedOn } from './changes'
 import { applyDecisions, confirmedAfter } from './curate'
 import { renderBuildPlan } from './document'
 import type {
@@ -59,6 +60,8 @@ export interface Stage05Memory extends WithActivity {
   plans: number
   /** The service has the phases of the plan as it stands. */
   phasesTaken: boolean
+  /** The newest plan that the service has got. */
+  handedOn: HandedOn | null
 }
 
 interface Asked {
@@ -89,6 +92,7 @@ export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
   origin: { inputs: null, model: null },
   plans: 0,
   phasesTaken: false,
+  handedOn: null,
 })
 
 export const DOCUMENT = 'Build-plan.md'
@@ -151,6 +155,9 @@ const EVENTS: Record<string, (r: Stage05Memory, event: LogEvent) => void> = {
   },
   phases(r, { created }) {
     r.phasesTaken = Number(created) > 0
+    if (!r.phasesTaken) return
+    const { productVersion = null } = r.origin.inputs ?? {}
+    r.handedOn = { productVersion, extra: r.base?.extra ?? [] }
   },
 }
 

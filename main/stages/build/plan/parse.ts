@@ -11,12 +11,12 @@ const MAX_STAGE = 50
 const MAX_STAGE_HOURS = 2500
 const LABEL = /^(?:phase|fase)\s*\d+\s*[·:.\-–—]\s*/i
 
-/** Null: this is no plan. */
-export function parsePlan(text: string, scope: readonly ScopeFeature[]): BasePlan | null {
+/** Null: this is no plan. `begun`: how many phases are built, or being built. They don't count. */
+export function parsePlan(text: string, scope: readonly ScopeFeature[], begun = 0): BasePlan | null {
   const file = parseJson(text)
   if (!isObject(file) || !Array.isArray(file.phases)) return null
   const { place, extra } = places(scope)
-  const phases = file.phases.slice(0, MAX_PHASES).flatMap((raw): Omit<PlanPhase, 'number'>[] => {
+  const phases = file.phases.slice(0, begun + MAX_PHASES).flatMap((raw): Omit<PlanPhase, 'number'>[] => {
     if (!isObject(raw)) return []
     const fields = cleanFields({
       ...raw,
@@ -65,13 +65,21 @@ function places(scope: readonly ScopeFeature[]) {
     return feature.id
   }
   const place = (raw: unknown): string[] => {
-    const id = resolve(raw)
-    if (!id || placed.has(id)) return []
+    const named = resolve(raw)
+    const id = named && placed.has(named) ? changeOf(named, scope, placed) : named
+    if (!id) return []
     placed.add(id)
     return [id]
   }
   return { place, extra }
 }
+
+/** A built feature that stands in a later phase as well is meant as it reads now. */
+export const changeOf = (
+  id: string,
+  scope: readonly ScopeFeature[],
+  placed: ReadonlySet<string>,
+): string | undefined => scope.find(feature => feature.changes?.id === id && !placed.has(feature.id))?.id
 
 /** Names without a Latin letter have no slug to be known by. */
 function known(scope: readonly ScopeFeature[], text: string): ScopeFeature | undefined {

@@ -22,7 +22,13 @@ export interface BuildPlan {
 export interface BuildPlanPhase extends PhaseFields {
   number: number
   startWeek: number
-  features: { id: string; name: string; effort: Effort | null }[]
+  features: {
+    id: string
+    name: string
+    effort: Effort | null
+    /** The id of the built feature that it changes. */
+    changes?: string
+  }[]
 }
 
 /** People read it in changes of the repository, so its fields keep their order. */
@@ -41,8 +47,8 @@ export function renderPlanJson(plan: CuratedPlan, features: readonly ScopeFeatur
       weeks: phase.weeks,
       startWeek: phase.startWeek,
       features: phase.features.map(id => {
-        const { name = id, effort = null } = features.find(feature => feature.id === id) ?? {}
-        return { id, name, effort }
+        const { name = id, effort = null, changes } = features.find(feature => feature.id === id) ?? {}
+        return { id, name, effort, ...(changes && { changes: changes.id }) }
       }),
       exitCriteria: phase.exitCriteria,
       risks: phase.risks,

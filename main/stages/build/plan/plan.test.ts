@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest'
 import { idOf } from '../../common/text'
 import { keepBegun } from './begun'
+import { changesOf, withChanges } from './changes'
 import { applyDecisions } from './curate'
 import { featureTally, renderBuildPlan } from './document'
 import { cleanDecision } from './fields'
 import { parsePlan } from './parse'
 import { renderPlanJson } from './plan-file'
 import { generatePrompt, type Planning, planIteration } from './prompts'
-import type { BasePlan, CuratedPlan, PlanDecision, ScopeFeature } from './records'
+import type { BasePlan, BegunPhase, CuratedPlan, PlanDecision, ScopeFeature } from './records'
 import { parseScope } from './scope'
 
 const feature = (id: string, name: string, more: Partial<ScopeFeature> = {}): ScopeFeature => ({
@@ -417,6 +418,8 @@ test('the next stage finds the features’ names in the plan file', () => {
 
 // ── Asking ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
+const REFUNDS = { number: 1, name: 'Basics', features: ['Refunds'], isMerged: true }
+
 const PLANNING: Planning = {
   product: { name: 'PRODUCT.md', version: 2, content: '# Features\n' },
   design: null,
@@ -426,6 +429,7 @@ const PLANNING: Planning = {
   feedback: null,
   files: [],
   begun: [],
+  changes: [],
   stages: document.stages,
   premise: 'p'.repeat(5000),
   featuresDoc: 'PRODUCT.md',
@@ -485,6 +489,20 @@ test.each<[string, Partial<Planning>, string[], string[]]>([
     ['"userEdited": true', '"unplanned"', 'for this run:\nFewer'],
     ['startWeek', '"edited"', '<stages>', '- estimates'],
   ],
+  [
+    'what has changed of the built phases',
+    {
+      begun: [{ number: 1, name: 'Basics', features: ['Refunds'] }],
+      changes: changesOf({ before: new Map([['Refunds', 'By mail.']]), now: new Map() }, [], [REFUNDS], []),
+    },
+    [
+      '"changes": "Refunds"',
+      '"before": "By mail."',
+      'and those from <changes>.',
+      'the feedback asks to take it out',
+    ],
+    [],
+  ],
 ])('the agent is asked to plan from %s', (_, more, said, unsaid) => {
   const prompt = generatePrompt({ ...PLANNING, ...more })
   for (const text of said) expect(prompt).toContain(text)
@@ -510,4 +528,53 @@ test('a built feature that a new plan puts into a later phase isn’t built ther
     ['Basics', ['member-directory', 'refunds']],
     ['Money', ['feature']],
   ])
+})
+
+test('each change of a built feature is work of its own, until that is built as well', () => {
+  const said = (text: string) => new Map([['Refunds', text]])
+  const basics = { name: 'Basics', features: ['refunds'] }
+  /** The features of its phases, and what it takes for granted. */
+  const planned = (
+    from: string,
+    to: string,
+    begun: BegunPhase[],
+    known: ScopeFeature[],
+    phases: unknown[],
+  ) => {
+    const changes = changesOf({ before: said(from), now: said(to) }, SCOPE, begun, known)
+    const scope = [...SCOPE, ...changes]
+    const plan = withChanges(keepBegun(parsed({ phases }, scope)!, begun, scope, known), changes)
+    return { ...plan, of: plan.phases.map(({ features }) => features.join()), changes }
+  }
+  const none = planned('By mail.', 'By mail.', [REFUNDS], [], [basics, basics])
+  expect([none.of, none.changes]).toEqual([['refunds'], []])
+
+  // Agents also name the feature itself, once more or only where it is changed.
+  for (const phases of [
+    [basics, { ...basics, name: 'Cash' }],
+    [{ name: 'Basics' }, { ...basics, name: 'Cash' }],
+  ]) {
+    const first = planned('By mail.', 'In cash.', [REFUNDS], [], phases)
+    expect([first.of, first.assumptions]).toEqual([['refunds', 'refunds-change'], []])
+    expect(first.extra).toMatchObject([
+      {
+        name: 'Refunds (change)',
+        priority: 'Could',
+        changes: { id: 'refunds', before: 'By mail.', dropped: false },
+      },
+    ])
+
+    // Changed again before that is built, it is still one change, from what is built.
+    const again = planned('In cash.', 'By card.', [REFUNDS], first.extra, [basics])
+    expect(again.changes).toMatchObject([{ id: 'refunds-change', changes: { before: 'By mail.' } }])
+    expect(again.assumptions.map(({ text }) => text)).toEqual([
+      'What was changed in Refunds needs no more work.',
+    ])
+
+    const cash = { number: 2, name: 'Cash', features: ['Refunds (change)'], isMerged: true }
+    const card = { name: 'Card', features: ['refunds-change-2'] }
+    const second = planned('In cash.', 'By card.', [REFUNDS, cash], first.extra, [basics, card])
+    expect(second.of).toEqual(['refunds', 'refunds-change', 'refunds-change-2'])
+    expect(second.extra.map(({ name }) => name)).toEqual(['Refunds (change)', 'Refunds (change 2)'])
+  }
 })

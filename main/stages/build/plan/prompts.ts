@@ -4,7 +4,7 @@ import type { Project } from '../../../session/records'
 import type { DocumentText } from '../../common/documents'
 import { fence } from '../../common/text'
 import { PLAN_FILE } from './plan-file'
-import type { CuratedPlan, ScopeFeature } from './records'
+import type { Change, CuratedPlan, ScopeFeature } from './records'
 
 export const planProtocol = (featuresDoc: string): string =>
   [
@@ -48,6 +48,8 @@ export interface Planning {
   stages: readonly { number: number; name: string }[]
   /** Phases of the plan before that are built, or being built. */
   begun: readonly { number: number; name: string; features: readonly string[] }[]
+  /** What has changed of their features since. */
+  changes: readonly Change[]
   premise: string | null
   /** "PRODUCT.md", even where there is none. */
   featuresDoc: string
@@ -88,6 +90,7 @@ export function generatePrompt(planning: Planning): string {
         stages.map(({ number, name }) => `${number}. ${name}`).join('\n'),
       )}`,
     begunBlock(planning),
+    changesBlock(planning),
     `Write ${PLAN_FILE} with this shape:\n${json(SHAPE)}`,
     `Rules:\n${rulesFor(planning).join('\n')}`,
     current && currentBlock(current),
@@ -124,19 +127,36 @@ function iterationBlock({ iteration, isUnreleased, product, features }: Planning
   ].join('\n')
 }
 
-function begunBlock({ begun }: Planning): string | null {
+function begunBlock({ begun, features }: Planning): string | null {
   if (!begun.length) return null
   const phases = begun.map(
     ({ number, name, features }) => `- Phase ${number} · ${name}: ${features.join(', ') || 'no features'}`,
   )
   return [
-    'These phases are built already, or being built. Keep each as it is: its number, its name and its features. Whatever is new goes into phases behind them, or it would never be built.',
+    `These phases are built already, or being built. Keep each as it is: its number, its name and its features. Whatever is new goes into phases behind them, or it would never be built.${features.length ? '' : ' That holds for changes of what they have built, too: each is a feature with an id and a name of its own.'}`,
     ...phases,
   ].join('\n')
 }
 
+function changesBlock({ changes, featuresDoc }: Planning): string | null {
+  if (!changes.length) return null
+  const list = changes.map(({ id, changes: { name, before, dropped } }) => ({
+    ...{ id, changes: name, before },
+    ...(dropped && { dropped }),
+  }))
+  return [
+    `These features of the built phases were changed since. "before" is what ${featuresDoc} said of each when it was built:`,
+    fence('changes', json(list)),
+    '- What such a change asks of the product is work of its own: put its id into a phase behind the built ones.',
+    '- Leave its id out when there is nothing to build: only the wording is another, or the code does it already.',
+    ...(changes.some(({ changes }) => changes.dropped)
+      ? ['- A dropped feature stays in the product. Plan its id only when the feedback asks to take it out.']
+      : []),
+  ].join('\n')
+}
+
 function rulesFor(planning: Planning): string[] {
-  const { iteration, features, stages, product, spec } = planning
+  const { iteration, features, changes, stages, product, spec } = planning
   const source = product?.name ?? (spec ? 'the SPEC' : 'DESIGN.md')
   const whose = product ? `${product.name}’s` : spec ? 'the SPEC’s' : 'the design’s'
   const sized =
@@ -149,7 +169,7 @@ function rulesFor(planning: Planning): string[] {
       : '- 1 to 3 phases that run one after the other. Each delivers something a user can try on top of the live product. Features that others in this iteration depend on and Must features come first.',
     '- weeks: whole weeks per phase, 1 to 8, sized from its features’ effort (S: a few days, M: about a week, L: two to three weeks, XL: more) for one reviewer working with an AI coding agent.',
     features.length
-      ? '- features: every id from <features> exactly once, in build order. Use only those ids.'
+      ? `- features: every id from <features> exactly once, in build order. Use only those ids${changes.length ? ', and those from <changes>' : ''}.`
       : `- features: kebab-case ids of ${whose} user-facing features, each once, in build order. Write them as objects {"id", "name", "effort"} instead of plain ids, because there is no list that names them.`,
     '- name: one to three words ("Foundation", "Engagement"). goal: one sentence.',
     '- exitCriteria: one or two observable sentences that a reviewer can check at the end of the phase.',

@@ -14,7 +14,20 @@ export interface ScopeFeature {
   /** As the features document writes it: "Must", "Won’t" */
   priority: string | null
   effort: Effort | null
+  /** It is the work that a built feature needs, since it was changed. */
+  changes?: ChangedFeature
 }
+
+export interface ChangedFeature {
+  id: string
+  name: string
+  /** What the features document said of it when it was planned. */
+  before: string
+  /** It isn't in scope anymore. */
+  dropped: boolean
+}
+
+export type Change = ScopeFeature & Required<Pick<ScopeFeature, 'changes'>>
 
 export interface PhaseFields {
   name: string
@@ -53,7 +66,7 @@ export interface BasePlan {
   phases: PlanPhase[]
   assumptions: Assumption[]
   estimates: StageEstimate[]
-  /** Features that the agent named itself, since there was no list of them. */
+  /** Features that aren't in scope: the agent has named them itself, or they change what is built, or were dropped since. */
   extra: ScopeFeature[]
 }
 

@@ -3,9 +3,12 @@ import type { Result } from '../../../core/result'
 import {
   appendRunLogs,
   approvePhase,
+  approveStage,
   createArtifact,
+  createArtifactVersion,
   createPhases,
   getArtifactContent,
+  getArtifacts,
   listPhases,
   patchRun,
   startIteration,
@@ -16,6 +19,7 @@ import { line } from '../../common/log'
 import { type TestStages, testStages } from '../../for-tests'
 import { IN_ROUNDS } from '../../test-deploy/drive/for-tests'
 import { startApplication } from '../../whole-applications'
+import { stage06 } from '../operations'
 import { stage05 } from './operations'
 import type { PlanDecision, Stage05View } from './records'
 
@@ -271,6 +275,17 @@ test('what is built stays as it is, whatever a new plan makes of it', async () =
   })
   must(await approve(t, { acknowledge: true }))
   expect(must(await listPhases(t.id))).toMatchObject([{ id: built!.id, status: 'merged' }])
+
+  const product = must(await getArtifacts(t.id)).findLast(({ fileName }) => fileName === 'PRODUCT.md')!
+  const content = must(await getArtifactContent(product.id)).replace('at the door', 'online')
+  must(await createArtifactVersion(product.id, { producedByRunId: null, content }))
+  must(await approveStage(t.id, 2, { artifactVersions: [{ artifactId: product.id, version: 2 }] }))
+  const online = { name: 'Online', features: ['ticket-sales-change'] }
+  t.planTurn(/"before": "Sells tickets at the door\."/, [writes({ phases: [PLAN.phases[0], online] })])
+  await done(t, stage05.generate(t.id))
+  must(await approve(t))
+  expect(await phasesOf(t)).toEqual(['Sale: Ticket sales', 'Online: Ticket sales (change)'])
+  expect(must(await stage06.state(t.id))).toMatchObject({ phase: 'building', current: 2, paused: true })
 })
 
 test('a stopped rework leaves the plan as it was seen, and nothing of it behind its approval', async () => {

@@ -4,7 +4,7 @@ import { idOf } from '../../common/text'
 import { cleanDecision, parseFeatures } from './fields'
 import { type AcceptedDecision, applyDecisions, describeDecisions, reservedIds } from './list'
 import { type ProductDocument, renderProduct } from './product-document'
-import { parseProductFeatures } from './product-features'
+import { parseFeatureTexts, parseProductFeatures } from './product-features'
 import { featuresProtocol, type Generation, generatePrompt } from './prompts'
 import type { DecidedFeature, Feature } from './records'
 
@@ -233,6 +233,17 @@ describe('the features in scope', () => {
     ],
     ['nothing', '# Notes\n', []],
   ])('%s', (_, text, features) => expect(read(text)).toEqual(features))
+
+  test('do the same wherever they stand and however they matter', () => {
+    const first =
+      '### Phase 1\n\n#### A | b\n\nScans.\n- **Priority:** Must — now\n- **Acceptance criteria:**\n  - Once.\n\n### Phase 2'
+    const said = (text: string) => [...parseFeatureTexts(`## Features\n${text}\n## Backlog\n`)]
+    expect(said(first)).toEqual([['A | b', 'Scans.\n- **Acceptance criteria:**\n- Once.']])
+    expect(said('#### A \\| b\nScans.\n- **Effort:** M\n- **Acceptance criteria:**\n  - Once.')).toEqual(
+      said(first),
+    )
+    expect(said('#### A | b\nScans.\n- **Acceptance criteria:**\n  - Twice.')).not.toEqual(said(first))
+  })
 
   test('keep their ids when one without Latin letters goes', () => {
     const ids = (...names: string[]) =>

@@ -19,7 +19,7 @@ function withIds(found: readonly Found[]): ProductFeature[] {
   const features = new Map<string, ProductFeature>()
   const taken = new Set<string>()
   for (const feature of found) {
-    const name = feature.name.replaceAll('\\|', '|').trim()
+    const name = plain(feature.name)
     if (!name || features.has(name)) continue
     const id = uniqueId(idOf(name), taken)
     taken.add(id)
@@ -28,24 +28,53 @@ function withIds(found: readonly Found[]): ProductFeature[] {
   return [...features.values()]
 }
 
-function fromBlocks(lines: readonly string[]): Found[] {
+/**
+ * By name: all that the product does with each feature in scope, whatever its priority and its place in the plan. Without a list
+ * of features, nothing is said of them.
+ */
+export function parseFeatureTexts(text: string): Map<string, string> {
+  const texts = new Map(parseProductFeatures(text).map(({ name }) => [name, '']))
+  for (const { name, lines } of blocksOf(text.split('\n')).reverse()) {
+    const said = lines
+      .map(line => line.trim())
+      .filter(line => line && !/^#|^-\s+\*\*(Priority|Effort|Depends on):/.test(line))
+    texts.set(plain(name), said.join('\n'))
+  }
+  return texts
+}
+
+const plain = (name: string) => name.replaceAll('\\|', '|').trim()
+
+interface Block {
+  name: string
+  lines: string[]
+}
+
+function blocksOf(lines: readonly string[]): Block[] {
   const start = lines.findIndex(line => /^##\s+Features\s*$/i.test(line))
   if (start < 0) return []
   const rest = lines.slice(start + 1)
   const end = rest.findIndex(line => /^##\s/.test(line))
-  const found: Found[] = []
+  const blocks: Block[] = []
   for (const line of rest.slice(0, end < 0 ? undefined : end)) {
     const name = /^####\s+(.*\S)/.exec(line)?.[1]
-    if (name) found.push({ name, description: null, priority: null })
-    const feature = found.at(-1)
-    if (!feature || name) continue
-    const priority = /^-\s+\*\*Priority:\*\*\s*([^—-]+)/.exec(line)?.[1]?.trim()
-    if (priority) feature.priority = priority
-    // Points of a list, also indented ones, and the headings of phases describe nothing.
-    else if (!/^\s*([-#]|$)/.test(line)) feature.description ??= oneLine(line, LONGEST_DESCRIPTION)
+    if (name) blocks.push({ name, lines: [] })
+    else blocks.at(-1)?.lines.push(line)
   }
-  return found
+  return blocks
 }
+
+const fromBlocks = (lines: readonly string[]): Found[] =>
+  blocksOf(lines).map(block => {
+    const feature: Found = { name: block.name, description: null, priority: null }
+    for (const line of block.lines) {
+      const priority = /^-\s+\*\*Priority:\*\*\s*([^—-]+)/.exec(line)?.[1]?.trim()
+      if (priority) feature.priority = priority
+      // Points of a list, also indented ones, and the headings of phases describe nothing.
+      else if (!/^\s*([-#]|$)/.test(line)) feature.description ??= oneLine(line, LONGEST_DESCRIPTION)
+    }
+    return feature
+  })
 
 const fromTable = (lines: readonly string[]): Found[] =>
   lines.flatMap(line => {

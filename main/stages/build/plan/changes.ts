@@ -1,0 +1,97 @@
+// What is built stays as it is, so what was changed of it afterwards is new work: with an id of its own, it can be planned
+// like any other feature.
+
+import { applyPatch, parsePatch, reversePatch } from 'diff'
+import { getArtifactDiff } from '../../../session'
+import type { Artifact } from '../../../session/records'
+import { idOf, uniqueId } from '../../common/text'
+import { parseFeatureTexts } from '../../definition'
+import { LONGEST } from './fields'
+import type { Assumption, BasePlan, BegunPhase, Change, ScopeFeature } from './records'
+
+/** The plan whose phases the next stage builds. */
+export interface HandedOn {
+  /** Of the features document. */
+  productVersion: number | null
+  extra: readonly ScopeFeature[]
+}
+
+/** By the features' names. */
+type Texts = ReadonlyMap<string, string>
+
+/** `known`: features of the plan before that aren't in scope, with the changes that it had work for. */
+export function changesOf(
+  { before, now }: { before: Texts; now: Texts },
+  scope: readonly ScopeFeature[],
+  begun: readonly BegunPhase[],
+  known: readonly ScopeFeature[],
+): Change[] {
+  const built = new Set(begun.flatMap(({ features }) => features))
+  const ids = new Set([...scope, ...known].map(({ id }) => id))
+  return [...built].flatMap((name): Change[] => {
+    const feature = [...scope, ...known].find(each => each.name === name)
+    const id = feature?.id ?? idOf(name)
+    // One that is still to be built has no other text since.
+    const open = known.find(({ changes, ...work }) => changes?.id === id && !built.has(work.name))
+    if (!open && before.get(name) === now.get(name)) return []
+    let count = 1
+    const nameOfWork = () => `${name} (change${count > 1 ? ` ${count}` : ''})`
+    while (built.has(nameOfWork())) count++
+    const work = open ?? { id: uniqueId(`${id}-change`, ids), name: nameOfWork() }
+    ids.add(work.id)
+    return [
+      {
+        ...{ id: work.id, name: work.name, effort: null },
+        ...{ description: feature?.description ?? null, priority: feature?.priority ?? null },
+        changes: {
+          id,
+          name,
+          before: open?.changes?.before ?? before.get(name) ?? '',
+          dropped: !now.has(name),
+        },
+      },
+    ]
+  })
+}
+
+/** What the features document said in a version that was replaced since. */
+export async function textsAt(
+  { id, fileName, currentVersion }: Artifact,
+  version: number,
+  now: string,
+): Promise<Texts> {
+  if (version >= currentVersion) return parseFeatureTexts(now)
+  const diff = await getArtifactDiff(id, version, currentVersion)
+  if (!diff.ok) throw new Error(`Couldn’t read ${fileName} v${version}: ${diff.error.message}`)
+  const [patch] = parsePatch(diff.data.patch)
+  return parseFeatureTexts((patch && applyPatch(now, reversePatch(patch))) || now)
+}
+
+const GRANTED = { changed: 'changes-need-no-work', dropped: 'dropped-features-stay' }
+
+/** An assumption that decides what isn't built, so that only a person can make it. */
+export const isGranted = ({ id }: Assumption): boolean => Object.values(GRANTED).includes(id)
+
+/** For what the plan has no work, it takes for granted that none is needed: the user confirms it, or asks for another plan. */
+export function withChanges(plan: BasePlan, changes: readonly Change[]): BasePlan {
+  const planned = new Set(plan.phases.flatMap(({ features }) => features))
+  const namesOf = (dropped: boolean) =>
+    changes
+      .filter(({ id, changes }) => !planned.has(id) && changes.dropped === dropped)
+      .map(({ changes }) => changes.name)
+      .join(', ')
+  const [changed, dropped] = [namesOf(false), namesOf(true)]
+  const granted: Assumption[] = [
+    { id: GRANTED.changed, text: changed && `What was changed in ${changed} needs no more work.` },
+    { id: GRANTED.dropped, text: dropped && `What is built of ${dropped} stays in the product.` },
+  ]
+  return {
+    ...plan,
+    extra: [...plan.extra, ...changes.filter(({ id }) => planned.has(id))],
+    assumptions: [
+      // The agent repeats those of the plan before.
+      ...plan.assumptions.filter(assumption => !isGranted(assumption)),
+      ...granted.flatMap(({ id, text }) => (text ? { id, text: text.slice(0, LONGEST.text) } : [])),
+    ],
+  }
+}
