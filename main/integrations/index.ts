@@ -62,7 +62,6 @@ export {
   type GeminiAuth,
   geminiAuthStatus,
   geminiFolder,
-  geminiSystemSettings,
   readGeminiAuth,
 } from './tools/gemini-auth'
 export { type EnsuredBrowser, ensureBrowser } from './tools/playwright/download'

@@ -292,6 +292,24 @@ describe('real', () => {
     ])
   })
 
+  test('gemini has a list of steps, and says what keeps it from starting', async () => {
+    const { run, model, asked, blocks, env, folder } = await world('real', 'gemini')
+    const todos = [{ content: 'Write the basket', status: 'in_progress' }]
+    model.plan(/./, { call: { tool: 'mcp_steps_write_todos', input: { todos } } })
+    const tools = { tools: 'Bash,TaskCreate', allowedTools: ['Bash'] }
+    expect(await run('Build the shop', tools)).toMatchObject({ ok: true, text: 'Done.' })
+    expect(blocks[0]).toMatchObject({ name: 'TodoWrite', input: { todos } })
+    for (const { body } of asked())
+      expect(JSON.stringify((body as { tools?: unknown }).tools)).toContain('"mcp_steps_write_todos"')
+
+    // It takes the administrator's settings only where nobody else could have written them, and complains first.
+    const GEMINI_CLI_SYSTEM_DEFAULTS_PATH = join(folder, 'defaults.json')
+    writeFileSync(GEMINI_CLI_SYSTEM_DEFAULTS_PATH, '{}')
+    const signedOut = { ...env, GEMINI_API_KEY: '', GEMINI_CLI_SYSTEM_DEFAULTS_PATH }
+    const { error } = await run('Build the shop', { ...tools, env: signedOut })
+    expect(error).toMatch(/^Gemini CLI isn’t signed in .* \(When using Gemini API, you must specify/)
+  })
+
   test('claude says where to sign in, once', async () => {
     const { run, env, shown } = await world('real', 'claude')
     const result = await run('Build the shop', {

@@ -23,8 +23,8 @@ const LONG = 120_000
 const STEPS: Record<'claude' | 'gemini' | 'opencode', Reply['call']> = {
   claude: { tool: 'TaskCreate', input: { subject: 'Write the basket', description: 'All of it' } },
   gemini: {
-    tool: 'tracker_create_task',
-    input: { title: 'Write the basket', description: 'All of it', type: 'task' },
+    tool: 'mcp_steps_write_todos',
+    input: { todos: [{ content: 'Write the basket', status: 'in_progress' }] },
   },
   opencode: {
     tool: 'todowrite',
@@ -73,6 +73,9 @@ test.each([
     const row = r.phases[0]!
     expect(row.tasks[0]).toMatchObject({ question: 'Red or blue?', model: expect.stringMatching(model) })
     expect(row.tasks[0]!.steps.map(({ label }) => label)).toContain('Write the basket')
+    // Its events tell of a call also when there is no such tool.
+    const offered = asked().map(({ body }) => (body as { tools?: unknown } | undefined)?.tools)
+    expect(JSON.stringify(offered)).toContain(`"${STEPS[agent]?.tool}"`)
 
     plan(/The user wrote to you about VASK-1 [\s\S]*Blue/, {
       call: run('node --check basket.js 2>&1 | tee checked.txt'),

@@ -34,7 +34,7 @@ priority = 500
 denyMessage = "This tool isn’t available in this Plovin stage."
 
 [[rule]]
-toolName = ["read_file","read_many_files","list_directory","write_todos","tracker_create_task","tracker_update_task","tracker_list_tasks","tracker_get_task"]
+toolName = ["read_file","read_many_files","list_directory","write_todos"]
 decision = "allow"
 priority = 600
 
@@ -75,6 +75,7 @@ decision = "deny"
 priority = 900
 `)
   expect(geminiPolicy({ tools: '' }, [])).not.toContain('"allow"')
+  expect(geminiPolicy({ tools: '' }, ['steps'])).toContain('"steps"\ntoolName = "*"\ndecision = "allow"')
   expect(geminiPolicy({ tools: 'Bash', allowedTools: ['Bash'] }, [])).toContain('allowRedirection = true')
 })
 
@@ -130,22 +131,14 @@ test('gets its servers for one turn, and tells of their tools as Claude Code wou
   expect(agents.calls()[0]?.call).toMatch(/--allowed-mcp-server-names pen-dev notes$/)
 })
 
-test('shows the steps that newer models note, and leaves alone what the computer’s administrator has set', async () => {
+test('shows the steps that newer models note, too, and leaves alone what the computer’s administrator has set', async () => {
   const agents = await testAgents(['gemini'])
-  const admins = join(agents.folder, 'system-defaults.json')
-  writeFileSync(admins, '{ "experimental": { "other": 1 }, // Ours\n "privacy": {} }')
-  const seen = join(agents.folder, 'seen.json')
-  const task = (name: string, input: Record<string, unknown>, output = '') => ({
-    tool: { name: `tracker_${name}_task`, input, output },
-  })
-  agents.planTurn(/Build/, [
-    { run: `cat "$GEMINI_CLI_SYSTEM_DEFAULTS_PATH" > '${seen}'` },
-    task('create', { title: 'Write the basket' }, 'Created task a1b2c3: Write the basket'),
-    task('create', { title: 'Test it' }, 'Created task d4e5f6: Test it'),
-    task('update', { id: 'a1b2c3', status: 'closed' }),
-    task('update', { id: 'd4e5f6', status: 'in_progress' }),
-  ])
-  const env = { ...agents.env, GEMINI_CLI_SYSTEM_DEFAULTS_PATH: admins }
+  const todos = [
+    { content: 'Write the basket', status: 'completed' },
+    { content: 'Test it', status: 'in_progress' },
+  ]
+  agents.planTurn(/Build/, [{ tool: { name: 'mcp_steps_write_todos', input: { todos } } }])
+  const env = { ...agents.env, GEMINI_CLI_SYSTEM_DEFAULTS_PATH: '/etc/ours.json' }
   const turn = agents.turn('Build', { agent, env, tools: 'Bash,TaskCreate', allowedTools: ['Bash'] })
   expect(await runAgentTurn(turn)).toMatchObject({ ok: true })
   const tracker = new TurnTracker(agents.cwd)
@@ -154,10 +147,7 @@ test('shows the steps that newer models note, and leaves alone what the computer
     ['Write the basket', 'done'],
     ['Test it', 'active'],
   ])
-  expect(JSON.parse(readFileSync(seen, 'utf8'))).toEqual({
-    experimental: { other: 1, taskTracker: true },
-    privacy: {},
-  })
+  expect(agents.calls()[0]?.env).toMatchObject({ GEMINI_CLI_SYSTEM_DEFAULTS_PATH: '/etc/ours.json' })
 })
 
 test('runs a command of the pack from its copy for Claude Code', async () => {

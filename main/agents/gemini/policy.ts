@@ -2,15 +2,10 @@
 
 import { commandPrefixes, listedTools, parseRules, type Rule } from '../program/rules'
 import { DEFAULT_TOOLS, type TurnOptions } from '../turn'
+import { STEPS_RULE } from './steps-server'
 
-/** Gemini 3 keeps its steps with a tracker, which has to be switched on; older models have a list. */
-const STEPS = [
-  'write_todos',
-  'tracker_create_task',
-  'tracker_update_task',
-  'tracker_list_tasks',
-  'tracker_get_task',
-]
+/** Of older models: the newer ones have what the turn brings along. */
+const STEPS = ['write_todos']
 
 const TOOLS: Readonly<Record<string, readonly string[]>> = {
   Read: ['read_file', 'read_many_files', 'list_directory'],
@@ -53,7 +48,7 @@ export const geminiServer = (name: string): string => name.replace(/[^A-Za-z\d-]
 type PolicyRule = Record<string, string | number | boolean | readonly string[]>
 
 export function geminiPolicy(options: Limits, servers: readonly string[]): string {
-  const allowed = parseRules(options.allowedTools)
+  const allowed = parseRules([...(options.allowedTools ?? []), STEPS_RULE])
   const denied = parseRules(options.disallowedTools)
   const rules: PolicyRule[] = [
     {

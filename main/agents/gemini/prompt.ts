@@ -4,9 +4,9 @@ import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { commandText, vaskCommandFile, vaskPrompt } from '../program/vask-commands'
 import type { TurnOptions } from '../turn'
 import { geminiServer, hasWholeShell } from './policy'
+import { STEPS_TOOL } from './steps-server'
 
-const TOOL_NOTE =
-  'You run as Gemini CLI inside Plovin, headless: no tool can ask the user, and nobody approves anything. Where the instructions below say how to ask, that reaches them. Where these instructions name Claude Code tools, use yours: Read → read_file, Write → write_file, Edit → replace, Glob → glob, Grep → grep_search, Bash → run_shell_command, WebFetch → web_fetch, WebSearch → google_web_search, TodoWrite / TaskCreate / TaskUpdate → tracker_create_task and tracker_update_task, or write_todos (send the whole list each time, with statuses), whichever you have, and MCP tools named mcp__<server>__<tool> → mcp_<server>_<tool>. A tool or command that is denied stays denied: work without it.'
+const TOOL_NOTE = `You run as Gemini CLI inside Plovin, headless: no tool can ask the user, and nobody approves anything. Where the instructions below say how to ask, that reaches them. Where these instructions name Claude Code tools, use yours: Read → read_file, Write → write_file, Edit → replace, Glob → glob, Grep → grep_search, Bash → run_shell_command, WebFetch → web_fetch, WebSearch → google_web_search, TodoWrite / TaskCreate / TaskUpdate → ${STEPS_TOOL} (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → mcp_<server>_<tool>. A tool or command that is denied stays denied: work without it.`
 
 /** Gemini CLI wants a person to confirm each of them, and there is none. */
 const BUILD_FILES_NOTE =

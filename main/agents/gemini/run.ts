@@ -26,7 +26,7 @@ import { explainGeminiError, isSignedOut } from './errors'
 import { writeExtension } from './extension'
 import { geminiPolicy, geminiServer, hasWholeShell, keepsSteps } from './policy'
 import { expandVaskCommand, geminiPrompt } from './prompt'
-import { withStepTools } from './step-tools'
+import { stepsServer } from './steps-server'
 import { geminiStream } from './stream'
 
 const PRODUCT = 'Gemini CLI'
@@ -51,23 +51,24 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
   const command = await expandVaskCommand(options.prompt)
   if (command && 'missing' in command) return failedTurn(command.missing, { sessionId })
   const bundle = command && vaskFolder()
-  const servers = mcpServers(options.mcpConfig)
-  const names = Object.keys(servers)
   const prompt = withoutOutsideFiles('gemini', command?.prompt ?? options.prompt, options.linksOut)
-  const input = geminiPrompt({ ...options, prompt }, names, bundle)
 
   const { stale, result } = await inTemporaryFolder('gemini', async folder => {
+    const servers = {
+      ...mcpServers(options.mcpConfig),
+      ...(keepsSteps(options) && (await stepsServer(folder))),
+    }
+    const names = Object.keys(servers)
     const policy = join(folder, 'policy.toml')
     await writeFile(policy, geminiPolicy(options, names), { mode: 0o600 })
     const extension = names.length ? await writeExtension(options.env, servers) : null
     const { source } = await readGeminiAuth(options.env)
     const program: GeminiProgram = {
       bin,
-      input,
+      input: geminiPrompt({ ...options, prompt }, names, bundle),
       names,
       env: {
         ...(await withoutEnvFiles(options.env, options.cwd)),
-        ...(keepsSteps(options) && (await withStepTools(options.env, folder))),
         NO_BROWSER: 'true',
         ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
       },

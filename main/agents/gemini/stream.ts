@@ -7,6 +7,7 @@ import { toolBlock } from '../program/turn-text'
 import type { TurnOptions, TurnUsage } from '../turn'
 import { GEMINI_FAILED } from './errors'
 import { geminiServer } from './policy'
+import { STEPS_TOOL } from './steps-server'
 
 const CLAUDE_NAME: Readonly<Record<string, string>> = {
   read_file: 'Read',
@@ -21,13 +22,8 @@ const CLAUDE_NAME: Readonly<Record<string, string>> = {
   web_fetch: 'WebFetch',
   google_web_search: 'WebSearch',
   write_todos: 'TodoWrite',
-  tracker_create_task: 'TaskCreate',
-  tracker_update_task: 'TaskUpdate',
-  tracker_list_tasks: 'TaskList',
-  tracker_get_task: 'TaskGet',
+  [STEPS_TOOL]: 'TodoWrite',
 }
-
-const TRACKED: Readonly<Record<string, string>> = { open: 'pending', blocked: 'pending', closed: 'completed' }
 
 type Listeners = Pick<TurnOptions, 'cwd' | 'onBlock' | 'onEvent'>
 
@@ -57,11 +53,13 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
   }
 
   function claudeName(tool: string): string {
+    const own = CLAUDE_NAME[tool]
+    if (own) return own
     for (const server of servers) {
       const prefix = `mcp_${geminiServer(server)}_`
       if (tool.startsWith(prefix)) return `mcp__${server}__${tool.slice(prefix.length)}`
     }
-    return CLAUDE_NAME[tool] ?? tool
+    return tool
   }
 
   const handlers: Record<string, (event: Fields, finished: () => void) => void> = {
@@ -139,11 +137,6 @@ function claudeInput(tool: string, input: Fields): Fields {
         status: status === 'in_progress' || status === 'completed' ? status : 'pending',
       }))
     return { ...input, todos }
-  }
-  if (tool === 'tracker_create_task') return { ...input, subject: input.title }
-  if (tool === 'tracker_update_task') {
-    const status = textOf(input.status) ?? ''
-    return { ...input, taskId: input.id, subject: input.title, status: TRACKED[status] ?? status }
   }
   const url = tool === 'web_fetch' && /https?:\/\/[^\s"'<>)]+/.exec(textOf(input.prompt) ?? '')?.[0]
   return { ...input, ...(url && { url }), ...(input.dir_path !== undefined && { path: input.dir_path }) }

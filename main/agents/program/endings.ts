@@ -34,7 +34,7 @@ export function exitFailure(agent: string, ended: Pick<EndedAgent, 'code' | 'spa
 }
 
 /** Agents say these things although all is well, and first of all. */
-const NOTICE = /^\s*(?:warning\b|- |Ripgrep is not available)/i
+const NOTICE = /^\s*(?:(?:security )?warning\b|YOLO mode is enabled|- |Ripgrep is not available)/i
 
 export function explainEnd({ spawnError, said }: Pick<EndedAgent, 'spawnError' | 'said'>): string {
   const lines = said.split('\n')

@@ -1,7 +1,9 @@
 // A turn of Gemini CLI, whose texts come in pieces.
 
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { optionOf, readAll } from './input.mjs'
 import { printEvent, runTurn } from './turn.mjs'
 
@@ -13,11 +15,13 @@ const OWN_NAME = { Write: 'write_file', Read: 'read_file', Edit: 'replace', Bash
 const BUILD_FILE =
   /(?:^|[\\/])(?:(?:package(?:-lock)?|Dockerfile|Containerfile|[Mm]akefile|go|pyproject|Cargo)(?:\.[\w.]+)?|pom\.xml|yarn\.lock|pnpm-lock\.yaml)$/
 
-/** It has these only when they are switched on. */
-function lacks(tool) {
-  if (!tool.startsWith('tracker_')) return false
-  const file = process.env.GEMINI_CLI_SYSTEM_DEFAULTS_PATH
-  return !file || !JSON.parse(readFileSync(file, 'utf8')).experimental?.taskTracker
+/** Of an MCP server that no extension of this turn names. */
+function lacks(tool, args) {
+  const [, server] = /^mcp_([^_]+)_/.exec(tool) ?? []
+  if (!server) return false
+  const home = process.env.GEMINI_CLI_HOME || homedir()
+  const extension = join(home, '.gemini/extensions', optionOf(args, '--extensions'), 'gemini-extension.json')
+  return !existsSync(extension) || !JSON.parse(readFileSync(extension, 'utf8')).mcpServers[server]
 }
 
 export async function geminiTurn({ args, folder, state }) {
@@ -49,7 +53,7 @@ export async function geminiTurn({ args, folder, state }) {
       tool({ name, input: parameters, output, failed }) {
         const tool_id = `tool_${++count}`
         printEvent({ type: 'tool_use', tool_name: OWN_NAME[name] ?? name, tool_id, parameters })
-        if (lacks(name)) throw new Error(`Tool "${name}" not found.`)
+        if (lacks(name, args)) throw new Error(`Tool "${name}" not found.`)
         const result = failed
           ? { status: 'error', output, error: { type: 'shell_execute_error', message: output } }
           : { status: 'success', output }
