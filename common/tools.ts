@@ -434,6 +434,12 @@ export const isTool = (id: string): id is ToolId => Object.hasOwn(TOOLS, id)
 export const toolName = (id: string): string => (isTool(id) ? TOOLS[id].name : id)
 export const isForNotices = (id: string): boolean => isTool(id) && TOOLS[id].stages.length === 0
 
+/** What gets installed, or answers. */
+export function productOf(id: ProgramId | ServiceId): string {
+  const { program, service }: Tool = TOOLS[id]
+  return (program ?? service)!.product
+}
+
 export const TOOL_NAMES = Object.fromEntries(
   Object.entries(TOOLS).map(([id, { name }]) => [id, name]),
 ) as Record<ToolId, string>

@@ -2,8 +2,8 @@
 // the services that users bring along, whose connectors come later and register themselves here.
 
 import type { ConnectorStatus } from '../../common/connections'
+import { type ProgramId, productOf, type ServiceId } from '../../common/tools'
 import type { Result } from '../core/result'
-import type { ConnectionType } from './records'
 import type { Outcome, ToolContext } from './tool-adapter'
 
 /**
@@ -11,7 +11,6 @@ import type { Outcome, ToolContext } from './tool-adapter'
  * is a whole sentence.
  */
 export interface Connector {
-  connectionType: ConnectionType
   status(): Promise<ConnectorStatus>
   test(): Promise<ConnectorTest>
   /** What the tool's card shows, by label. */
@@ -38,6 +37,22 @@ export interface ConnectorTest extends Outcome {
   status: ConnectorStatus
   tokenExpiry?: string | null
 }
+
+/** Before anything of a tool is known. */
+export const blankStatus = (
+  about: Pick<ConnectorStatus, 'kind' | 'transport'> &
+    Partial<ConnectorStatus> & { toolId: ProgramId | ServiceId },
+): ConnectorStatus => ({
+  product: productOf(about.toolId),
+  serverUrl: '',
+  authorized: false,
+  app: null,
+  server: null,
+  tools: [],
+  error: null,
+  checkedAt: new Date().toISOString(),
+  ...about,
+})
 
 const registered = new Map<string, Connector>()
 

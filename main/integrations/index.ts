@@ -9,7 +9,7 @@ export {
   gitHubRows,
   mirrorTool,
 } from './code-hosts/mirror'
-export { type Connector, type ConnectorTest, registerConnector } from './connector'
+export { blankStatus, type Connector, type ConnectorTest, registerConnector } from './connector'
 export { figma, type LocalApp, type McpApp, penDev } from './desktop-apps/apps'
 export { appConnector, appStatus, openApp } from './desktop-apps/connector'
 export { findApp, listening, lookAtApp, serverPath } from './desktop-apps/find'

@@ -2,16 +2,14 @@
 // scanner, the browser for tests. The screens get these records as they are.
 
 import type { ConnectorStatus } from '../../common/connections'
+import type { ProgramId } from '../../common/tools'
 import type { Env } from '../core/platform'
 import type { OutputStream } from '../core/process'
-import type { ConnectionType } from './records'
 
 export interface ToolAdapter {
-  toolId: string
+  toolId: ProgramId
   /** The executable's name, as it is searched for. */
   cli: string
-  product: string
-  connectionType: ConnectionType
   detect(env: Env): Promise<ToolStatus>
   install(method: InstallMethod, current: ToolStatus, context: ToolContext): Promise<Outcome>
   /** The second step, whatever it is for this tool. */

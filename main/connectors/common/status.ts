@@ -5,20 +5,6 @@ import type { ConnectorTest } from '../../integrations'
 /** Whatever answers in place of a service may have one endless line to say. */
 const LONGEST_MESSAGE = 2000
 
-/** Before anything of a service is known. */
-export const blankStatus = (
-  about: Pick<ConnectorStatus, 'toolId' | 'product' | 'kind' | 'transport'> & Partial<ConnectorStatus>,
-): ConnectorStatus => ({
-  serverUrl: '',
-  authorized: false,
-  app: null,
-  server: null,
-  tools: [],
-  error: null,
-  checkedAt: new Date().toISOString(),
-  ...about,
-})
-
 export function messageOf(error: unknown): string {
   // A field was missing, or of another kind than this service has ever had there.
   if (error instanceof TypeError) return 'It answered with something that Plovin doesn’t understand.'

@@ -10,9 +10,9 @@ import type {
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
 import { fail, ok } from '../../core/result'
-import { type Connector, type ConnectorTest, clearSealed, writeSealed } from '../../integrations'
+import { blankStatus, type Connector, type ConnectorTest, clearSealed, writeSealed } from '../../integrations'
 import { Checks, type Machine } from '../common/checks'
-import { blankStatus, messageOf, timed } from '../common/status'
+import { messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { sshAgentRunning } from '../ssh/client'
 import { findSshKeys } from '../ssh/login'
@@ -22,7 +22,6 @@ import { checkRemote, NOT_CHECKED, readRemote, remoteFrom, remoteView } from './
 import { askServerProgram, type ServerAnswer } from './server-program'
 
 export const dockerConnector: Connector = {
-  connectionType: 'cli',
   status: () =>
     timed(async () => {
       const env = await getShellEnv()
@@ -101,7 +100,6 @@ async function statusOf(env: Env, engine: DockerEngine): Promise<ConnectorStatus
   const remote = host && remoteView(host, check, checks.isRunning(HOST))
   return blankStatus({
     toolId: 'docker',
-    product: 'Docker',
     kind: 'docker',
     transport: 'stdio',
     serverUrl: engine.cli?.path ?? 'docker',

@@ -4,6 +4,7 @@ import type { ConnectorStatus } from '../../../common/connections'
 import { config } from '../../core/config'
 import { github } from '../../git'
 import {
+  blankStatus,
   type Connector,
   describeGitHub,
   type GitHubTool,
@@ -11,12 +12,9 @@ import {
   gitHubRows,
   mirrorTool,
 } from '../../integrations'
-import { blankStatus, timed } from '../common/status'
-
-const PRODUCTS: Record<GitHubTool, string> = { github: 'GitHub', github_actions: 'GitHub Actions' }
+import { timed } from '../common/status'
 
 export const gitHubConnector = (toolId: GitHubTool): Connector => ({
-  connectionType: 'api',
   status: () => statusOf(toolId),
   async test() {
     const { latencyMs, ...status } = await timed(() => statusOf(toolId))
@@ -40,7 +38,6 @@ async function statusOf(toolId: GitHubTool): Promise<ConnectorStatus> {
   const refused = connection.connected && !connection.valid
   return blankStatus({
     toolId,
-    product: PRODUCTS[toolId],
     kind: 'repo',
     transport: 'http',
     serverUrl: config().githubApiUrl,

@@ -10,9 +10,16 @@ import { OBSIDIAN } from '../../core/apps'
 import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
 import { fail, ok } from '../../core/result'
-import { type Connector, type LocalApp, lookAtApp, openApp, openAppLink } from '../../integrations'
+import {
+  blankStatus,
+  type Connector,
+  type LocalApp,
+  lookAtApp,
+  openApp,
+  openAppLink,
+} from '../../integrations'
 import { ensureReadable } from '../common/kept'
-import { blankStatus, messageOf, timed } from '../common/status'
+import { messageOf, timed } from '../common/status'
 import { codeOf, ServiceError } from '../common/web'
 import {
   ADDRESSES,
@@ -47,7 +54,6 @@ const OPEN_MS = 15_000
 
 /** The plugin's ports are the same everywhere; tests bring their own. */
 export const obsidianConnector = (at: PluginAddresses = ADDRESSES): Connector => ({
-  connectionType: 'mcp',
   status: () => timed(() => inspect(at)),
   async test() {
     const { latencyMs, ...status } = await timed(() => inspect(at))
@@ -128,7 +134,6 @@ export async function inspect(at: PluginAddresses): Promise<ConnectorStatus & { 
   const status = {
     ...blankStatus({
       toolId: TOOL_ID,
-      product: 'Obsidian MCP',
       kind: 'plugin',
       transport: 'http',
       serverUrl: mcpAddress(settings?.url ?? at.secure),

@@ -5,8 +5,8 @@ import { OLLAMA } from '../../core/apps'
 import { isLoopback } from '../../core/config'
 import { OS } from '../../core/platform'
 import { fail, ok } from '../../core/result'
-import { type Connector, findApp, type LocalApp, lookAtApp, openApp } from '../../integrations'
-import { blankStatus, messageOf, testOf, timed } from '../common/status'
+import { blankStatus, type Connector, findApp, type LocalApp, lookAtApp, openApp } from '../../integrations'
+import { messageOf, testOf, timed } from '../common/status'
 import { saveSetup } from './save'
 import { askVersion, loadedContext } from './server'
 import { addressInUse, forgetSettings, keyFor, readSettings, TOOL_ID } from './settings'
@@ -15,7 +15,6 @@ import { effectiveModel, forgetModels, readModels } from './turns'
 const APP: LocalApp = { appName: 'Ollama', app: OLLAMA, downloadUrl: 'https://ollama.com/download' }
 
 export const ollamaConnector: Connector = {
-  connectionType: 'api',
   status: () => timed(statusOf),
   async test() {
     const status = await timed(statusOf)
@@ -63,7 +62,6 @@ async function statusOf(): Promise<ConnectorStatus> {
   const { reachable, version, effective, error } = access
   return blankStatus({
     toolId: TOOL_ID,
-    product: 'Ollama',
     kind: 'provider',
     transport: 'http',
     serverUrl: url,

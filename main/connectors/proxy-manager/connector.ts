@@ -4,8 +4,8 @@
 import type { ConnectorStatus, ProxyAccess } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { fail, ok } from '../../core/result'
-import type { Connector } from '../../integrations'
-import { blankStatus, messageOf, testOf, timed } from '../common/status'
+import { blankStatus, type Connector } from '../../integrations'
+import { messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { checkLogin } from './access'
 import {
@@ -19,7 +19,6 @@ import {
 import { askServerProgram } from './server-program'
 
 export const proxyManagerConnector: Connector = {
-  connectionType: 'mcp',
   status: async () => (await inspect()).status,
   async test() {
     const { status, unreachable, latencyMs } = await timed(inspect)
@@ -77,7 +76,6 @@ async function statusOf(
   const { url = null, email = null } = login ?? {}
   return blankStatus({
     toolId: TOOL_ID,
-    product: 'Nginx Proxy Manager MCP',
     kind: 'login',
     transport: 'http',
     serverUrl: url ?? '',

@@ -4,9 +4,9 @@ import type { ConnectorStatus, SlackAccess, SlackEvents } from '../../../common/
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
-import type { Connector, LaterAreas } from '../../integrations'
+import { blankStatus, type Connector, type LaterAreas } from '../../integrations'
 import { ensureReadable } from '../common/kept'
-import { blankStatus, messageOf, testOf, timed } from '../common/status'
+import { messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { identify, listChannels, readChannel } from './access'
 import { slackApp } from './app'
@@ -22,7 +22,6 @@ import {
 } from './settings'
 
 export const slackConnector: Connector = {
-  connectionType: 'api',
   status: inspect,
   async test() {
     const status = await timed(inspect)
@@ -106,7 +105,6 @@ async function statusOf(
   const unpicked = access && !channel ? 'Pick the channel Plovin posts to.' : null
   return blankStatus({
     toolId: 'slack',
-    product: 'Slack',
     kind: 'bot',
     transport: 'http',
     serverUrl: config().slackApiUrl,

@@ -4,8 +4,8 @@ import type { ConnectorApp, ConnectorStatus, SonarLogin, SonarQubeConfig } from 
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
 import { fail, ok } from '../../core/result'
-import type { Connector, ConnectorTest } from '../../integrations'
-import { blankStatus, messageOf, testOf, timed } from '../common/status'
+import { blankStatus, type Connector, type ConnectorTest } from '../../integrations'
+import { messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { dockerApp, openEngine } from '../docker/desktop'
 import { readEngine } from '../docker/engine'
@@ -15,7 +15,6 @@ import { askMcpServer, hostsMcp, type McpAnswer } from './mcp-server'
 import { cloudAddresses, forgetConfig, loginFrom, PLATFORM, readConfig, saveConfig } from './settings'
 
 export const sonarQubeConnector: Connector = {
-  connectionType: 'mcp',
   status: async () => (await inspect()).status,
   async test(): Promise<ConnectorTest> {
     const { status, unreachable, latencyMs } = await timed(inspect)
@@ -75,10 +74,9 @@ async function inspect(): Promise<{ status: ConnectorStatus; unreachable: boolea
   }
 }
 
-const blank = (more: Partial<ConnectorStatus> = {}) =>
+const blank = (more: Partial<Omit<ConnectorStatus, 'toolId'>> = {}) =>
   blankStatus({
     toolId: 'sonarqube',
-    product: 'SonarQube MCP',
     kind: 'token',
     transport: 'http',
     sonar: null,

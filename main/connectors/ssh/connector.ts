@@ -5,10 +5,10 @@ import { config } from '../../core/config'
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv, lastLine, tildify } from '../../core/process'
 import { fail, ok } from '../../core/result'
-import { type Connector, clearSealed } from '../../integrations'
+import { blankStatus, type Connector, clearSealed } from '../../integrations'
 import { Checks, type Machine } from '../common/checks'
 import { ensureReadable } from '../common/kept'
-import { blankStatus, messageOf, timed } from '../common/status'
+import { messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { expectedSsh, readClient, sshAgentRunning } from './client'
 import { findSshKeys } from './login'
@@ -26,7 +26,6 @@ const NOT_CHECKED: ServerCheck = {
 const checks = new Checks<ServerCheck>()
 
 export const sshConnector: Connector = {
-  connectionType: 'ssh',
   status: () =>
     timed(async () => {
       const env = await getShellEnv()
@@ -110,7 +109,6 @@ async function statusOf(env: Env, client: SshClient | null): Promise<ConnectorSt
   const silent = servers.filter(({ reachable }) => reachable === false).map(({ name }) => name)
   return blankStatus({
     toolId: 'ssh',
-    product: 'SSH',
     kind: 'ssh',
     transport: 'stdio',
     serverUrl: client?.path ?? tildify(expectedSsh(env)),

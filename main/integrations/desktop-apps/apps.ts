@@ -3,6 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { ServiceId } from '../../../common/tools'
 import { type DesktopApp, FIGMA, nativePath, PEN } from '../../core/apps'
 import { config } from '../../core/config'
 import { type Family, OS } from '../../core/platform'
@@ -17,8 +18,7 @@ export interface LocalApp {
 }
 
 export interface McpApp extends LocalApp {
-  toolId: string
-  product: string
+  toolId: ServiceId
   bundleId: string
   readonly server: StdioServer | HttpServer
   /** A harmless question that only a running and signed-in application answers. */
@@ -55,7 +55,6 @@ const SYSTEM_WORD: Record<Family, string> = { mac: 'darwin', windows: 'windows',
 
 export const penDev: McpApp & { server: StdioServer } = {
   toolId: 'pen_dev',
-  product: 'Pen.dev MCP',
   appName: 'Pen.dev',
   bundleId: 'dev.pencil.desktop',
   app: PEN,
@@ -84,7 +83,6 @@ export const penDev: McpApp & { server: StdioServer } = {
 
 export const figma: McpApp & { server: HttpServer } = {
   toolId: 'figma',
-  product: 'Figma MCP',
   appName: 'Figma',
   bundleId: 'com.figma.Desktop',
   app: FIGMA,

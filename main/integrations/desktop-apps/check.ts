@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { ConnectorStatus } from '../../../common/connections'
+import { productOf } from '../../../common/tools'
 import { firstLine, tildify } from '../../core/process'
 import {
   answerText,
@@ -50,7 +51,7 @@ export async function checkServer(app: McpApp, endpoint: string): Promise<AppAns
   } catch (error) {
     const said = error instanceof ServerError ? firstLine(error.stderr) : ''
     const { message } = error as Error
-    throw new Error(message ? explainMcpError(error) : said || `${app.product} failed to start.`)
+    throw new Error(message ? explainMcpError(error) : said || `${productOf(app.toolId)} failed to start.`)
   }
 }
 

@@ -3,7 +3,7 @@
 import type { ConnectorStatus } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
-import type { Connector } from '../connector'
+import { blankStatus, type Connector } from '../connector'
 import type { Outcome } from '../tool-adapter'
 import type { LocalApp, McpApp } from './apps'
 import { checkServer } from './check'
@@ -13,7 +13,6 @@ import { launchApp } from './launch'
 const OPEN_MS = 15_000
 
 export const appConnector = (app: McpApp): Connector => ({
-  connectionType: 'mcp',
   status: () => appStatus(app),
   test: () => test(app),
   configFor: ({ transport, serverUrl, app: found, server, tools }) => ({
@@ -39,20 +38,14 @@ export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
     account: account || null,
     serverSwitch: server.transport === 'http' ? server.switchHint : null,
   }
-  const status: ConnectorStatus = {
+  const status = blankStatus({
     toolId: app.toolId,
-    product: app.product,
     kind: 'app',
     transport: server.transport,
     serverUrl: endpoint ? (server.transport === 'stdio' ? tildify(endpoint) : endpoint) : '',
-    authorized: false,
     app: found,
-    server: null,
-    tools: [],
-    error: null,
-    checkedAt: new Date().toISOString(),
     latencyMs: 0,
-  }
+  })
   if (!path) return status
   if (!endpoint) {
     const error = `This version of ${app.appName} doesn’t include an MCP server. Update ${app.appName}.`
@@ -72,7 +65,7 @@ async function test(app: McpApp) {
   const problem = problemOf(app, status)
   if (problem) return { ok: false, onlyHere: true, latencyMs, message: problem, status }
   const { server, tools } = status
-  const answered = server ? `${server.name} ${server.version}`.trim() : app.product
+  const answered = server ? `${server.name} ${server.version}`.trim() : status.product
   const count = `${tools.length} ${tools.length === 1 ? 'tool' : 'tools'}`
   const program = `${app.appName} ${status.app?.version ?? ''}`.trim()
   return { ok: true, latencyMs, message: `${program} · ${answered} · ${count}`, status }

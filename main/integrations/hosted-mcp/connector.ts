@@ -3,7 +3,7 @@
 import type { ConnectorStatus } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { lastAccountId } from '../../session'
-import type { Connector } from '../connector'
+import { blankStatus, type Connector } from '../connector'
 import { allTools, explainMcpError, serverOf } from '../mcp-client'
 import type { Outcome } from '../tool-adapter'
 import { GrantError, hasGrant, refresh, withSession } from './access'
@@ -16,7 +16,6 @@ const PAGE_MS = 20_000
 const DAY_MS = 86_400_000
 
 export const hostedConnector = (server: HostedServer): Connector => ({
-  connectionType: 'mcp',
   status: () => hostedStatus(server),
   test: () => test(server),
   configFor: ({ server: answered, tools }) => ({
@@ -38,20 +37,14 @@ export const hostedConnector = (server: HostedServer): Connector => ({
 })
 
 export async function hostedStatus(server: HostedServer): Promise<ConnectorStatus> {
-  const status: ConnectorStatus = {
+  const status = blankStatus({
     toolId: server.toolId,
-    product: server.product,
     kind: 'oauth',
     transport: 'http',
     serverUrl: server.url,
     authorized: await hasGrant(server),
-    app: null,
-    server: null,
-    tools: [],
-    error: null,
-    checkedAt: new Date().toISOString(),
     latencyMs: 0,
-  }
+  })
   if (!status.authorized) return status
   const started = performance.now()
   try {

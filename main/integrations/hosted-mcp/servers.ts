@@ -1,15 +1,13 @@
 // The MCP servers that their makers host, and which the user lets this application into with their account there.
 
+import { TOOLS, type ToolService } from '../../../common/tools'
 import { config, isLoopback } from '../../core/config'
 import { onDomains } from '../trusted-hosts'
 
-export interface HostedServer {
+export interface HostedServer extends Pick<ToolService, 'product' | 'account'> {
   toolId: HostedServerId
-  product: string
   readonly url: string
   scope: string
-  /** As messages name it. */
-  account: string
   /** Whose pages may ask the user for their approval. */
   isTrustedAuthHost(host: string): boolean
   /** How long an authorization lasts that nobody renews, where it is known. */
@@ -23,12 +21,11 @@ export type HostedServerId = 'plovin_platform' | 'cloudflare' | 'vercel' | 'line
 const HOSTED_SERVERS: readonly HostedServer[] = [
   {
     toolId: 'plovin_platform',
-    product: 'Plovin Platform MCP',
+    ...TOOLS.plovin_platform.service,
     get url() {
       return config().plovinMcpUrl
     },
     scope: 'b2c',
-    account: 'Plovin account',
     // Those of this application's own services, wherever they run.
     isTrustedAuthHost: host =>
       [config().accountsUrl, config().accountPageUrl].some(url => new URL(url).hostname === host),
@@ -36,22 +33,20 @@ const HOSTED_SERVERS: readonly HostedServer[] = [
   },
   {
     toolId: 'cloudflare',
-    product: 'Cloudflare MCP',
+    ...TOOLS.cloudflare.service,
     get url() {
       return config().cloudflareMcpUrl
     },
     scope: 'offline_access user:read account:read zone.read dns.read dns.write',
-    account: 'Cloudflare account',
     isTrustedAuthHost: onDomains('cloudflare.com'),
   },
   {
     toolId: 'vercel',
-    product: 'Vercel MCP',
+    ...TOOLS.vercel.service,
     get url() {
       return config().vercelMcpUrl
     },
     scope: 'openid offline_access',
-    account: 'Vercel account',
     isTrustedAuthHost: onDomains('vercel.com'),
     needs: {
       tools: [
@@ -68,12 +63,11 @@ const HOSTED_SERVERS: readonly HostedServer[] = [
   },
   {
     toolId: 'linear',
-    product: 'Linear MCP',
+    ...TOOLS.linear.service,
     get url() {
       return config().linearMcpUrl
     },
     scope: 'read write',
-    account: 'Linear account',
     isTrustedAuthHost: onDomains('linear.app'),
   },
 ]

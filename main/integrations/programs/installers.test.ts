@@ -45,7 +45,7 @@ test.each([
 
   const { context, steps } = testContext(tools.env)
   const outcome = await adapter.install(method, missing, context)
-  expect(outcome).toEqual({ ok: true, message: `${adapter.product} installed.` })
+  expect(outcome).toEqual({ ok: true, message: `${missing.product} installed.` })
   expect(steps[0]).toEqual({ type: 'command', command })
   expect(steps.at(-1)).toEqual({ type: 'exit', code: 0, ok: true })
   expect(await adapter.detect(tools.env)).toMatchObject({ state: 'ready', binary: { source } })

@@ -1,5 +1,6 @@
 // Puts a tool's status together from what its adapter found.
 
+import { productOf } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import type { Binary, BinarySource, ToolAdapter, ToolAuth, ToolStatus } from '../tool-adapter'
 import type { FoundBinaries } from './binaries'
@@ -26,7 +27,7 @@ interface Particulars extends Pick<ToolStatus, 'step2' | 'probeLabel'> {
 }
 
 export async function toolStatus(
-  { toolId, cli, product }: Pick<ToolAdapter, 'toolId' | 'cli' | 'product'>,
+  { toolId, cli }: Pick<ToolAdapter, 'toolId' | 'cli'>,
   install: InstallSpec,
   env: Env,
   particulars: Particulars,
@@ -36,7 +37,7 @@ export async function toolStatus(
   return {
     toolId,
     cli,
-    product,
+    product: productOf(toolId),
     ...found,
     auth,
     installers: await listInstallers(install, env),

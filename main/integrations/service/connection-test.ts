@@ -2,13 +2,13 @@
 // that work.
 
 import type { ConnectorStatus } from '../../../common/connections'
-import { toolName } from '../../../common/tools'
+import { TOOLS, type ToolId, toolName } from '../../../common/tools'
 import { getShellEnv } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { effectiveModel } from '../../session'
 import type { ConnectionTestResult } from '../answers'
 import { type Connector, connectorFor } from '../connector'
-import type { ConnectionType, IntegrationRecord } from '../records'
+import type { IntegrationRecord } from '../records'
 import type { Outcome, ToolAdapter, ToolStatus } from '../tool-adapter'
 import { adapterFor } from '../tools'
 import { describe } from './describe'
@@ -24,7 +24,6 @@ export const isExpiring = (expiry: string | null, now = Date.now()): boolean =>
 interface LocalTest extends Outcome {
   latencyMs: number
   onlyHere: boolean
-  connectionType: ConnectionType
   config: Record<string, string>
   local: ToolStatus | null
   mcp: ConnectorStatus | null
@@ -67,9 +66,9 @@ const isRegistered = (known: Result<IntegrationRecord>): boolean =>
 const isElsewhere = (here: Record<string, string>, known: Record<string, string>): boolean =>
   ['instance', 'url'].some(row => here[row] && known[row] && here[row] !== known[row])
 
-const register = (toolId: string, { connectionType, tokenExpiry, config }: LocalTest) =>
+const register = (toolId: string, { tokenExpiry, config }: LocalTest) =>
   put(toolId, {
-    connectionType,
+    connectionType: TOOLS[toolId as ToolId].connectionType,
     status: isExpiring(tokenExpiry) ? 'token_expiring' : 'connected',
     tokenExpiry,
     config,
@@ -90,11 +89,9 @@ async function testProgram(adapter: ToolAdapter): Promise<LocalTest> {
   const described = describe(local)
   const verified = described.ok ? await adapter.verify?.(local, env) : undefined
   const { mcp = null, config, ...outcome } = { ...described, latencyMs, ...verified }
-  const { connectionType } = adapter
   return {
     ...outcome,
     onlyHere: true,
-    connectionType,
     config: { ...(await adapter.configFor(local)), ...config },
     local,
     mcp,
@@ -105,8 +102,7 @@ async function testProgram(adapter: ToolAdapter): Promise<LocalTest> {
 async function testService(toolId: string, connector: Connector): Promise<LocalTest> {
   const { status, tokenExpiry = null, onlyHere = false, ...outcome } = await connector.test()
   const config = { ...connector.configFor(status), ...(toolId === 'plovin_platform' && (await modelRow())) }
-  const { connectionType } = connector
-  return { ...outcome, onlyHere, connectionType, config, local: null, mcp: status, tokenExpiry }
+  return { ...outcome, onlyHere, config, local: null, mcp: status, tokenExpiry }
 }
 
 async function modelRow(): Promise<Record<string, string>> {

@@ -52,7 +52,6 @@ const status = (toolId: string): ConnectorStatus => ({
 function testConnector(toolId: string, more: Partial<Connector> = {}) {
   const outcome = { ok: true, onlyHere: false, tokenExpiry: null as string | null }
   registerConnector(toolId, {
-    connectionType: 'mcp',
     status: async () => status(toolId),
     test: async () => ({
       ...outcome,

@@ -1,5 +1,6 @@
 // Claude Code: signs in to a Claude account from a terminal, and answers a test prompt without any tools.
 
+import { productOf } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import { firstNonEmpty, redact, run } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -29,8 +30,6 @@ const findVersion = askVersion(output => /^(\d+\.\d+\.\d+\S*)\s+\(Claude Code\)/
 export const claudeCode: ToolAdapter = {
   toolId: 'claude_code',
   cli: 'claude',
-  product: 'Claude Code',
-  connectionType: 'terminal',
   isTrustedAuthHost: onDomains(SITE, 'claude.com', 'anthropic.com'),
 
   async detect(given) {
@@ -39,7 +38,9 @@ export const claudeCode: ToolAdapter = {
     return toolStatus(claudeCode, INSTALL, env, {
       found,
       auth:
-        found.state === 'ready' ? await readAuth(binaryPath({ ...claudeCode, ...found }), env) : undefined,
+        found.state === 'ready'
+          ? await readAuth(binaryPath({ ...found, product: productOf('claude_code') }), env)
+          : undefined,
       step2: 'sign_in',
       signInModes: [
         { mode: 'browser', label: 'Sign in with Claude' },

@@ -2,6 +2,7 @@
 
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { productOf } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import { explainFailure, firstNonEmpty, redact, run } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -30,8 +31,6 @@ const findVersion = askVersion(output => /codex-cli\s+(\S+)/.exec(output)?.[1])
 export const codex: ToolAdapter = {
   toolId: 'chatgpt',
   cli: 'codex',
-  product: 'Codex CLI',
-  connectionType: 'terminal',
   opensBrowserFor: mode => mode === 'device',
   isTrustedAuthHost: onDomains('openai.com', 'chatgpt.com'),
 
@@ -39,7 +38,10 @@ export const codex: ToolAdapter = {
     const found = await detectBinaries('codex', env, MARKERS, findVersion)
     return toolStatus(codex, INSTALL, env, {
       found,
-      auth: found.state === 'ready' ? await readAuth(binaryPath({ ...codex, ...found }), env) : undefined,
+      auth:
+        found.state === 'ready'
+          ? await readAuth(binaryPath({ ...found, product: productOf('chatgpt') }), env)
+          : undefined,
       step2: 'sign_in',
       signInModes: [
         { mode: 'browser', label: 'Sign in with ChatGPT' },

@@ -22,8 +22,6 @@ const findVersion = askVersion(output => /^v?(\d+\.\d+\.\d+\S*)/m.exec(output)?.
 export const gemini: ToolAdapter = {
   toolId: 'gemini',
   cli: 'gemini',
-  product: 'Gemini CLI',
-  connectionType: 'terminal',
   isTrustedAuthHost: onDomains('google.com', 'googleusercontent.com'),
 
   async detect(env) {

@@ -27,8 +27,6 @@ const findVersion = askVersion(output => /^v?(\d+\.\d+\.\d+)/m.exec(output)?.[1]
 export const opencode: ToolAdapter = {
   toolId: 'opencode',
   cli: 'opencode',
-  product: 'OpenCode',
-  connectionType: 'terminal',
 
   async detect(env) {
     const found = await detectBinaries('opencode', env, MARKERS, findVersion)

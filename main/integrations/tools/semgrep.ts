@@ -38,8 +38,6 @@ const findVersion = askVersion(output => /^(\d+\.\d+\.\d+)\s*$/m.exec(output)?.[
 export const semgrep: ToolAdapter = {
   toolId: 'semgrep',
   cli: 'semgrep',
-  product: 'Semgrep',
-  connectionType: 'cli',
   isTrustedAuthHost: host => host === SITE,
 
   async detect(env) {

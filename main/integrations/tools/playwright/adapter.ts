@@ -2,7 +2,9 @@
 // browser to drive.
 
 import type { ConnectorStatus } from '../../../../common/connections'
+import { productOf } from '../../../../common/tools'
 import { run } from '../../../core/process'
+import { blankStatus } from '../../connector'
 import { askVersion, binaryPath, detectBinaries } from '../../programs/binaries'
 import { type InstallSpec, runInstaller } from '../../programs/installers'
 import { programRows, toolStatus } from '../../programs/status'
@@ -22,8 +24,6 @@ const findVersion = askVersion(output => /^Version (\S+)/m.exec(output)?.[1])
 export const playwright: ToolAdapter = {
   toolId: 'playwright',
   cli: 'playwright-mcp',
-  product: 'Playwright MCP',
-  connectionType: 'mcp',
 
   async detect(env) {
     const found = await detectBinaries('playwright-mcp', env, { npm: PACKAGE }, findVersion)
@@ -31,7 +31,7 @@ export const playwright: ToolAdapter = {
       found.state === 'ready'
         ? await Promise.all([
             latestOnNpm(PACKAGE, env),
-            readBrowsers(binaryPath({ ...playwright, ...found }), env),
+            readBrowsers(binaryPath({ ...found, product: productOf('playwright') }), env),
           ])
         : []
     const label = `Install ${browsers?.cft?.label ?? 'Chrome for Testing'}`
@@ -113,16 +113,14 @@ export const playwright: ToolAdapter = {
   }),
 }
 
-const serverStatus = (status: ToolStatus, { ok, message, server, tools }: Trip): ConnectorStatus => ({
-  toolId: 'playwright',
-  product: 'Playwright MCP',
-  kind: 'cli',
-  transport: 'stdio',
-  serverUrl: status.binary?.path ?? '',
-  authorized: ok,
-  app: null,
-  server,
-  tools,
-  error: ok ? null : message,
-  checkedAt: new Date().toISOString(),
-})
+const serverStatus = (status: ToolStatus, { ok, message, server, tools }: Trip): ConnectorStatus =>
+  blankStatus({
+    toolId: 'playwright',
+    kind: 'cli',
+    transport: 'stdio',
+    serverUrl: status.binary?.path ?? '',
+    authorized: ok,
+    server,
+    tools,
+    error: ok ? null : message,
+  })

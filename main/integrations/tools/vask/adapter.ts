@@ -33,8 +33,6 @@ const installSpec = (): InstallSpec => {
 export const vask: ToolAdapter = {
   toolId: 'vask',
   cli: 'vask',
-  product: 'VASK',
-  connectionType: 'cli',
 
   async detect(env) {
     const found = await detectBinaries('vask', env, { npm: VASK_PACKAGE }, findVersion)
