@@ -10,3 +10,5 @@ export const PRIORITY_LABEL: Record<Priority, string> = {
   wont: 'Won’t',
 }
 export const PRIORITY_LABELS = Object.values(PRIORITY_LABEL)
+
+export type Effort = 'S' | 'M' | 'L' | 'XL'

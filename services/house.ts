@@ -2,11 +2,17 @@
 
 import { createHash, randomBytes } from 'node:crypto'
 import type { BlockList } from 'node:net'
-import type { GatewaySecret, Keys } from './accounts/keys'
 import type { Letters } from './accounts/letters'
 import type { ModelServer } from './gateway/models'
-import type { Database } from './storage/database'
-import type { Support } from './support'
+import type { Database } from './storage/records'
+import type { Support } from './support/records'
+
+export interface Keys {
+  /** Signs the tokens that prove who asks. */
+  signing: string
+  /** Sent by clients with every sign-in; tells installations apart, proves nothing. */
+  api: string
+}
 
 export interface House {
   db: Database
@@ -60,3 +66,9 @@ export function newId(prefix: string): string {
 export const newSecret = () => randomBytes(32).toString('base64url')
 
 export const hashOf = (secret: string) => createHash('sha256').update(secret).digest('hex')
+
+export interface GatewaySecret {
+  read(): Promise<string>
+  /** Makes a new one, but only in place of one that can never be opened here. That one's file is kept. */
+  beginAnew(): Promise<void>
+}

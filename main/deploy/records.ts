@@ -2,8 +2,6 @@
 // environment is made of.
 
 import type { DeployRoute, DeployStepKey, STEP_STATUSES } from '../../common/deployments'
-import type { LineLevel } from './steps/records'
-import type { Change } from './way-back/records'
 
 export type DeployEnvironment = 'test' | 'production'
 export type { DeployRoute, DeployStepKey }
@@ -88,15 +86,6 @@ export interface CleanedUp {
   closed: string[]
 }
 
-export interface Undone {
-  kind: Change['kind']
-  /** Of the container or the address. */
-  name: string
-  /** What is there again. Null: nothing was there before, and what was made stays. */
-  to: string | null
-  error: string | null
-}
-
 /** A line of a step's log. */
 export interface StepLine {
   /** The local time: "14:03:59" */
@@ -105,17 +94,5 @@ export interface StepLine {
   text: string
 }
 
-export interface DnsRecord {
-  type: 'A' | 'AAAA' | 'CNAME'
-  /** Where the name leads. */
-  content: string
-  /** Visitors reach Cloudflare first. */
-  proxied: boolean
-}
-
-/** With what else the user has set there. */
-export interface KeptRecord extends DnsRecord {
-  /** In seconds; 1: Cloudflare's own choice. */
-  ttl?: number
-  comment?: string | null
-}
+/** "cmd": a command that is run. "dim": what others have said. "retry": why it is tried again. */
+export type LineLevel = 'info' | 'warn' | 'error' | 'dim' | 'cmd' | 'ok' | 'retry'

@@ -13,7 +13,8 @@ import {
   Stage06Channels,
 } from '../core/bridge/pipeline-stages'
 import { Stage10Channels } from '../core/bridge/release'
-import type { StageView, StageViews } from '../core/bridge/stage-views'
+import type { StageView } from '../core/bridge/stage-view'
+import type { StageViews } from '../core/bridge/stage-views'
 import { Stage08Channels } from '../core/bridge/test-deploy'
 import { Stage07Channels } from '../core/bridge/testing'
 import { Stage09Channels } from '../core/bridge/validation'

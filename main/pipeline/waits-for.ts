@@ -1,6 +1,6 @@
 // What a stage needs of a person before it goes on, in one text for those who don't see its screen.
 
-import type { StageView } from '../core/bridge/stage-views'
+import type { StageView } from '../core/bridge/stage-view'
 import { isStageDone } from './runs'
 
 /** As the screens call them. */

@@ -1,21 +1,13 @@
 // The one belief of this process on whether the services can be reached. It comes from how requests fare, from the
 // system's own network state and from a probe, which goes on while the services are away.
 
+import type { ConnectivityState } from '../core/bridge/connectivity'
 import { ConnectivityChannels } from '../core/bridge/connectivity'
 import { handle, push } from '../core/bridge/handlers'
 import { config, isLoopback } from '../core/config'
 import { shell } from '../core/shell'
 import { within } from '../core/time-limit'
 import { watchRequests } from './reachability'
-
-export interface ConnectivityState {
-  online: boolean
-  /** When it came to be so, in ms. */
-  since: number
-  /** Null while online. */
-  nextCheckAt: number | null
-  checking: boolean
-}
 
 const PROBE_TIMEOUT_MS = 6000
 const NETWORK_POLL_MS = 3000

@@ -1,9 +1,8 @@
 /** GitHub, a git server, the members and the secrets as the main process tells of them, for the tests of the settings. */
 import type { GitHubStatus } from '../../common/connections'
-import type { ReposStatus } from '../../main/git/repositories/handlers'
-import type { GitSshStatus } from '../../main/git/repositories/ssh-server'
+import type { SecretView, VaultState } from '../../main/core/bridge/vault'
+import type { GitSshStatus, ReposStatus } from '../../main/git/repositories/records'
 import type { WorkspaceMember, WorkspaceRole } from '../../main/session/account-records'
-import type { SecretView, VaultState } from '../../main/session/vault/vault'
 import { me } from '../for-tests/people'
 import { ok } from '../for-tests/project-screen'
 

@@ -6,20 +6,14 @@ import { dirname, join } from 'node:path'
 import { replaceFile } from '../../common/node/replace-file'
 import { KEY_LOST } from '../../common/refusals'
 import type { KeyStore } from '../../main/shell/types'
+import type { GatewaySecret, Keys } from '../house'
 import { hashOf } from '../house'
 import { Refusal } from '../http/refusal'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 
 const KEY_LENGTH = 32
 const KEYS_FILE = 'keys.json'
 const GATEWAY_FILE = 'gateway-key.json'
-
-export interface Keys {
-  /** Signs the tokens that prove who asks. */
-  signing: string
-  /** Sent by clients with every sign-in; tells installations apart, proves nothing. */
-  api: string
-}
 
 export function installationKeys(folder: string): Keys {
   const file = join(folder, KEYS_FILE)
@@ -27,12 +21,6 @@ export function installationKeys(folder: string): Keys {
     readSecret<Keys>(file, ['signing', 'api']) ??
     writeSecret(file, { signing: randomBytes(32).toString('hex'), api: randomBytes(16).toString('hex') })
   )
-}
-
-export interface GatewaySecret {
-  read(): Promise<string>
-  /** Makes a new one, but only in place of one that can never be opened here. That one's file is kept. */
-  beginAnew(): Promise<void>
 }
 
 /**

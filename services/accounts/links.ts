@@ -3,7 +3,8 @@
 
 import { type House, hashOf, newId, newSecret, portalAddress } from '../house'
 import { Refusal } from '../http/refusal'
-import { type Db, takeTurns } from '../storage/database'
+import { takeTurns } from '../storage/database'
+import type { Db } from '../storage/records'
 import { hashPassword } from './passwords'
 
 export const PASSWORD_PAGE = '/account/password'

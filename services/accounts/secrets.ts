@@ -10,7 +10,8 @@ import { answer } from '../http/answers'
 import { readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { type Db, hold, isDuplicate } from '../storage/database'
+import { hold, isDuplicate } from '../storage/database'
+import type { Db } from '../storage/records'
 import { teamKeyOf } from './gateway-keys'
 
 const Envelope = z.object({

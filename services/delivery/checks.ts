@@ -12,7 +12,7 @@ import { Amount, queryCursor, queryNumber, readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { asDriver, inProject, runFor } from '../pipeline/store'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 import { fixTasksFor, taskRecord } from './fix-tasks'
 import type { DeliveryTables } from './tables'
 

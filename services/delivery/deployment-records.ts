@@ -4,7 +4,7 @@ import type { Selectable } from 'kysely'
 import { deployRouteOf as routeOfTools } from '../../common/deployments'
 import type { DeployEnvironment, Deployment, DeployRoute, EnvironmentRecord } from '../../main/deploy/records'
 import { type House, newId } from '../house'
-import type { Db, Tx } from '../storage/database'
+import type { Db, Tx } from '../storage/records'
 import { isWaiting, newSteps } from './deployment-steps'
 import type { DeliveryTables } from './tables'
 

@@ -10,7 +10,7 @@ import { type App, allowed, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { listsChanged } from '../pipeline/project-lists'
 import { asDriver, projectFor } from '../pipeline/store'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 import { environmentOf } from './deployment-records'
 import { preflightOf } from './preflight'
 

@@ -1,7 +1,7 @@
 // What testing and validation found in a run, for the rules that decide how its stage goes on.
 
 import type { Evidence } from '../pipeline/rules/gates'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 
 export async function evidenceOf(db: Db, runId: string): Promise<Evidence> {
   const scenarios = await db

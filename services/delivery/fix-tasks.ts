@@ -4,7 +4,7 @@ import type { Selectable } from 'kysely'
 import type { PhaseTask } from '../../main/session/records'
 import { newId } from '../house'
 import type { PipelineTables } from '../pipeline/tables'
-import type { Tx } from '../storage/database'
+import type { Tx } from '../storage/records'
 
 /** In the order of the findings. One whose task is still to be done, or was done only halfway, keeps that task. */
 export async function fixTasksFor(tx: Tx, projectId: string, findings: { id: string; title: string }[]) {

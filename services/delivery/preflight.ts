@@ -3,7 +3,7 @@
 
 import type { PreflightChecklist } from '../../main/deploy/records'
 import type { ProjectState, StageState } from '../pipeline/rules/project-state'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 
 type StageFacts = Pick<StageState, 'number' | 'name' | 'kind' | 'status' | 'stale'>
 

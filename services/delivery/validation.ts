@@ -8,7 +8,7 @@ import { answer } from '../http/answers'
 import { Amount, readBody } from '../http/body'
 import { type App, allowed } from '../http/caller'
 import { asDriver, runFor } from '../pipeline/store'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 import type { DeliveryTables } from './tables'
 
 const Scenarios = z.object({

@@ -3,7 +3,7 @@
 import type { Artifact, ArtifactVersion, ArtifactVersionRef } from '../../main/session/records'
 import type { Caller } from '../http/caller'
 import { notFound } from '../http/refusal'
-import type { Db, Tx } from '../storage/database'
+import type { Db, Tx } from '../storage/records'
 import { shownStage } from './history'
 
 const withVersion = (db: Db) =>

@@ -1,7 +1,7 @@
 // What hangs on a stage by its number. When a pipeline changes between two iterations, a stage may get another number, or
 // be gone: its runs and files stay its own.
 
-import type { Tx } from '../storage/database'
+import type { Tx } from '../storage/records'
 import type { StageMove } from './rules/change-plan'
 
 const BY_STAGE = [

@@ -4,7 +4,7 @@ import { z } from 'zod'
 import type { BacklogItem, FeatureChoice, RunInputs, ShippedFeature } from '../../main/session/records'
 import { newId } from '../house'
 import type { Caller } from '../http/caller'
-import type { Db, Tx } from '../storage/database'
+import type { Db, Tx } from '../storage/records'
 import type { Row } from './rows'
 import type { ProjectState } from './rules/project-state'
 

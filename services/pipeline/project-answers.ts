@@ -2,7 +2,7 @@
 // added here.
 
 import type { Project, ProjectActivity, ProjectCard } from '../../main/session/records'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 import { projectRecord } from './rows'
 import type { ProjectState } from './rules/project-state'
 

@@ -6,7 +6,7 @@ import { gzip } from 'node:zlib'
 import { sql } from 'kysely'
 import type { House } from '../house'
 import type { Request } from '../http/caller'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 
 const WORKSPACES_KEPT = 50
 

@@ -4,7 +4,7 @@ import { STAGE_KINDS, usualStage } from '../../common/stage-kinds'
 import type { PipelineTemplate, TemplateStage } from '../../main/session/records'
 import { type House, newId } from '../house'
 import { notFound } from '../http/refusal'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 import type { Row } from './rows'
 import { type Pipeline, pipelineOfTemplate } from './rules/pipeline-form'
 

@@ -7,8 +7,8 @@ import type { UploadTicket } from '../../main/session/records'
 import { type House, hashOf, newId, newSecret, pipelineAddress } from '../house'
 import type { App } from '../http/caller'
 import { Refusal } from '../http/refusal'
-import type { Tx } from './database'
 import { type Bytes, filesOf } from './files'
+import type { Tx } from './records'
 
 const MINUTE_MS = 60_000
 /** How long an upload address can be used. */

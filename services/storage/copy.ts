@@ -3,7 +3,7 @@
 import { chmodSync, closeSync, fsyncSync, openSync, rmSync } from 'node:fs'
 import { sql } from 'kysely'
 import { moveSync } from '../../common/node/move.mjs'
-import type { Database } from './database'
+import type { Database } from './records'
 
 export const copyOf = (file: string): string => `${file}.before-update`
 

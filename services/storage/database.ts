@@ -1,16 +1,12 @@
 // The one way to the data: the same queries on SQLite (the default) and on PostgreSQL (a team's server).
 
-import { Kysely, PostgresDialect, SqliteDialect, sql, type Transaction } from 'kysely'
+import { Kysely, PostgresDialect, SqliteDialect, sql } from 'kysely'
 import { keepCopy } from './copy'
-import { isOutOfDate, type Migration, migrate } from './migrate'
+import { isOutOfDate, migrate } from './migrate'
 import { openPostgres } from './postgres'
+import type { Database, Db, Engine, Migration, Tx } from './records'
 import { openSqlite } from './sqlite'
 import type { Tables } from './tables'
-
-export type Database = Kysely<Tables>
-export type Tx = Transaction<Tables>
-/** What a query can run on: the database itself or a transaction that is under way. */
-export type Db = Database | Tx
 
 const PATIENCE_MS = 30_000
 
@@ -38,8 +34,6 @@ export async function openDatabase(place: string, steps?: readonly Migration[]):
   patience.ms = PATIENCE_MS
   return database
 }
-
-export type Engine = 'sqlite' | 'postgres'
 
 export function engineOf(db: Db): Engine {
   return db.getExecutor().adapter.supportsTransactionalDdl ? 'postgres' : 'sqlite'

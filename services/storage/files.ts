@@ -7,7 +7,8 @@ import { Readable } from 'node:stream'
 import type { ReadableStream as NodeStream } from 'node:stream/web'
 import { move } from '../../common/node/move.mjs'
 import type { House } from '../house'
-import { type Db, engineOf } from './database'
+import { engineOf } from './database'
+import type { Db } from './records'
 
 export type Bytes = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 

@@ -2,25 +2,9 @@
 // changed, and there is no way back. Each runs whole or not at all.
 
 import { type Kysely, sql } from 'kysely'
-import type { Engine, Tx } from './database'
 import { MIGRATIONS } from './migrations'
+import type { ColumnTypes, Engine, Migration } from './records'
 import type { Tables } from './tables'
-
-/** Column types that differ between the databases. */
-export interface ColumnTypes {
-  engine: Engine
-  /** A whole number that may pass two thousand million. */
-  bigint: ReturnType<typeof sql>
-  /** For a primary key that the database counts up: rows keep the order in which they came. */
-  serial: ReturnType<typeof sql>
-  bytes: ReturnType<typeof sql>
-}
-
-export interface Migration {
-  number: number
-  name: string
-  up(tx: Tx, types: ColumnTypes): Promise<void>
-}
 
 /** Two servers that start at once on one PostgreSQL database take turns. */
 const MIGRATION_LOCK = 7_305_011

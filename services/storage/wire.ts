@@ -4,7 +4,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { sql } from 'kysely'
 import { newId } from '../house'
-import type { Database } from './database'
+import type { Database } from './records'
 
 export interface Wire<Message> {
   /** Under which the others reach this server. */

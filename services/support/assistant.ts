@@ -6,7 +6,7 @@ import { mayTry, succeeded } from '../accounts/attempts'
 import type { Holder } from '../accounts/callers'
 import type { House } from '../house'
 import type { Answer } from './frames'
-import type { Support } from './index'
+import type { Support } from './records'
 import { ask, enter, hashOfCode, leave, mayHelp, sessionHelpedBy, sessionWith } from './sessions'
 import { LIST_TOOLS } from './tunnel'
 

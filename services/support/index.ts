@@ -10,7 +10,7 @@ import type { CallFrame } from '../../main/mcp-support/support/protocol'
 import { type House, newId } from '../house'
 import { openWire } from '../storage/wire'
 import { type Answer, failure } from './frames'
-import type { Session } from './sessions'
+import type { Session, Support } from './records'
 import { accountOf, NOT_CONNECTED, openTunnel, type Tunnel } from './tunnel'
 
 const TUNNEL_PATH = '/api/support/tunnel'
@@ -25,22 +25,6 @@ type Message =
   | { tunnel: string; call: CallFrame; by: string; from: string }
   | { tunnel: string; cancel: string }
   | { id: string; answer: Answer }
-
-export interface Support {
-  /** For every request that wants another protocol than HTTP. */
-  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void
-  /** Has an application answer, and its user see it. `by`: the sign-in of the assistant that asks. */
-  call(
-    session: Session,
-    by: string,
-    tool: string,
-    args: CallFrame['args'],
-    signal: AbortSignal,
-  ): Promise<Answer>
-  /** Has an application tell its user who looks on now. */
-  look(session: Session): Promise<void>
-  close(): Promise<void>
-}
 
 /** `database`: the address of the one that several servers may share. */
 export async function openSupport(house: House, database: string | undefined): Promise<Support> {

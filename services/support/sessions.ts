@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto'
 import { hashedForm, normalizeCode } from '../../common/support'
 import type { House } from '../house'
 import { follow, keptIn } from '../storage/passing'
+import type { Helper, Session } from './records'
 
 const PLACE = 'support'
 const MINUTE_MS = 60_000
@@ -13,23 +14,6 @@ const LONGEST_MIN = 60
 const AWAY_MS = 10 * MINUTE_MS
 /** A code that is over stays known for a while: it doesn't begin anew. */
 const KNOWN_MS = 60 * MINUTE_MS
-
-export interface Session {
-  codeHash: string
-  expiresAt: number
-  /** The connection to the application, and the server that has it. Null while there is none. */
-  tunnel: { id: string; server: string } | null
-  helper: Helper | null
-}
-
-export interface Helper {
-  /** The sign-in of their assistant, which alone may look. */
-  sessionId: string
-  name: string
-  email: string
-  since: string
-  calledAt: number
-}
 
 /** Of a code in any form in which somebody types it. Null: it is none. */
 export function hashOfCode(typed: string): string | null {

@@ -8,17 +8,8 @@ import { holderOf, isComplete } from '../accounts/callers'
 import { type House, newId } from '../house'
 import { Refusal } from '../http/refusal'
 import { type Answer, failure, readFrame } from './frames'
-import {
-  begin,
-  disconnected,
-  end,
-  type Helper,
-  isAway,
-  leave,
-  mayHelp,
-  type Session,
-  sessionOf,
-} from './sessions'
+import type { Helper, Session } from './records'
+import { begin, disconnected, end, isAway, leave, mayHelp, sessionOf } from './sessions'
 
 const UNREADABLE = 1002
 const FAILED = 1011

@@ -6,7 +6,7 @@ import type { MessageAttachment, TeamMessage } from '../../main/team/records'
 import { Whole } from '../http/body'
 import { Refusal } from '../http/refusal'
 import { takeOverContent } from '../storage/contents'
-import type { Db, Tx } from '../storage/database'
+import type { Db, Tx } from '../storage/records'
 
 const Id = z.string().min(1).max(80)
 const Note = z.string().max(LONGEST.attachmentNote).nullish()

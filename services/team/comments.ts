@@ -12,7 +12,7 @@ import { notFound, Refusal } from '../http/refusal'
 import { artifactFor } from '../pipeline/artifact-store'
 import { listsChanged } from '../pipeline/project-lists'
 import { asDriver, runFor } from '../pipeline/store'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 import type { TeamTables } from './tables'
 
 const NewComment = z.object({

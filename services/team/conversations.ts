@@ -8,7 +8,7 @@ import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import type { App, Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import type { Db, Tx } from '../storage/database'
+import type { Db, Tx } from '../storage/records'
 
 const PREVIEW_LENGTH = 200
 

@@ -16,7 +16,7 @@ import { answer } from '../http/answers'
 import { queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 import type { TeamTables } from './tables'
 
 const CALLS_SHOWN = 10

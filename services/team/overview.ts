@@ -13,7 +13,7 @@ import { answer } from '../http/answers'
 import type { App } from '../http/caller'
 import { notFound } from '../http/refusal'
 import { acceptsZipped, answerReady, forAWhile, onceAChange, zip } from '../pipeline/project-lists'
-import type { Db } from '../storage/database'
+import type { Db } from '../storage/records'
 
 /** Clients report every minute: whoever misses two reports has gone. */
 const GONE_AFTER_MS = 150_000

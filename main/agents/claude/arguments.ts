@@ -3,9 +3,10 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Env } from '../../core/platform'
+import type { TurnOptions } from '../turn'
 import { DEFAULT_TOOLS } from '../turn'
 import { permissionSettings } from './permissions'
-import type { ClaudeOptions } from './run'
 
 const SPOKEN = ['--output-format', 'stream-json', '--verbose', '--permission-mode', 'acceptEdits']
 const LIVE = ['--input-format', 'stream-json', '--replay-user-messages']
@@ -63,4 +64,9 @@ export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: 
     ...(sessionId ? ['--resume', sessionId] : []),
     ...(onSay ? LIVE : []),
   ]
+}
+
+export interface ClaudeOptions extends TurnOptions {
+  /** Of the platform, in place of the user's own account. They stand above the user's settings. */
+  settings?: { env: Env }
 }

@@ -1,6 +1,6 @@
 // One turn of Claude Code, with whatever account or gateway its environment leads to.
 
-import { type Env, OS } from '../../core/platform'
+import { OS } from '../../core/platform'
 import { which } from '../../core/process'
 import { type Failure, newFailure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -17,21 +17,16 @@ import {
   failedTurn,
   STOPPED,
   type TurnEvent,
-  type TurnOptions,
   type TurnResult,
   type TurnUsage,
 } from '../turn'
+import type { ClaudeOptions } from './arguments'
 import { claudeArgs, knowsNoSnapshot, READ_INSTRUCTIONS } from './arguments'
 import { followBackground } from './background'
 import { type Account, explainClaudeError, waitLine, whyHopeless } from './errors'
 import { liveInput } from './live-input'
 
 const PRODUCT = 'Claude Code'
-
-export interface ClaudeOptions extends TurnOptions {
-  /** Of the platform, in place of the user's own account. They stand above the user's settings. */
-  settings?: { env: Env }
-}
 
 export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult> {
   const env = { ...cleanEnv(options.env), ...(!options.judges && READ_INSTRUCTIONS) }

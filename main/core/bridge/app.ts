@@ -10,7 +10,6 @@ import type {
   SsoDiscovery,
   SsoSignIn,
 } from '../../session/session-types'
-import type { AppInfo } from '../window/app-requests'
 import { ask, channels, tell } from './operations'
 
 export const IpcChannels = channels(
@@ -57,3 +56,15 @@ export const IpcChannels = channels(
     authLogout: 'auth:logout',
   },
 )
+
+export interface AppInfo {
+  name: string
+  version: string
+  platform: NodeJS.Platform
+  arch: string
+  shellVersion: string
+  runtimeVersion: string
+  isPackaged: boolean
+  /** What the sign-in screens lead to outside the application. */
+  links: { docs: string; changelog: string; status: string; supportEmail: string }
+}

@@ -1,6 +1,5 @@
 // Whether the network and the services can be reached.
 
-import type { ConnectivityState } from '../../session/connectivity'
 import { ask, channels, news } from './operations'
 
 export const ConnectivityChannels = channels('connectivity:', {
@@ -8,3 +7,12 @@ export const ConnectivityChannels = channels('connectivity:', {
   check: ask<() => ConnectivityState>(),
   changed: news<(state: ConnectivityState) => void>(),
 })
+
+export interface ConnectivityState {
+  online: boolean
+  /** When it came to be so, in ms. */
+  since: number
+  /** Null while online. */
+  nextCheckAt: number | null
+  checking: boolean
+}

@@ -4,8 +4,7 @@ import type { RepositoryDefaults } from '../../git/checkout-types'
 import type { StartedConnection } from '../../git/github/connection'
 import type { GitHubApp } from '../../git/github/oauth-app'
 import type { CreatedRepository, NameCheck, NewRepository } from '../../git/github/repositories'
-import type { ReposStatus } from '../../git/repositories/handlers'
-import type { CloneFolder } from '../../git/repositories/settings'
+import type { CloneFolder, ReposStatus, SshSetup } from '../../git/repositories/records'
 import type { Result } from '../result'
 import { ask, channels } from './operations'
 
@@ -27,10 +26,3 @@ export const ReposChannels = channels('repos:', {
   checkName: ask<(owner: string, name: string) => Result<NameCheck>>(),
   createRepository: ask<(input: NewRepository) => Result<CreatedRepository>>(),
 })
-
-/** Of the user's own git server. */
-export interface SshSetup {
-  host: string
-  user?: string
-  port?: number | string | null
-}

@@ -1,7 +1,8 @@
 // Stage 08, the deployment to the test environment.
 
 import type { DeployStepKey, StepLine } from '../../deploy/records'
-import type { SetupChanges, SetupInput, Stage08View } from '../../stages/test-deploy/records'
+import type { SetupInput } from '../../stages/common/deploying/setup/records'
+import type { SetupChanges, Stage08View } from '../../stages/test-deploy/records'
 import type { Result } from '../result'
 import { ask, channels, news } from './operations'
 

@@ -1,7 +1,7 @@
 // The secrets that the stages read from their environment.
 
+import type { SecretRecord } from '../../session/account-records'
 import type { NewSecret, NewValue } from '../../session/vault/input'
-import type { VaultState } from '../../session/vault/vault'
 import type { Result } from '../result'
 import { ask, channels } from './operations'
 
@@ -13,3 +13,22 @@ export const VaultChannels = channels('vault:', {
   rotateMasterKey: ask<() => Result<VaultState>>(),
   beginAnew: ask<() => Result<VaultState>>(),
 })
+
+export interface VaultState {
+  secrets: SecretView[]
+  /** So many days after which a value is due for a new one. */
+  rotationDays: number
+  keyRotationDays: number
+  /** Why nothing can be sealed or opened now. */
+  keyError: string | null
+  /** It never can again on this computer: only `beginAnew` helps. */
+  keyLost?: boolean
+  canManage: boolean
+  /** After sealing everything anew: how many there were. */
+  rotated?: number
+}
+
+export interface SecretView extends Omit<SecretRecord, 'envelope'> {
+  /** Whether this user can open it. Null while their key can't be read, and for those who run no stages. */
+  usable: boolean | null
+}

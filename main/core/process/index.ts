@@ -14,7 +14,7 @@ export {
 export { endLeftovers, OWN_MARKS } from './leftovers'
 export { ownSecrets, takeOwnSecrets } from './own-secrets'
 export { delimiter, fallbackBinDirs, joinPath, pathDirs, pathKeys, pathValue, withPath } from './path'
-export { isAlive, listProcesses, type RunningProcess, stopProcesses } from './processes'
+export { isAlive, listProcesses, stopProcesses } from './processes'
 export {
   exact,
   MIN_SECRET_LENGTH,

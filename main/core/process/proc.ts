@@ -2,7 +2,7 @@
 
 import { closeSync, openSync, readdirSync, readSync } from 'node:fs'
 import { uptime } from 'node:os'
-import type { RunningProcess } from './processes'
+import type { RunningProcess } from './records'
 
 const TICK_MS = 10
 

@@ -5,17 +5,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { OS } from '../platform'
 import { answerOf } from './child'
 import { processesOfLinux } from './proc'
+import type { RunningProcess } from './records'
 
 const KILL_GRACE_MS = 1500
 const POLL_MS = 100
-
-export interface RunningProcess {
-  pid: number
-  parent: number
-  startedAt: number
-  /** The whole command line. */
-  command: string
-}
 
 const WINDOWS_LIST = `$now = Get-Date; Get-CimInstance Win32_Process | ForEach-Object { '{0} {1} {2} {3}' -f \
 $_.ProcessId, $_.ParentProcessId, [math]::Floor(($now - $_.CreationDate).TotalSeconds), $_.CommandLine }`

@@ -7,18 +7,6 @@ import { keepsSecrets } from '../sealed-file'
 import { shell } from '../shell'
 import { registerKeptTexts } from './kept-texts'
 
-export interface AppInfo {
-  name: string
-  version: string
-  platform: NodeJS.Platform
-  arch: string
-  shellVersion: string
-  runtimeVersion: string
-  isPackaged: boolean
-  /** What the sign-in screens lead to outside the application. */
-  links: { docs: string; changelog: string; status: string; supportEmail: string }
-}
-
 export function registerAppHandlers(): void {
   registerKeptTexts()
   handle(IpcChannels.appInfo, () => {

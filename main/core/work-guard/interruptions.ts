@@ -15,9 +15,9 @@ import {
   liveChildren,
   OWN_MARKS,
   onChildrenChange,
-  type RunningProcess,
   stopProcesses,
 } from '../process'
+import type { RunningProcess } from '../process/records'
 import type { Result } from '../result'
 import { type InFlightLedger, type InterruptedRun, ledgerFile, type RunInFlight, readLedgers } from './ledger'
 import type { WorkItem } from './work'

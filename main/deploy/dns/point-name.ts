@@ -1,10 +1,10 @@
 // Points a name somewhere as a step of a deployment does it: patiently, and with its failures told to who can mend them.
 
 import { OS } from '../../core/platform'
-import type { DnsRecord } from '../records'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { withRetry } from '../steps/retry'
+import type { DnsRecord } from '../way-back/records'
 import { DnsError } from './execute'
 import { type DnsRecordRequest, type EnsuredRecord, ensureRecord } from './records'
 

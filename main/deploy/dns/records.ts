@@ -3,8 +3,7 @@
 
 import { isIP } from 'node:net'
 import { hasGrant, hostedServer } from '../../integrations'
-import type { DnsRecord, KeptRecord } from '../records'
-import type { Change } from '../way-back/records'
+import type { Change, DnsRecord, KeptRecord } from '../way-back/records'
 import { execute } from './execute'
 
 export interface DnsRecordRequest extends DnsRecord {

@@ -2,10 +2,10 @@
 
 import { randomUUID } from 'node:crypto'
 import { markOf } from '../../stages/common/deploying/setup/fields'
-import type { DeployEnvironment } from '../records'
+import type { DeployEnvironment, LineLevel } from '../records'
 import type { DeploySetup } from '../setup'
 import { containerName, imageName } from './names'
-import type { DeployPlan, LineLevel, StepContext } from './records'
+import type { DeployPlan, StepContext } from './records'
 
 export const testSetup = (over: Partial<DeploySetup> = {}): DeploySetup => ({
   hostname: 'shop.test.example.com',

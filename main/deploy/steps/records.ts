@@ -4,7 +4,7 @@ import type { SshHost } from '../../../common/connections'
 import type { Env } from '../../core/platform'
 import type { Checkout } from '../../git'
 import type { Project } from '../../session/records'
-import type { DeployEnvironment, Deployment, DeployRoute } from '../records'
+import type { DeployEnvironment, Deployment, DeployRoute, LineLevel } from '../records'
 import type { DeploySetup } from '../setup'
 import type { Change } from '../way-back/records'
 
@@ -102,9 +102,6 @@ export interface DeployPlan {
 }
 
 // ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
-
-/** "cmd": a command that is run. "dim": what others have said. "retry": why it is tried again. */
-export type LineLevel = 'info' | 'warn' | 'error' | 'dim' | 'cmd' | 'ok' | 'retry'
 
 export interface StepContext {
   project: Pick<Project, 'id' | 'name' | 'facts'>

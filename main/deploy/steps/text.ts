@@ -2,7 +2,8 @@
 
 import { formatBytes } from '../../../common/amounts'
 import { stripAnsi } from '../../core/process'
-import type { LineLevel, StepContext } from './records'
+import type { LineLevel } from '../records'
+import type { StepContext } from './records'
 
 /** As Docker counts it. */
 export const sizeText = (bytes: number): string => formatBytes(bytes, 1000)

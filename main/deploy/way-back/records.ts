@@ -1,5 +1,3 @@
-import type { DnsRecord, KeptRecord } from '../records'
-
 export interface ProxyTarget {
   forwardHost: string
   forwardPort: number
@@ -24,3 +22,27 @@ export type Change =
   | { kind: 'dns'; name: string; before: KeptRecord | null; now: DnsRecord }
   /** The address led to another of Vercel's deployments, by their ids. Null: it led to none. */
   | { kind: 'alias'; name: string; before: string | null; now: string }
+
+export interface Undone {
+  kind: Change['kind']
+  /** Of the container or the address. */
+  name: string
+  /** What is there again. Null: nothing was there before, and what was made stays. */
+  to: string | null
+  error: string | null
+}
+
+export interface DnsRecord {
+  type: 'A' | 'AAAA' | 'CNAME'
+  /** Where the name leads. */
+  content: string
+  /** Visitors reach Cloudflare first. */
+  proxied: boolean
+}
+
+/** With what else the user has set there. */
+export interface KeptRecord extends DnsRecord {
+  /** In seconds; 1: Cloudflare's own choice. */
+  ttl?: number
+  comment?: string | null
+}

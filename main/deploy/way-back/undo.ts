@@ -20,14 +20,13 @@ import { untilMigrated } from '../host/migrations'
 import { onHost } from '../host/on-host'
 import { restoreStack } from '../host/stack'
 import { dockerProblem } from '../host/transfer-image'
-import type { Undone } from '../records'
 import { portPair, recordComment } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
 import { withVercel } from '../vercel/client'
 import { deploymentAt } from '../vercel/deployments'
 import { assignAlias } from '../vercel/domains'
-import type { Change, ProxyTarget } from './records'
+import type { Change, ProxyTarget, Undone } from './records'
 
 /** Somebody who deployed later has the address: nothing of it is this deployment's to put back. */
 const TAKEN = Symbol()

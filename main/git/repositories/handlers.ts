@@ -4,7 +4,7 @@ import type { GitHubStatus } from '../../../common/connections'
 import { handle } from '../../core/bridge/handlers'
 import { ReposChannels } from '../../core/bridge/repos'
 import { fail, ok, type Result } from '../../core/result'
-import { type RepositoryDefaults, setRepositories } from '../checkout-types'
+import { setRepositories } from '../checkout-types'
 import { messageOf } from '../commands/git-error'
 import * as connection from '../github/connection'
 import { githubApp, setGithubClientId } from '../github/oauth-app'
@@ -13,17 +13,10 @@ import { findCheckout } from './checkouts'
 import { cloneAnew } from './clone-anew'
 import { ensureCheckout, fittingCheckout } from './ensure-checkout'
 import { checkNewName, makeRepository } from './new-repositories'
+import type { ReposStatus } from './records'
 import { gitToken, remoteEnv, remoteSettings } from './remote-env'
-import { type CloneFolder, cloneFolder, getDefaults, saveDefaults, setCloneRoot } from './settings'
-import { type GitSshStatus, removeSsh, setUpSsh, sshStatus, testSsh } from './ssh-server'
-
-export interface ReposStatus {
-  github: GitHubStatus
-  ssh: GitSshStatus
-  defaults: RepositoryDefaults
-  cloneFolder: CloneFolder
-  checkedAt: string
-}
+import { cloneFolder, getDefaults, saveDefaults, setCloneRoot } from './settings'
+import { removeSsh, setUpSsh, sshStatus, testSsh } from './ssh-server'
 
 /** Keeps the workspace's record of the GitHub integration in step. None of them may fail. */
 export interface GitHubMirror {

@@ -9,19 +9,12 @@ import { tildify } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { settingsFile } from '../../core/settings-file'
 import type { RepositoryDefaults } from '../checkout-types'
-import type { GitSshServer } from './ssh-server'
+import type { CloneFolder, GitSshServer } from './records'
 
 interface RepositoriesFile {
   defaults: Partial<RepositoryDefaults>
   cloneRoot: string
   ssh: GitSshServer | null
-}
-
-export interface CloneFolder {
-  path: string
-  /** With "~" for the home folder. */
-  display: string
-  freeBytes: number | null
 }
 
 export const repositoriesFile = settingsFile<RepositoriesFile>('repositories.json')

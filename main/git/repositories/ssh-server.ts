@@ -5,7 +5,6 @@ import { readFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { flushSoon } from '../../../common/node/replace-file'
-import type { SshSetup } from '../../core/bridge/repos'
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import {
@@ -20,25 +19,10 @@ import {
 } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
+import type { GitSshServer, GitSshStatus, SshSetup } from './records'
 import { repositoriesFile } from './settings'
 
 const LONGEST_GREETING = 160
-
-export interface GitSshServer {
-  /** In lower case. */
-  host: string
-  user: string
-  /** Null: the usual one. */
-  port: number | null
-  lastTest: { ok: boolean; at: string; message: string } | null
-}
-
-export interface GitSshStatus extends Omit<GitSshServer, 'host'> {
-  configured: boolean
-  host: string | null
-  publicKey: string | null
-  fingerprint: string | null
-}
 
 const keyFolder = () => join(shell().app.path('userData'), 'ssh')
 const keyFile = () => join(keyFolder(), 'plovin_ed25519')

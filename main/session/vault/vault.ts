@@ -2,6 +2,7 @@
 
 import { KEY_LOST } from '../../../common/refusals'
 import { handle } from '../../core/bridge/handlers'
+import type { VaultState } from '../../core/bridge/vault'
 import { VaultChannels } from '../../core/bridge/vault'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
@@ -14,25 +15,6 @@ import { type Identity, open, seal } from './envelope'
 import { hide } from './hide'
 import { type NewSecret, type NewValue, readNewSecret, readNewValue } from './input'
 import { keyOf, listSecrets, type UserKey, userKeys } from './secrets'
-
-export interface SecretView extends Omit<SecretRecord, 'envelope'> {
-  /** Whether this user can open it. Null while their key can't be read, and for those who run no stages. */
-  usable: boolean | null
-}
-
-export interface VaultState {
-  secrets: SecretView[]
-  /** So many days after which a value is due for a new one. */
-  rotationDays: number
-  keyRotationDays: number
-  /** Why nothing can be sealed or opened now. */
-  keyError: string | null
-  /** It never can again on this computer: only `beginAnew` helps. */
-  keyLost?: boolean
-  canManage: boolean
-  /** After sealing everything anew: how many there were. */
-  rotated?: number
-}
 
 const ROTATION_DAYS = 90
 const KEY_ROTATION_DAYS = 90

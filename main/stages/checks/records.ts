@@ -1,6 +1,6 @@
 // What the testing stage knows of its checks and what they found, what its log tells of them, and what its screen is shown.
 
-import type { StageView, Work } from '../../core/bridge/stage-views'
+import type { StageView, Work } from '../../core/bridge/stage-view'
 import type { LlmReviewMode, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { WayOn } from '../../core/result'
 import type { Run, RunCheck } from '../../session/records'

@@ -1,5 +1,6 @@
 // The end of a stage: the user's approval of what they saw, and the way of its work onto the base branch.
 
+import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
 import { state as branchState, findCheckout, mergeStage, readStageFile } from '../../git'
@@ -8,7 +9,7 @@ import { approveStage, getProject, mayHaveArrived } from '../../session'
 import type { Approval, Stage, StageKind } from '../../session/records'
 import { isCopy } from './documents'
 import { dropStep } from './kept-step'
-import { newestRun, repositoryOf, type StageRecord, targetOf, type Work } from './record'
+import { newestRun, repositoryOf, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
 import { exclusive } from './work'
 

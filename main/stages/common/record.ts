@@ -3,14 +3,12 @@
 
 import { stageOfKind } from '../../../common/stage-kinds'
 import { pad2 } from '../../../common/texts'
-import type { Work } from '../../core/bridge/stage-views'
+import type { Work } from '../../core/bridge/stage-view'
 import { device } from '../../core/device'
 import type { Failure } from '../../core/result'
 import type { Checkout, StageTarget } from '../../git'
 import type { Artifact, Project, Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 import type { Step } from './kept-step'
-
-export type { Work } from '../../core/bridge/stage-views'
 
 export const workNow = (activity: string): Work => ({ since: new Date().toISOString(), activity })
 

@@ -2,6 +2,7 @@
 // the moment that it is asked for until it is done. So whatever ends it in between, the application, the agent or the
 // service, the user's words are still there, and one click goes on from where the run's log says that it was.
 
+import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
 import type { Tree } from '../../git'
@@ -9,7 +10,7 @@ import { isStageDone, kindOf } from '../../pipeline'
 import type { Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 import { claim, type Drive } from './drive'
 import { dropStep, keepStep, readStep, type Step } from './kept-step'
-import { type Authored, elsewhereOf, newestRun, type Work, workNow } from './record'
+import { type Authored, elsewhereOf, newestRun, workNow } from './record'
 import { CUT_OFF, close, interruptionOf, isOpen } from './runs'
 import type { StageStore } from './store-types'
 import { inCheckout } from './turn'

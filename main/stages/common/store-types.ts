@@ -1,6 +1,7 @@
 // What a stage driver tells of its stage, and what it gets for that: the store that its operations work with.
 
-import type { StageView, StageViews } from '../../core/bridge/stage-views'
+import type { StageView } from '../../core/bridge/stage-view'
+import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
 import type { StageFile } from '../../git'
 import type { Driven } from '../../pipeline'

@@ -1,8 +1,8 @@
 // Small things that stages do with texts, above all with what agents write.
 
 import { createHash } from 'node:crypto'
+import type { Effort } from '../../../common/features'
 import { dashed, isObject } from '../../../common/texts'
-import type { Effort } from '../definition/features/records'
 
 /** One line of at most so many characters. */
 export const oneLine = (value: unknown, longest: number): string =>

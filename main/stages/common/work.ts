@@ -1,12 +1,13 @@
 // One piece of main work at a time for each record, and others beside it: their beginning, what is shown of them, and
 // their end, however it comes.
 
+import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { type Failure, fail, failureOf, newFailure, type Result } from '../../core/result'
 import { noteWork } from '../../core/work-guard'
 import { inDrive } from '../../session'
 import type { StageKind } from '../../session/records'
-import { elsewhereOf, isBusy, type StageRecord, type Work } from './record'
+import { elsewhereOf, isBusy, type StageRecord } from './record'
 import type { StageStore } from './store-types'
 
 export interface Job {

@@ -1,6 +1,6 @@
 // What the release to production knows and tells: its setup, what each release has made, and what its screen is shown.
 
-import type { StageView, Work } from '../../core/bridge/stage-views'
+import type { StageView, Work } from '../../core/bridge/stage-view'
 import type {
   DeployRoute,
   DeployStep,
@@ -9,10 +9,10 @@ import type {
   PreflightKey,
   ReleaseNotes,
   ReleaseOptions,
-  Undone,
 } from '../../deploy/records'
 import type { HostPort } from '../../deploy/setup'
 import type { DeployPlan } from '../../deploy/steps/records'
+import type { Undone } from '../../deploy/way-back/records'
 import type { Run, StageKind, StageStatus } from '../../session/records'
 import type { ReleasedSetup } from '../common/deploying/setup/fields'
 import type { DeployStepView } from '../test-deploy/records'

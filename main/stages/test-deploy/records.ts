@@ -1,63 +1,17 @@
 // What the test deployment stage knows and tells: its events, what its agents found and said, and what its screen is shown.
 
 import type { ComposeFacts } from '../../../common/deployments'
-import type { StageView, Work } from '../../core/bridge/stage-views'
-import type {
-  CleanedUp,
-  DeployRoute,
-  DeployStep,
-  DeployStepKey,
-  StepLine,
-  Undone,
-} from '../../deploy/records'
-import type { DeploySetup, HostPort } from '../../deploy/setup'
+import type { StageView, Work } from '../../core/bridge/stage-view'
+import type { CleanedUp, DeployRoute, DeployStep, DeployStepKey, StepLine } from '../../deploy/records'
 import type { StepCode } from '../../deploy/steps/errors'
 import type { DeployPlan, StepResult } from '../../deploy/steps/records'
+import type { Undone } from '../../deploy/way-back/records'
 import type { IntegrationRecord } from '../../integrations/records'
 import type { Run } from '../../session/records'
 import type { AgentFields } from '../common/deploying/setup/fields'
+import type { SetupView } from '../common/deploying/setup/records'
 
 // ── The setup, as it is sent and shown ───────────────────────────────────────────────────────────────────────────
-
-/** They are shown as they are. */
-export type PlainFields = Omit<
-  DeploySetup,
-  'ports' | 'extraHosts' | 'compose' | 'env' | 'derived' | 'former' | 'vercel' | 'githubActions'
->
-
-/** What the setup's dialogs send. A field that is left out keeps its value. */
-export interface SetupInput extends Partial<Omit<PlainFields, 'containerPort'>> {
-  containerPort?: number | string | null
-  /** The application's own port first: "3000→8080, 5432:5432", or rows. Empty: chosen automatically. */
-  ports?: string | readonly { container: number | string; host: number | string }[] | null
-  /** Of older callers: the application's own port on the host. */
-  hostPorts?: unknown
-  composeFile?: string | null
-  composeService?: string | null
-  /** Lines "NAME=value"; within the application, names with their values. */
-  env?: string | Readonly<Record<string, string>>
-  /** They are laid over what is set, instead of replacing it. */
-  envMerge?: boolean
-  extraHosts?: string | readonly string[] | null
-  vercelTeam?: string | null
-  vercelProject?: string | null
-  githubActionsWorkflow?: string | null
-}
-
-/** Without any variable's value. */
-export interface SetupView extends PlainFields {
-  /** Undefined: never decided. Null: no compose file. */
-  composeFile?: string | null
-  composeService: string | null
-  envKeys: string[]
-  /** Those that the application has worked out itself. */
-  derivedKeys: string[]
-  ports: readonly HostPort[]
-  extraHosts: readonly string[]
-  vercelTeam: string | null
-  vercelProject: string | null
-  githubActionsWorkflow: string | null
-}
 
 /** What only this computer knows of a deployment, for the way back to its version. */
 export interface DeploymentIndexEntry {
@@ -425,3 +379,5 @@ export interface Stage08View extends StageView {
   preflight: PreflightResult | null
   autoFix: AutoFixView
 }
+
+export type DriveMode = 'start' | 'resume' | 'retry' | 'rollback' | 'phase'

@@ -1,6 +1,6 @@
 // What validation knows and tells: its plan, what the browser saw, the verdict on each requirement, and what its screen is shown.
 
-import type { StageView, Work } from '../../core/bridge/stage-views'
+import type { StageView, Work } from '../../core/bridge/stage-view'
 import type { TestingFields, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { Run, StageKind, StageStatus } from '../../session/records'
 

@@ -9,7 +9,8 @@ import type { Assignment, TalkActivity, TalkThreadMessage, Teammate } from '../r
 import { isOrchestrator } from '../teammates'
 import { assignmentBriefing, type TalkAssignment, teamBriefing } from './briefing'
 import { inTalkCopy } from './copy'
-import { type Edits, layOut, publishTalkEdits } from './documents'
+import { layOut, publishTalkEdits } from './documents'
+import type { TalkAnswer } from './notes'
 import { withoutNotes } from './notes'
 import { talkPrompt, talkSystemPrompt } from './prompt'
 import { sessionOf } from './sessions'
@@ -19,12 +20,6 @@ const TALK_TOOLS = 'Read,Write,Edit,Glob,Grep'
 const WRITES: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
 const LONGEST_TURN_MS = 10 * 60_000
 const NO_ANSWER = 'I couldn’t answer just now.'
-
-export interface TalkAnswer extends Edits {
-  text: string
-  /** Files that the agent has changed, and that went with the copy. */
-  dropped: string[]
-}
 
 interface Asked {
   teammate: Teammate

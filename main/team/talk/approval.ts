@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { kindOf } from '../../../common/stage-kinds'
-import type { StageView } from '../../core/bridge/stage-views'
+import type { StageView } from '../../core/bridge/stage-view'
 import { fail, ok, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
 import { driverOf, type ShownApproval, viewStage, waitsFor } from '../../pipeline'

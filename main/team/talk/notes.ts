@@ -1,6 +1,6 @@
 // What came of a turn, as the application itself says it below the teammate's words.
 
-import type { TalkAnswer } from './answer'
+import type { Edits } from './documents'
 
 const LONGEST_REPLY = 4000
 
@@ -26,4 +26,10 @@ export function withNotes(text: string, notes: readonly string[]): string {
     .join('')
     .slice(0, LONGEST_REPLY / 2)
   return (text.slice(0, LONGEST_REPLY - end.length).replace(/[\uD800-\uDBFF]$/, '') + end).trim()
+}
+
+export interface TalkAnswer extends Edits {
+  text: string
+  /** Files that the agent has changed, and that went with the copy. */
+  dropped: string[]
 }

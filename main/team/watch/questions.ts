@@ -1,7 +1,7 @@
 // What stages on this computer stand still for while the services see nothing: an agent has asked something, a turn has failed
 // within its run, a rework has come to nothing. The user may be away.
 
-import type { StageView } from '../../core/bridge/stage-views'
+import type { StageView } from '../../core/bridge/stage-view'
 import { shell } from '../../core/shell'
 import { windowInFront } from '../../core/window'
 import { peekAll } from '../../pipeline'

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isMentioned } from '../../../common/mentions'
-import type { StageView } from '../../core/bridge/stage-views'
+import type { StageView } from '../../core/bridge/stage-view'
 import type { ProjectCard, Run, StageStatus } from '../../session/records'
 import { holdWorkspace } from '../../session/workspace/active'
 import type { TeamConversation } from '../records'

@@ -1,7 +1,7 @@
 /** The welcome's step "project": the first one begins as soon as it is there. */
 import { Check, CircleAlert, Folder, FolderPlus, Info } from 'lucide-react'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
-import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import type { ReposStatus } from '../../../main/git/repositories/records'
 import type { RepositoryPipelineFile } from '../../../main/pipeline/pipeline-file/records'
 import type { Project } from '../../../main/session/records'
 import { toolIconComponent } from '../../integrations/catalog'

@@ -1,6 +1,6 @@
 /** Which provider new projects use as long as nobody has chosen one. */
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
-import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import type { ReposStatus } from '../../../main/git/repositories/records'
 
 export function withProvider(
   draft: RepositoryDefaults,

@@ -1,7 +1,7 @@
 /** The user's own git server in the welcome: named, given its key, tested. */
 import { Plug, SquareTerminal, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import type { GitSshStatus } from '../../../main/git/repositories/ssh-server'
+import type { GitSshStatus } from '../../../main/git/repositories/records'
 import { DeployKey } from '../../settings/repositories/deploy-key'
 import { sshWords } from '../../settings/repositories/provider-words'
 import { SshForm } from '../../settings/repositories/ssh-form'

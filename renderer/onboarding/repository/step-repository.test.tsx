@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '../../ui/kit/tokens.css'
-import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import type { ReposStatus } from '../../../main/git/repositories/records'
 import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf } from '../../for-tests/fake-bridge'
 import { ok, refused } from '../../for-tests/project-screen'

@@ -1,20 +1,8 @@
 /** The intro in which each letter is built of small squares that fly in. */
-import type { GlyphState } from './letters'
+import type { AssemblyCell, GlyphState } from './letters'
 import { clamp01, noise } from './motion'
 import { type Pen, place, square } from './pen'
 import type { WordLayout } from './word'
-
-export interface AssemblyCell {
-  x: number
-  y: number
-  size: number
-  /** Where it comes from, as seen from its place. */
-  dx: number
-  dy: number
-  /** When it sets off and when it lands, as parts of the intro. */
-  start: number
-  land: number
-}
 
 /** What is fainter than this is the soft edge of a letter and no part of it. */
 const INK = 24

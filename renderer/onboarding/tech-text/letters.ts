@@ -1,8 +1,20 @@
 /** How single letters behave: they are found, dragged, kicked, spring home and are typed. */
-import type { AssemblyCell } from './assembly'
+
 import { clamp01, smoothstep } from './motion'
 import type { GlyphSprite } from './sprites'
 import type { LetterPlace, Point, WordLayout } from './word'
+
+export interface AssemblyCell {
+  x: number
+  y: number
+  size: number
+  /** Where it comes from, as seen from its place. */
+  dx: number
+  dy: number
+  /** When it sets off and when it lands, as parts of the intro. */
+  start: number
+  land: number
+}
 
 export interface DrawnLetter extends LetterPlace {
   fill: GlyphSprite

@@ -1,6 +1,6 @@
 /** The repository that a new project gets: whose it is, its name, and whether GitHub would take it. */
 import { useState } from 'react'
-import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import type { ReposStatus } from '../../../main/git/repositories/records'
 import { useApi, useConnectivity, useDraft, useSettled } from '../../ui/data'
 import { sameRepository } from '../import/repository-names'
 import type { MadeOnce } from './made-once'

@@ -1,6 +1,6 @@
 /** A project and what it has produced, kept up to date. */
 import { useEffect, useEffectEvent, useRef } from 'react'
-import type { StageView } from '../../../main/core/bridge/stage-views'
+import type { StageView } from '../../../main/core/bridge/stage-view'
 import { useApi, useOnReturn } from '../../ui/data'
 
 const LIVE_POLL_MS = 15_000

@@ -1,6 +1,6 @@
 /** Connects another provider from the top bar. */
 import { Plus, SquareTerminal } from 'lucide-react'
-import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import type { ReposStatus } from '../../../main/git/repositories/records'
 import { MenuButton, MenuItem } from '../../ui/kit'
 import { GitHubIcon } from './github-row'
 import { SOON } from './provider-words'

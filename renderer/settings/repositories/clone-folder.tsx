@@ -1,8 +1,7 @@
 /** The folder on this machine that new projects are cloned into. */
 import { Folder } from 'lucide-react'
 import { useState } from 'react'
-import type { ReposStatus } from '../../../main/git/repositories/handlers'
-import type { CloneFolder } from '../../../main/git/repositories/settings'
+import type { CloneFolder, ReposStatus } from '../../../main/git/repositories/records'
 import { formatFreeSpace } from '../../ui/format'
 import { Button, Icon } from '../../ui/kit'
 import styles from './repositories.module.css'

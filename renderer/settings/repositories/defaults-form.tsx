@@ -2,7 +2,7 @@
 import { Check, SquareTerminal } from 'lucide-react'
 import { type FormEvent, type ReactNode, useState } from 'react'
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
-import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import type { ReposStatus } from '../../../main/git/repositories/records'
 import { Button, Field, Input, SegmentedControl, Select, Switch } from '../../ui/kit'
 import { GitHubIcon } from './github-row'
 import styles from './repositories.module.css'

@@ -2,7 +2,7 @@
 import { Cloud, GitBranch } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { GitHubStatus } from '../../../common/connections'
-import type { GitSshStatus } from '../../../main/git/repositories/ssh-server'
+import type { GitSshStatus } from '../../../main/git/repositories/records'
 import { GitLabMark } from '../../projects/import/sources'
 import { counted, OS, relativeTime } from '../../ui/format'
 import { Badge } from '../../ui/kit'

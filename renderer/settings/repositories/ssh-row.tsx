@@ -1,7 +1,7 @@
 /** The user's own git server in the list of providers, reached over SSH with a key that Plovin makes. */
 import { Activity, KeyRound, Plug, SquareTerminal, Trash2, Unplug } from 'lucide-react'
 import { useState } from 'react'
-import type { GitSshStatus } from '../../../main/git/repositories/ssh-server'
+import type { GitSshStatus } from '../../../main/git/repositories/records'
 import { OS } from '../../ui/format'
 import { Button, ConfirmDialog } from '../../ui/kit'
 import { DeployKey } from './deploy-key'

@@ -1,10 +1,9 @@
 /** The places that repositories come from, and everything that can be changed about them. */
 import { useRef, useState } from 'react'
-import type { SshSetup } from '../../../main/core/bridge/repos'
 import type { Result } from '../../../main/core/result'
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
 import type { StartedConnection } from '../../../main/git/github/connection'
-import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import type { ReposStatus, SshSetup } from '../../../main/git/repositories/records'
 import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { useGitHubApp } from '../../projects/import/github-app'
 import { ask, NO_ANSWER, useApi } from '../../ui/data'

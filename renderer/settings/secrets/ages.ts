@@ -1,5 +1,6 @@
 /** How old values and keys are, in whole days. */
-import type { SecretView, VaultState } from '../../../main/session/vault/vault'
+
+import type { SecretView, VaultState } from '../../../main/core/bridge/vault'
 
 const DAY = 86_400_000
 

@@ -1,7 +1,7 @@
 /** Takes a new secret: its name, its value, and who reads it. */
 import { Building2, Folder, KeyRound, Lock } from 'lucide-react'
 import { type ChangeEvent, useState } from 'react'
-import type { SecretView } from '../../../main/session/vault/vault'
+import type { SecretView } from '../../../main/core/bridge/vault'
 import { useProjects } from '../../ui/data'
 import { OS } from '../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Input, type KitIcon, RadioCard, Select } from '../../ui/kit'

@@ -1,7 +1,7 @@
 /** Gives a secret a new value. */
 import { Lock, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
-import type { SecretView } from '../../../main/session/vault/vault'
+import type { SecretView } from '../../../main/core/bridge/vault'
 import { Button, Dialog, InlineAlert } from '../../ui/kit'
 import { StagePicker, ValueField } from './fields'
 import styles from './secrets.module.css'

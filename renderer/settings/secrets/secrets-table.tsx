@@ -1,6 +1,6 @@
 /** The secrets, with everything about them but their values. */
 import { Building2, Folder, KeyRound, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
-import type { SecretView, VaultState } from '../../../main/session/vault/vault'
+import type { SecretView, VaultState } from '../../../main/core/bridge/vault'
 import { shortAgo, stagesCell } from '../../integrations/catalog'
 import { OS, usualStage, usualStageName } from '../../ui/format'
 import { Button, cx, Icon, type KitIcon, Pill, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'

@@ -1,7 +1,7 @@
 /** The secrets that stages get as environment variables. Values go in, and never come out again. */
 import { Info, KeyRound, Plus } from 'lucide-react'
 import { useState } from 'react'
-import type { SecretView } from '../../../main/session/vault/vault'
+import type { SecretView } from '../../../main/core/bridge/vault'
 import { OS } from '../../ui/format'
 import { Button, EmptyState, Icon, InlineAlert, SegmentedControl } from '../../ui/kit'
 import { Missing, Notice } from '../notices'

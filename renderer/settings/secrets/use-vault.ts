@@ -1,8 +1,8 @@
 /** The workspace's secrets, and what can be done with them. Nothing of it is kept on this side. */
 import { useState } from 'react'
+import type { VaultState } from '../../../main/core/bridge/vault'
 import type { Result } from '../../../main/core/result'
 import type { NewSecret, NewValue } from '../../../main/session/vault/input'
-import type { VaultState } from '../../../main/session/vault/vault'
 import { ask, NO_ANSWER, useApi } from '../../ui/data'
 import { counted, OS } from '../../ui/format'
 

@@ -1,6 +1,6 @@
 /** How the vault stands: how it is sealed, how much is in it, and what is due for a new value. */
 import { Lock, RefreshCw } from 'lucide-react'
-import type { VaultState } from '../../../main/session/vault/vault'
+import type { VaultState } from '../../../main/core/bridge/vault'
 import { counted } from '../../ui/format'
 import { Button, Icon } from '../../ui/kit'
 import { isOverdue, keyAge } from './ages'

@@ -1,11 +1,11 @@
 /** What stage 08 shows of itself from the setup to the approval, for the tests of its screen. */
 import type { DeployStepKey, StepLine } from '../../../main/deploy/records'
+import type { SetupView } from '../../../main/stages/common/deploying/setup/records'
 import type {
   DeployChatMessage,
   DeployFacts,
   DeployStepView,
   Diagnosis,
-  SetupView,
   Stage08View,
 } from '../../../main/stages/test-deploy/records'
 import { APPROVED, ago, runOf, stageOf } from '../for-tests'

@@ -1,7 +1,8 @@
 /** How a test deployment stands, in the words and choices of its screen. */
 import { deployRouteOf } from '../../../common/deployments'
 import type { DeployRoute } from '../../../main/deploy/records'
-import type { SetupChanges, SetupView, Stage08View } from '../../../main/stages/test-deploy/records'
+import type { SetupView } from '../../../main/stages/common/deploying/setup/records'
+import type { SetupChanges, Stage08View } from '../../../main/stages/test-deploy/records'
 import type { BadgeVariant } from '../../ui/kit'
 
 type Steps = Pick<Stage08View, 'steps'>

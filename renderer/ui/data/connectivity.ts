@@ -1,6 +1,6 @@
 /** Whether the services can be reached, as the main process sees it. */
 import { useEffect, useEffectEvent, useRef } from 'react'
-import type { ConnectivityState } from '../../../main/session/connectivity'
+import type { ConnectivityState } from '../../../main/core/bridge/connectivity'
 import { follow, sharedValue, useShared } from './shared-value'
 
 const connectivity = sharedValue<ConnectivityState>(

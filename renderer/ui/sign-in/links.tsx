@@ -1,5 +1,5 @@
 /** The ways out of the application that the sign-in screens offer. */
-import type { AppInfo } from '../../../main/core/window/app-requests'
+import type { AppInfo } from '../../../main/core/bridge/app'
 import { plain, useApi } from '../data'
 import styles from './auth-layout.module.css'
 

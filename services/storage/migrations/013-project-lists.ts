@@ -1,4 +1,4 @@
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 
 export const projectLists: Migration = {
   number: 13,

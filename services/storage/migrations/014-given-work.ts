@@ -2,7 +2,7 @@
 // added gives it work by itself, so those that are there already count as added now. Also since when the work waits for a person,
 // and behind which run it was given: what was stopped after that stays stopped.
 
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 
 export const givenWork: Migration = {
   number: 14,

@@ -1,6 +1,6 @@
 // Which words of a member an AI teammate's words answer. Old ones don't tell.
 
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 
 export const answeredWords: Migration = {
   number: 15,

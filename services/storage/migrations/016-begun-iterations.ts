@@ -1,6 +1,6 @@
 // Who has let an iteration begin, and when: an AI teammate's work in it runs on a computer of theirs. Old ones don't tell.
 
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 
 export const begunIterations: Migration = {
   number: 16,

@@ -2,7 +2,7 @@
 // which findings a newer run has closed.
 
 import { isCanceledInWords, isSupersededInWords, waitsForInWords } from '../../../common/older-words'
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 
 export const toldInWords: Migration = {
   number: 18,

@@ -2,7 +2,7 @@
 // backlog, unless somebody has taken them up since.
 
 import { newId } from '../../house'
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 
 interface Feature {
   id: string

@@ -1,7 +1,7 @@
 // What a plan expects, and how long people had a stage before them, belong to an iteration: the next one begins with neither.
 
 import { sql } from 'kysely'
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 
 export const hoursByIteration: Migration = {
   number: 20,

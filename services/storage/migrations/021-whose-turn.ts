@@ -1,6 +1,6 @@
 // While a run waits for a person it goes on being "running". What it waits for says whose turn it is, to everybody.
 
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 
 export const whoseTurn: Migration = {
   number: 21,

@@ -1,7 +1,7 @@
 // People know a release by the number in its notes, and the list of projects names it so. The notes themselves are those of the next
 // release by then.
 
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 
 export const calledReleases: Migration = {
   number: 22,

@@ -1,4 +1,4 @@
-import type { Migration } from '../migrate'
+import type { Migration } from '../records'
 import { house } from './001-house'
 import { accounts } from './002-accounts'
 import { pipeline } from './003-pipeline'

@@ -3,7 +3,7 @@
 import type { AgentMetrics, DeliveryStage, MetricsPeriod } from '../../../main/pipeline/records'
 import type { House } from '../../house'
 import type { ProjectState } from '../../pipeline/rules/project-state'
-import type { Db } from '../../storage/database'
+import type { Db } from '../../storage/records'
 import { agentsOf, inSpan, kpisOf, ofAgent, type Recorded, runsOf, stagesOf } from './figures'
 import { type Window, windowOf } from './window'
 

@@ -1,7 +1,7 @@
 // Where a project's stages stand on this computer: what is in memory of them, and their branches.
 
 import { kindOf, STAGE_KINDS } from '../../../../common/stage-kinds'
-import type { StageView } from '../../../core/bridge/stage-views'
+import type { StageView } from '../../../core/bridge/stage-view'
 import { state as branchState } from '../../../git'
 import { driverOf } from '../../../pipeline'
 import { getProject } from '../../../session'

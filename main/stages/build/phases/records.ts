@@ -1,7 +1,7 @@
 // What stage 06 knows of the phases that it builds, what its log tells of them, and what its screen is shown and sends.
 
 import type { StepChip, TrackerLine } from '../../../../common/agent-lines'
-import type { StageView, Work } from '../../../core/bridge/stage-views'
+import type { StageView, Work } from '../../../core/bridge/stage-view'
 import type { WayOn } from '../../../core/result'
 import type { LoopReturn, Phase, Run, TaskStatus } from '../../../session/records'
 import type { PullRequestReport } from '../pull-request/records'

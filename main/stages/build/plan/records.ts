@@ -1,7 +1,7 @@
 // What stage 05, from the approved features to the phases in which they are built, shows of itself, and what its screen
 // sends.
 
-import type { AuthoredView, Work } from '../../../core/bridge/stage-views'
+import type { AuthoredView, Work } from '../../../core/bridge/stage-view'
 import type { Artifact } from '../../../session/records'
 
 export type Effort = 'S' | 'M' | 'L' | 'XL'

@@ -1,15 +1,16 @@
 // A deployment on its way, whichever stage deploys: its steps are told to the screen, the run's log and the service.
 
+import type { Work } from '../../../core/bridge/stage-view'
 import type { Env } from '../../../core/platform'
 import { shortened } from '../../../core/process'
 import type { WayOn } from '../../../core/result'
-import type { Deployment, DeployStep, DeployStepKey, StepLine } from '../../../deploy/records'
+import type { Deployment, DeployStep, DeployStepKey, LineLevel, StepLine } from '../../../deploy/records'
 import { type StepCode, StepError } from '../../../deploy/steps/errors'
-import type { LineLevel, StepContext } from '../../../deploy/steps/records'
+import type { StepContext } from '../../../deploy/steps/records'
 import { CODE_STEPS, STEP_META } from '../../../deploy/steps/table'
 import { type Fact, path } from '../../../session'
 import type { Run } from '../../../session/records'
-import type { StageRecord, Work } from '../record'
+import type { StageRecord } from '../record'
 import { visible } from '../text'
 import type { Job } from '../work'
 

@@ -1,11 +1,10 @@
 // What stage 02, from the SPEC to the features of a release, shows of itself, and what its screen sends.
 
-import type { Priority } from '../../../../common/features'
-import type { AuthoredView, Work } from '../../../core/bridge/stage-views'
+import type { Effort, Priority } from '../../../../common/features'
+import type { AuthoredView, Work } from '../../../core/bridge/stage-view'
 import type { Artifact, BacklogItem } from '../../../session/records'
 
 export type { Priority }
-export type Effort = 'S' | 'M' | 'L' | 'XL'
 
 export interface FeatureFields {
   name: string

@@ -1,7 +1,7 @@
 // What stage 01, from the premise to the SPEC, shows of itself, and what its screen sends.
 
 import type { FailureKind } from '../../../../common/runs'
-import type { StageView } from '../../../core/bridge/stage-views'
+import type { StageView } from '../../../core/bridge/stage-view'
 import type { Artifact, Run } from '../../../session/records'
 
 export type Stage01Phase =

@@ -1,6 +1,6 @@
 // What stage 03, the visual identity, shows of itself, what its screen sends, and what its run's log keeps.
 
-import type { AuthoredView, Work } from '../../../core/bridge/stage-views'
+import type { AuthoredView, Work } from '../../../core/bridge/stage-view'
 import type { Artifact } from '../../../session/records'
 import type { StoryLine } from '../records'
 

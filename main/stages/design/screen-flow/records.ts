@@ -1,6 +1,6 @@
 // What stage 04, the screen flow, shows of itself, what its screen sends, and what its files and its run's log keep.
 
-import type { AuthoredView, Work } from '../../../core/bridge/stage-views'
+import type { AuthoredView, Work } from '../../../core/bridge/stage-view'
 import type { Artifact } from '../../../session/records'
 import type { ProductFeature } from '../../definition/features/records'
 import type { StoryLine } from '../records'

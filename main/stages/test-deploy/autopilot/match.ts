@@ -2,8 +2,8 @@
 
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import type { StepCode } from '../../../deploy/steps/errors'
+import type { SetupInput } from '../../common/deploying/setup/records'
 import { hostProblem } from '../drive/host-problems'
-import type { SetupInput } from '../records'
 import { listeningPorts, localhostRefused, missingVariables } from './log-readers'
 
 export interface Failure {

@@ -4,9 +4,8 @@ import { settingsFile } from '../../../core/settings-file'
 import { masker, secretsOf } from '../../common/deploying/setup/secrets'
 import { projectFile } from '../../common/project-file'
 import { isObject } from '../../common/text'
-import type { DriveMode } from '../drive/drive'
 import { CHAT, type Stage08Memory } from '../memory'
-import type { AgentCommit, DeployChatMessage, DeployChatView, UndeployedChange } from '../records'
+import type { AgentCommit, DeployChatMessage, DeployChatView, DriveMode, UndeployedChange } from '../records'
 
 const MOST_MESSAGES = 100
 

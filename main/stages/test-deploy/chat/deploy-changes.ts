@@ -1,13 +1,13 @@
 // Deploys what agents have changed, under the rules that hold for everybody who deploys.
 
 import type { Result } from '../../../core/result'
-import { type DriveMode, drive } from '../drive/drive'
+import { drive } from '../drive/drive'
 import { no, refuse } from '../drive/refuse'
 import type { Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { retryFrom } from '../record/standing'
 import { commitOf } from '../record/versions'
-import type { PhaseRequest, Stage08View, UndeployedChange } from '../records'
+import type { DriveMode, PhaseRequest, Stage08View, UndeployedChange } from '../records'
 import { store } from '../store'
 
 export type Change = Pick<UndeployedChange, 'sha' | 'rebuild'>

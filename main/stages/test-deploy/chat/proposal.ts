@@ -2,10 +2,11 @@
 // that counts only where the user has named it, and else is a suggestion.
 
 import { SETUP_LABELS } from '../../../core/bridge/test-deploy'
+import type { SetupInput, SetupView } from '../../common/deploying/setup/records'
 import { textOf } from '../../common/json-answer'
 import { isObject } from '../../common/text'
 import { LONGEST_PLACE, setupChanges } from '../diagnosis/answer'
-import type { SetupChangeRow, SetupChanges, SetupInput, SetupView } from '../records'
+import type { SetupChangeRow, SetupChanges } from '../records'
 
 export type Proposal = Pick<SetupInput, keyof typeof SETUP_LABELS>
 type Field = keyof Proposal

@@ -2,10 +2,10 @@
 
 import { fail, ok, type Result } from '../../../core/result'
 import { stageRoute } from '../../common/deploying/deployments'
+import type { SetupInput } from '../../common/deploying/setup/records'
 import { isBusy } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import { readFacts } from '../record/facts'
-import type { SetupInput } from '../records'
 import { saveSetup } from '../setup/store'
 
 export async function patchSetup(r: Stage08Memory, patch: SetupInput): Promise<Result<null>> {

@@ -3,7 +3,7 @@
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { DNS_TARGET } from '../../../deploy/vercel/domains'
-import type { SetupView } from '../records'
+import type { SetupView } from '../../common/deploying/setup/records'
 
 interface Known {
   route: DeployRoute

@@ -22,7 +22,7 @@ import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
 import { nextStep, retryFrom } from '../record/standing'
 import { commitOf, versionOf } from '../record/versions'
-import type { DriveMode } from './drive'
+import type { DriveMode } from '../records'
 import type { Chosen } from './plan'
 
 export interface Wanted {

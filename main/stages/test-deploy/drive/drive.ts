@@ -22,7 +22,7 @@ import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
 import { setupMarks } from '../record/marks'
 import { setupMissing } from '../record/standing'
-import type { Stage08View } from '../records'
+import type { DriveMode, Stage08View } from '../records'
 import { store } from '../store'
 import { chooseDeployment, commitFor, type Wanted } from './choose'
 import { type Journey, journeyOf } from './context'
@@ -34,8 +34,6 @@ import { noteRestored } from './restore'
 import { runSteps } from './steps'
 import { type Deploying, takeRun } from './take-run'
 import { recheckTools } from './tools'
-
-export type DriveMode = 'start' | 'resume' | 'retry' | 'rollback' | 'phase'
 
 /** "auto": nobody has asked for it, so it fails in silence and the autopilot goes on counting. */
 export function drive(

@@ -3,8 +3,7 @@
 import type { StepContext } from '../../../deploy/steps/records'
 import type { Stage } from '../../../session/records'
 import type { Stage08Memory } from '../memory'
-import type { Stage08Event } from '../records'
-import type { DriveMode } from './drive'
+import type { DriveMode, Stage08Event } from '../records'
 
 /** Why a deployment can't succeed. */
 export interface Blocked {

@@ -7,7 +7,7 @@ import { AUTOPILOT, CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
 import { setupMissing } from '../record/standing'
-import type { DriveMode } from './drive'
+import type { DriveMode } from '../records'
 
 export const no = (message: string) => fail('invalid_state', message)
 

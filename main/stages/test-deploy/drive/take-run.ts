@@ -15,9 +15,8 @@ import type { Job } from '../../common/work'
 import type { Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { borrowedKey, eventChunk, eventIn } from '../record/log'
-import type { Stage08Event } from '../records'
+import type { DriveMode, Stage08Event } from '../records'
 import { store } from '../store'
-import type { DriveMode } from './drive'
 
 export type Deploying = DeployingRun<Stage08Event>
 

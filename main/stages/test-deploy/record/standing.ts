@@ -1,7 +1,8 @@
 // Where the stage stands, what is missing for it, and with which step a failed deployment goes on.
 
 import { type Failure, inIntegrations, newFailure } from '../../../core/result'
-import type { Deployment, DeployStep, DeployStepKey, Undone } from '../../../deploy/records'
+import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/records'
+import type { Undone } from '../../../deploy/way-back/records'
 import { githubRepo } from '../../../git'
 import { isStageDone } from '../../../pipeline'
 import { stageRoute, stepKeysOf } from '../../common/deploying/deployments'

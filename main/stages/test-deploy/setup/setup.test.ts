@@ -10,8 +10,8 @@ import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { testSetup } from '../../../deploy/steps/for-tests'
 import { setupFrom, viewSetup } from '../../common/deploying/setup/fields'
+import type { SetupInput } from '../../common/deploying/setup/records'
 import { masker, secretsOf, secretsOfCommand } from '../../common/deploying/setup/secrets'
-import type { SetupInput } from '../records'
 import { addDerived, readSetup, saveSetup } from './store'
 
 const folder = mkdtempSync(join(tmpdir(), 'setup '))

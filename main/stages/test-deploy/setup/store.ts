@@ -6,11 +6,11 @@ import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { setupFrom } from '../../common/deploying/setup/fields'
 import { SetupError } from '../../common/deploying/setup/places'
+import type { SetupInput } from '../../common/deploying/setup/records'
 import { sealedSetups, storedPorts } from '../../common/deploying/setup/sealed'
 import { isOneLine, isVariableName } from '../../common/deploying/setup/variables'
 import { projectFile } from '../../common/project-file'
 import { isObject } from '../../common/text'
-import type { SetupInput } from '../records'
 
 const setups = sealedSetups<DeploySetup>({
   name: 'setup',

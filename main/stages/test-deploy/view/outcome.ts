@@ -1,8 +1,9 @@
 // How the newest deployment has ended, and what visitors of the address see meanwhile: that alone is said to be live which
 // answers there.
 
-import type { Deployment, Undone } from '../../../deploy/records'
+import type { Deployment } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
+import type { Undone } from '../../../deploy/way-back/records'
 import { isStageDone } from '../../../pipeline'
 import {
   hadAddress,

@@ -1,7 +1,8 @@
 /** Picks the documents that are approved once and then kept, so that their stages don't run again. */
+
 import { ChevronDown } from 'lucide-react'
 import { firstIterationIds, isDocumentStage } from '../../../../common/pipelines'
-import type { TemplateStage } from '../../../../main/session/records'
+import type { TemplateLoop, TemplateStage } from '../../../../main/session/records'
 import {
   firstIterationSummary,
   planPairs,
@@ -11,8 +12,14 @@ import {
 } from '../../../projects/template-model'
 import { counted } from '../../../ui/format'
 import { Checkbox, cx, Icon, Popover } from '../../../ui/kit'
-import type { LoopSettingsProps } from './loop-settings'
 import styles from './loop-settings.module.css'
+
+export interface LoopSettingsProps {
+  stages: readonly TemplateStage[]
+  loop: TemplateLoop
+  editable: boolean
+  onChange: (patch: Partial<TemplateLoop>) => void
+}
 
 export function FirstIterationPicker({ id, ...choice }: LoopSettingsProps & { id: string }) {
   const summary = firstIterationSummary(choice.stages, choice.loop)

@@ -1,2 +1,2 @@
 /** What a loop template has in the editor that others don't have. */
-export { LoopBody, type LoopBodyProps } from './loop-body'
+export { LoopBody } from './loop-body'

@@ -1,20 +1,13 @@
 /** All that stands under the fields of a loop template: its phases, and beside them the loop that comes of them. */
+
 import { useDeferredValue } from 'react'
 import type { TemplateLoop } from '../../../../main/session/records'
-import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
-import type { TemplateDraft } from '../../../projects/template-model'
 import { useStable } from '../../../ui/data'
 import styles from './loop-body.module.css'
 import { LoopPreview } from './loop-preview'
 import { LoopSettingsFields } from './loop-settings'
+import type { LoopBodyProps } from './phase-list'
 import { PHASES_ID, PhaseList } from './phase-list'
-
-export interface LoopBodyProps {
-  draft: TemplateDraft
-  editable: boolean
-  toolStatus: ToolStatuses
-  onChange: (draft: TemplateDraft) => void
-}
 
 export function LoopBody({ draft, editable, toolStatus, onChange }: LoopBodyProps) {
   const change = useStable((patch: Partial<TemplateLoop>) => {

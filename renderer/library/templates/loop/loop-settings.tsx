@@ -1,19 +1,14 @@
 /** How one iteration of a loop hands over to the next. */
+
 import { useId } from 'react'
 import { LOOP_TRIGGERS } from '../../../../common/pipelines'
-import type { LoopTrigger, TemplateLoop, TemplateStage } from '../../../../main/session/records'
+import type { LoopTrigger } from '../../../../main/session/records'
 import { triggerLabel } from '../../../projects/template-model'
 import { Field, Select } from '../../../ui/kit'
+import type { LoopSettingsProps } from './first-iteration-picker'
 import { FirstIterationPicker } from './first-iteration-picker'
 import styles from './loop-settings.module.css'
 import { StageSelect } from './stage-select'
-
-export interface LoopSettingsProps {
-  stages: readonly TemplateStage[]
-  loop: TemplateLoop
-  editable: boolean
-  onChange: (patch: Partial<TemplateLoop>) => void
-}
 
 export function LoopSettingsFields({ stages, loop, editable, onChange }: LoopSettingsProps) {
   const id = useId()

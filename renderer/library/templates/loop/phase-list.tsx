@@ -1,8 +1,11 @@
 /** The phases of a loop template, each of which opens in place, and the step that closes every loop. */
+
 import { Copy, Plus, RefreshCw, Undo2 } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { firstIterationIds } from '../../../../common/pipelines'
 import type { StageKind } from '../../../../main/session/records'
+import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
+import type { TemplateDraft } from '../../../projects/template-model'
 import {
   addPhase,
   addReturnPath,
@@ -17,7 +20,6 @@ import {
   phaseSpan,
   removeStage,
   stageLabel,
-  type TemplateDraft,
 } from '../../../projects/template-model'
 import { useStable } from '../../../ui/data'
 import { counted } from '../../../ui/format'
@@ -34,10 +36,16 @@ import {
   StatusPill,
 } from '../../../ui/kit'
 import { type StageEvents, stageRowId } from '../stages/stage-row'
-import type { LoopBodyProps } from './loop-body'
 import { MAINTAIN_NAME, phaseName } from './phase-icon'
 import styles from './phase-list.module.css'
 import { type PhaseEvents, PhaseRow, phaseRowId } from './phase-row'
+
+export interface LoopBodyProps {
+  draft: TemplateDraft
+  editable: boolean
+  toolStatus: ToolStatuses
+  onChange: (draft: TemplateDraft) => void
+}
 
 export const PHASES_ID = 'template-phases'
 

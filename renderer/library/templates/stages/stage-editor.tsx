@@ -1,4 +1,5 @@
 /** Every setting of a template's stage. What is chosen here counts when the template is saved. */
+
 import { useId } from 'react'
 import { GATE_MODES } from '../../../../common/stage-kinds'
 import type { StageMode, TemplateStage } from '../../../../main/session/records'
@@ -7,7 +8,6 @@ import { ATTEMPT_OPTIONS, GATE_META, gateDescription, modeOptions } from '../../
 import { Field, Input, RadioCard, Select } from '../../../ui/kit'
 import { EditorFoot } from './editor-foot'
 import { inSight } from './in-sight'
-import type { StagePatch } from './stage-row'
 import { StageTools } from './stage-tools'
 import styles from './stages.module.css'
 
@@ -120,3 +120,5 @@ export function StageEditor({
     </div>
   )
 }
+
+export type StagePatch = Partial<Omit<TemplateStage, 'id' | 'kind'>>

@@ -1,4 +1,5 @@
 /** One stage of a template: a line that opens, in place, into the form with all its settings. */
+
 import { ArrowDown, ArrowUp, Copy, GripVertical, Pencil, Trash2 } from 'lucide-react'
 import { type DragEvent, memo } from 'react'
 import type { TemplateStage } from '../../../../main/session/records'
@@ -8,10 +9,9 @@ import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
 import { GATE_META, MODE_META } from '../../../projects/template-model'
 import { pad2 } from '../../../ui/format'
 import { Button, cx, Icon, MenuItem, MenuSeparator, RowMenu, StatusPill, ToolChip } from '../../../ui/kit'
+import type { StagePatch } from './stage-editor'
 import { StageEditor } from './stage-editor'
 import styles from './stages.module.css'
-
-export type StagePatch = Partial<Omit<TemplateStage, 'id' | 'kind'>>
 
 /** What can happen to a stage, by its id. The functions stay the same: only then is a row drawn again for itself alone. */
 export interface StageEvents {

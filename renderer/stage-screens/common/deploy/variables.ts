@@ -1,5 +1,7 @@
 /** The variables of an environment as they are edited. Their stored values are never shown, only the names. */
-import type { DeployFacts, SetupInput } from '../../../../main/stages/test-deploy/records'
+
+import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
+import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 
 export type EnvExample = NonNullable<DeployFacts['envExample']>
 

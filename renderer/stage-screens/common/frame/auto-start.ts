@@ -4,7 +4,7 @@
  */
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
-import type { StageView } from '../../../../main/core/bridge/stage-views'
+import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { wantsAutoStart } from '../../../ui/format'
 import type { StageHandle } from './stage-view'
 

@@ -1,7 +1,7 @@
 /** The head of a stage’s screen: its newest run in a line of facts, its branch, and what its gate waits for. */
 import { DollarSign, Hash, Pause } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { StageView } from '../../../../main/core/bridge/stage-views'
+import type { StageView } from '../../../../main/core/bridge/stage-view'
 import type { Stage } from '../../../../main/session/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { stageTools } from '../../../projects/pipeline/stages/rules'

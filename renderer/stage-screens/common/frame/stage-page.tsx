@@ -1,6 +1,6 @@
 /** A page to work in: the top bar, the stage’s head and notices, and under them panes from edge to edge. */
 import type { ReactNode } from 'react'
-import type { StageView } from '../../../../main/core/bridge/stage-views'
+import type { StageView } from '../../../../main/core/bridge/stage-view'
 import type { Run } from '../../../../main/session/records'
 import { Button } from '../../../ui/kit'
 import { Refusal } from '../notices/refusal'

@@ -1,5 +1,5 @@
 /** Why the newest run failed, where this computer has nothing of it to try again: it was another one’s. */
-import type { AuthoredView } from '../../../../main/core/bridge/stage-views'
+import type { AuthoredView } from '../../../../main/core/bridge/stage-view'
 import { InlineAlert } from '../../../ui/kit'
 
 interface FailedElsewhereProps {

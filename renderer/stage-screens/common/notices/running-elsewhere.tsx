@@ -1,6 +1,6 @@
 /** The notice of a stage that another computer works on, and the way to go on with its run here. */
 import { Laptop } from 'lucide-react'
-import type { StageView } from '../../../../main/core/bridge/stage-views'
+import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { useAction, usePolling } from '../../../ui/data'
 import { relativeTime } from '../../../ui/format'

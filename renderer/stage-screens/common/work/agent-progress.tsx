@@ -1,7 +1,7 @@
 /** What the agent has done and is doing, in the place of what it will bring, or over it. */
 import { LoaderCircle } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { StageView, Work } from '../../../../main/core/bridge/stage-views'
+import type { StageView, Work } from '../../../../main/core/bridge/stage-view'
 import { Icon } from '../../../ui/kit'
 import type { Shown, StageHandle } from '../frame/stage-view'
 import { WorkingLine } from '../notices/working-line'

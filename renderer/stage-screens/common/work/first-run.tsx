@@ -1,7 +1,7 @@
 /** In the place of what an agent will bring: what that is, where it works, and the button that starts it. */
 import { Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { StageView } from '../../../../main/core/bridge/stage-views'
+import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { EmptyState, type KitIcon } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { OnlineButton } from '../frame/online-button'

@@ -1,7 +1,8 @@
 /** A feature as it is typed into the dialog, and back. */
+
+import type { Effort } from '../../../../common/features'
 import type {
   DecidedFeature,
-  Effort,
   FeatureFields,
   Priority,
 } from '../../../../main/stages/definition/features/records'

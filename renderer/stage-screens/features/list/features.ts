@@ -1,10 +1,8 @@
 /** How features are ordered, worded and counted. */
+
+import type { Effort } from '../../../../common/features'
 import { PRIORITIES } from '../../../../common/features'
-import type {
-  DecidedFeature,
-  Effort,
-  ShippedFeature,
-} from '../../../../main/stages/definition/features/records'
+import type { DecidedFeature, ShippedFeature } from '../../../../main/stages/definition/features/records'
 
 export const EFFORTS: Effort[] = ['S', 'M', 'L', 'XL']
 

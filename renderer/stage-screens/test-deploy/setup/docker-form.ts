@@ -1,5 +1,7 @@
 /** The setup of a container on a host of one’s own as it is typed and picked, and what is saved of it. */
-import type { SetupInput, Stage08View } from '../../../../main/stages/test-deploy/records'
+
+import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
+import type { Stage08View } from '../../../../main/stages/test-deploy/records'
 import { counted, OS } from '../../../ui/format'
 import {
   type ExtraHostRow,

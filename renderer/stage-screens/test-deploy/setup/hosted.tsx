@@ -1,5 +1,7 @@
 /** What both ways of deploying through somebody else’s service ask for: an address of one’s own, and what is tested. */
-import type { SetupInput, SetupView, Stage08View } from '../../../../main/stages/test-deploy/records'
+
+import type { SetupInput, SetupView } from '../../../../main/stages/common/deploying/setup/records'
+import type { Stage08View } from '../../../../main/stages/test-deploy/records'
 import { pathsOf, TextEntry } from '../../common/deploy/text-entry'
 import { EXAMPLE_ADDRESS, type Service } from './setup-frame'
 

@@ -1,7 +1,7 @@
 /** What the setup’s dialogs have in common: the services that are needed, the form, and how it is saved. */
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
-import type { SetupInput } from '../../../../main/stages/test-deploy/records'
+import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
 import { integrationPath } from '../../../integrations/catalog'
 import { useKeychain } from '../../../ui/data'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'

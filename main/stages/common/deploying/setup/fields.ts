@@ -6,7 +6,6 @@ import type { DeployRoute } from '../../../../deploy/records'
 import type { DeploySetup } from '../../../../deploy/setup'
 import { shortHash } from '../../../../deploy/steps/names'
 import { slowDigest } from '../../../../deploy/steps/slow-digest'
-import type { PlainFields, SetupInput, SetupView } from '../../../test-deploy/records'
 import { ExtraHosts, HostPorts, Place, Port, SmokePaths } from '../forms'
 import {
   buildOnOf,
@@ -24,6 +23,7 @@ import {
   vercelOf,
 } from './input'
 import { portsOf } from './ports'
+import type { PlainFields, SetupInput, SetupView } from './records'
 
 type Name = keyof DeploySetup
 type Some = Partial<DeploySetup>

@@ -3,9 +3,9 @@
 
 import { parseExtraHosts } from '../../../../deploy/compose/extra-hosts'
 import type { DeploySetup } from '../../../../deploy/setup'
-import type { SetupInput } from '../../../test-deploy/records'
 import { isObject } from '../../text'
 import { isHostname, placeOf, SetupError, typedText } from './places'
+import type { SetupInput } from './records'
 import { isOneLine, isVariableName, limited, parseEnv, VariablesError } from './variables'
 
 const MOST_SMOKE_PATHS = 10

@@ -10,7 +10,7 @@ import {
   rowsOf,
 } from '../../../../deploy/compose/ports'
 import type { DeploySetup, HostPort } from '../../../../deploy/setup'
-import type { SetupInput } from '../../../test-deploy/records'
+import type { SetupInput } from './records'
 
 const DEFAULT_PORT = 3000
 const HOST_TOO =

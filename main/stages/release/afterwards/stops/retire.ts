@@ -8,7 +8,6 @@ import { onHost } from '../../../../deploy/host/on-host'
 import { ownVolumes, writtenOutside } from '../../../../deploy/host/written'
 import { listDeployments } from '../../../../deploy/service'
 import { readIndex } from '../../record/index-file'
-import type { ContainerStop } from './stops'
 
 /** "later": something doesn't answer, and so the version runs on. "over": it serves again, or doesn't run any more. */
 export type Retired = 'stopped' | 'over' | 'later'
@@ -74,4 +73,14 @@ async function removeForgotten(
     const files = ['.env', '.env.sh'].map(end => `"$HOME"/.plovin/${shellQuoted(name + end)}`)
     await onHost(context, `docker rm ${shellQuoted(name)} && rm -f ${files.join(' ')}`, { echo: false })
   }
+}
+
+export interface ContainerStop {
+  projectId: string
+  container: string
+  /** Whose it was, and for which release it went. */
+  deploymentId: string | null
+  at: string
+  workspaceId: string | null
+  userId: string | null
 }

@@ -9,17 +9,8 @@ import type { Stage10Memory } from '../../memory'
 import { eventChunk } from '../../record/log'
 import { store } from '../../store'
 import { watcher } from '../../watch'
+import type { ContainerStop } from './retire'
 import { retire } from './retire'
-
-export interface ContainerStop {
-  projectId: string
-  container: string
-  /** Whose it was, and for which release it went. */
-  deploymentId: string | null
-  at: string
-  workspaceId: string | null
-  userId: string | null
-}
 
 type Released = Pick<Stage10Memory, 'project' | 'workspaceId' | 'deployments'>
 
