@@ -21,6 +21,12 @@ export const deployRouteOf = (tools: readonly string[]): DeployRoute =>
 export const releasesContainer = (stages: readonly { kind: string; tools: readonly string[] }[]): boolean =>
   stages.some(({ kind, tools }) => kind === 'deploy_production' && deployRouteOf(tools) === 'docker')
 
+/** So many ports of a product's container can be published on its host. */
+export const MAX_PORTS = 10
+
+/** So many names can lead a product's containers to addresses of the user's choice. */
+export const MAX_EXTRA_HOSTS = 20
+
 /** What is typed to release something. */
 export const CONFIRM_WORD = 'DEPLOY'
 

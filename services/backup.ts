@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir, readdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import Sqlite from 'libsql'
-import type { ServicesOptions } from './index'
+import type { ServicesOptions } from './options'
 import { copyData } from './storage/copy'
 import { connect } from './storage/database'
 

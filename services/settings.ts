@@ -2,7 +2,7 @@
 
 import { z } from 'zod'
 import { proxiesAt } from './http/source'
-import type { ServicesOptions } from './index'
+import type { ServicesOptions } from './options'
 
 const text = z.string().trim()
 

@@ -1,10 +1,10 @@
 // What the processes that serve a test's installation share.
 
 import { appendFileSync, existsSync, readFileSync } from 'node:fs'
-import type { ServicesOptions } from '..'
 import { gatewaySecret, installationKeys } from '../accounts/keys'
 import type { House } from '../house'
 import type { openInstallation } from '../installation'
+import type { ServicesOptions } from '../options'
 import { openDatabase } from '../storage/database'
 
 export interface Clock {

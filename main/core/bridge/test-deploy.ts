@@ -45,10 +45,5 @@ export const SETUP_LABELS = {
   extraHosts: 'Extra hosts',
 } satisfies Record<keyof SetupChanges, string> & Partial<Record<keyof SetupInput, string>>
 
-/** Of a product's container, published on its host. */
-export const MAX_PORTS = 10
-/** Names that its containers find at an address of the user's choice. */
-export const MAX_EXTRA_HOSTS = 20
-
 /** Where names of the user's own lead to on Vercel. */
 export const VERCEL_CNAME = 'cname.vercel-dns.com'

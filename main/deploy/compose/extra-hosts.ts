@@ -1,8 +1,8 @@
 // Names that a product's containers find at an address of the user's choice: "database:10.0.0.5".
 
 import { isIP } from 'node:net'
+import { MAX_EXTRA_HOSTS } from '../../../common/deployments'
 import { isObject } from '../../../common/texts'
-import { MAX_EXTRA_HOSTS } from '../../core/bridge/test-deploy'
 
 const LONGEST_NAME = 253
 const LABEL = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'

@@ -1,7 +1,7 @@
 // The ports of a product's container that its host publishes, as people write them.
 
+import { MAX_PORTS } from '../../../common/deployments'
 import { isObject } from '../../../common/texts'
-import { MAX_PORTS } from '../../core/bridge/test-deploy'
 import type { DeploySetup, HostPort } from '../setup'
 
 export const LAST_PORT = 65_535

@@ -3,26 +3,9 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
-import type { Failure } from '../../core/result'
 import { failureInWords } from '../../pipeline'
 import { stageFile } from '../../session'
-import type { RunLogChunk } from '../../session/records'
-import type { StageRecord } from './record'
-
-export interface Step {
-  /** Of the run, when a new one is started for it. */
-  params: Record<string, unknown>
-  /** For the run's log, which can't have them before there is a run. */
-  lines: RunLogChunk[]
-  /** The number of the run that it works in. */
-  run: number | null
-  /** The newest run that was over when it was asked for. */
-  after: number
-  /** Why it stands still. */
-  error: Failure | null
-  /** The path of a file that it needs. The service never hears of it. */
-  file?: string
-}
+import type { StageRecord, Step } from './record'
 
 export interface KeptStep extends Step {
   iteration: number

@@ -8,7 +8,6 @@ import { device } from '../../core/device'
 import type { Failure } from '../../core/result'
 import type { Checkout, StageTarget } from '../../git'
 import type { Artifact, Project, Run, RunLogChunk, Stage, StageKind } from '../../session/records'
-import type { Step } from './kept-step'
 
 export const workNow = (activity: string): Work => ({ since: new Date().toISOString(), activity })
 
@@ -105,3 +104,18 @@ export function targetOf({ project, stage, checkout }: StageRecord): StageTarget
 }
 
 export { pad2 }
+
+export interface Step {
+  /** Of the run, when a new one is started for it. */
+  params: Record<string, unknown>
+  /** For the run's log, which can't have them before there is a run. */
+  lines: RunLogChunk[]
+  /** The number of the run that it works in. */
+  run: number | null
+  /** The newest run that was over when it was asked for. */
+  after: number
+  /** Why it stands still. */
+  error: Failure | null
+  /** The path of a file that it needs. The service never hears of it. */
+  file?: string
+}

@@ -4,7 +4,8 @@ import type { AgentEngine } from '../../core/bridge/agent-labels'
 import type { TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { Artifact, Stage } from '../../session/records'
 import type { StageRecord } from '../common/record'
-import type { Served } from './record/served'
+import type { RequirementCheck as CheckRecord, ScenarioRecord } from '../common/records'
+
 import type {
   LoggedEvent,
   RequirementCheck,
@@ -62,3 +63,8 @@ export interface Stage09Memory extends StageRecord {
 
 /** An agent mends what the last validation has found. */
 export const isFixing = ({ beside }: Pick<Stage09Memory, 'beside'>): boolean => beside.has(AUTOPILOT)
+
+export interface Served {
+  scenarios: ScenarioRecord[]
+  requirements: CheckRecord[]
+}

@@ -3,12 +3,12 @@
  * application ends before it comes. So what has begun is kept, and the workspace's projects are looked at after a failure
  * and before the next try: one that has got this repository since is it.
  */
+
 import type { Result } from '../../../main/core/result'
 import type { CreatedRepository } from '../../../main/git/github/repositories'
-import type { Project } from '../../../main/session/records'
+import type { PipelineTemplate, Project } from '../../../main/session/records'
 import { ask, useApi, useDraft } from '../../ui/data'
 import { sameRepository } from '../import/repository-names'
-import type { Product } from './start-product'
 
 interface Begun {
   repository: string
@@ -85,4 +85,11 @@ async function projectOf({ repository, before }: Begun): Promise<Result<Project>
     card => sameRepository(card.repository ?? '', repository) && !before.includes(card.id),
   )
   return card ? ask(() => window.plovin!.pipeline.getProject(card.id), 'Couldn’t open the project.') : null
+}
+
+export interface Product {
+  name: string
+  premise: string
+  /** Null: the standard one of a service that keeps no templates. */
+  template: Pick<PipelineTemplate, 'id'> | null
 }

@@ -1,17 +1,11 @@
 /** The steps in which a product begins: its repository on GitHub, and the project that is bound to it. */
+
 import type { CreatedRepository } from '../../../main/git/github/repositories'
-import type { PipelineTemplate, Project } from '../../../main/session/records'
+import type { Project } from '../../../main/session/records'
 import { ask } from '../../ui/data'
 import { putOnBranch } from '../import/import-project'
-import type { MadeOnce } from './made-once'
+import type { MadeOnce, Product } from './made-once'
 import type { NewRepository } from './new-repository'
-
-export interface Product {
-  name: string
-  premise: string
-  /** Null: the standard one of a service that keeps no templates. */
-  template: Pick<PipelineTemplate, 'id'> | null
-}
 
 /** Gives the project, or why there is none; null when that is said of the repository. */
 export async function startProduct(

@@ -1,7 +1,8 @@
 // What stage 06 remembers of a project while the application runs.
 
+import { stageOfKind } from '../../../../common/stage-kinds'
 import type { TurnTracker } from '../../../agents'
-import type { Phase, Stage } from '../../../session/records'
+import type { Phase, Project, Stage } from '../../../session/records'
 import type { StageRecord } from '../../common/record'
 import type {
   Focus,
@@ -15,7 +16,6 @@ import type {
   TrackerLine,
   Waiting,
 } from './records'
-import { plannerOf } from './unplanned'
 
 /** A task's turn under way. */
 export interface LiveTurn {
@@ -99,4 +99,10 @@ export function place(r: Stage06Memory): void {
   r.upstream =
     plannerOf(project, stage) ?? project.stages.find(({ number }) => number === stage.number - 1) ?? null
   r.base ||= project.facts.branch
+}
+
+/** The stage that plans the phases, when the template has it before this one. */
+export function plannerOf({ stages }: Pick<Project, 'stages'>, { number }: Stage): Stage | null {
+  const planner = stageOfKind(stages, 'phase_breakdown')
+  return planner && planner.number < number ? planner : null
 }

@@ -1,8 +1,6 @@
 // An iteration of a loop that has nothing new to build, because its plan is still that of an earlier one.
 
-import { stageOfKind } from '../../../../common/stage-kinds'
-import type { Project, Stage } from '../../../session/records'
-import type { Stage06Memory } from './memory'
+import { plannerOf, type Stage06Memory } from './memory'
 import type { UnplannedIteration } from './records'
 import { currentReturn } from './returns'
 
@@ -20,12 +18,6 @@ export function unplannedIteration(r: Stage06Memory): UnplannedIteration | null 
     fromIteration: planner.carried?.fromIteration ?? planner.iteration,
   }
   return { iteration, plan }
-}
-
-/** The stage that plans the phases, when the template has it before this one. */
-export function plannerOf({ stages }: Pick<Project, 'stages'>, { number }: Stage): Stage | null {
-  const planner = stageOfKind(stages, 'phase_breakdown')
-  return planner && planner.number < number ? planner : null
 }
 
 export const unplannedMessage = ({ iteration, plan }: UnplannedIteration): string =>

@@ -15,7 +15,7 @@ import type { CheckConfig, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { isConfigFile, isTypeScript, madeHere, typeScriptFiles } from '../repository/sources'
-import type { Look } from './in-packages'
+import type { Look } from './languages'
 import { outputOf } from './script'
 
 const REPORT = 'eslint.json'

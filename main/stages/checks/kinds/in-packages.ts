@@ -7,26 +7,13 @@ import { join, posix } from 'node:path'
 import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { REPORTS_DIR } from '../outcome'
-import type { CheckOutcome, CheckStat, NewFinding, Verdict } from '../records'
+import type { CheckOutcome, CheckStat, Verdict } from '../records'
 import { repoEnv } from '../repository/commands'
 import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { lacksPackages } from './lacks-packages'
-import type { Language } from './languages'
+import type { Language, Look } from './languages'
 import { withLostTests } from './lost-tests'
-
-/** What a check has come to in one place. */
-export interface Look {
-  outcome: CheckOutcome
-  /** The package needs no look of its own. */
-  covers(part: RepoFacts): boolean
-  /** Nothing was there to run. That says nothing about the others. */
-  isEmpty?: boolean
-  /** What a script of the product has said. */
-  printed?: string
-  /** A test that had failed has passed now. Its file is named as in the package, and may have moved since. */
-  hasPassed?(finding: NewFinding, hasMoved: boolean): boolean
-}
 
 export interface Parts {
   /** The tools that the check needs are set up there. */

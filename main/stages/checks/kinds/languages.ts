@@ -16,7 +16,7 @@ import { commandLine } from '../repository/commands'
 import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { figuresIn } from './figures'
-import type { Look } from './in-packages'
+
 import { mayHave, SUITE } from './lost-tests'
 import { judge, outputOf, type ScriptCheck, type ScriptRun } from './script'
 
@@ -327,4 +327,17 @@ function missing(
   }
   context.log(title, 'error')
   return { covers, outcome }
+}
+
+/** What a check has come to in one place. */
+export interface Look {
+  outcome: CheckOutcome
+  /** The package needs no look of its own. */
+  covers(part: RepoFacts): boolean
+  /** Nothing was there to run. That says nothing about the others. */
+  isEmpty?: boolean
+  /** What a script of the product has said. */
+  printed?: string
+  /** A test that had failed has passed now. Its file is named as in the package, and may have moved since. */
+  hasPassed?(finding: NewFinding, hasMoved: boolean): boolean
 }

@@ -5,7 +5,7 @@ import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { emptyOutput } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
-import type { Look } from './in-packages'
+import type { Look } from './languages'
 
 export const nothing = (outcome: CheckOutcome): Look => ({ outcome, covers: () => false, isEmpty: true })
 

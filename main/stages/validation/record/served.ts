@@ -2,14 +2,9 @@
 
 import { call, path } from '../../../session'
 import type { RequirementCheck as CheckRecord, ScenarioRecord } from '../../common/records'
-import type { Stage09Memory } from '../memory'
+import type { Served, Stage09Memory } from '../memory'
 import type { RequirementCheck, ScenarioResult } from '../records'
 import { shotPath } from './paths'
-
-export interface Served {
-  scenarios: ScenarioRecord[]
-  requirements: CheckRecord[]
-}
 
 export const NOTHING_SERVED: Served = { scenarios: [], requirements: [] }
 

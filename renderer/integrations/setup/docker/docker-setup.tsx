@@ -1,7 +1,7 @@
 /** Docker: the engine on this computer, a container as its proof, and the host that products are deployed to. */
 import type { ConnectorApp, DockerEngine } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
-import type { McpPanelProps } from '../mcp/mcp-setup'
+import type { McpPanelProps } from '../panel'
 import { BreakableText, ConnectButton, connectStep, Note, Step, type StepProps, Steps } from '../pieces'
 import { GetDocker } from './get-docker'
 import { RemoteHost } from './remote-host'

@@ -8,6 +8,7 @@ import { GitHubAppForm, useGitHubApp } from '../../../projects/import/github-app
 import { useUntilQuit } from '../../../ui/data'
 import { counted, OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
+import type { McpSetupProps } from '../panel'
 import {
   ChangeLink,
   ConnectButton,
@@ -20,7 +21,6 @@ import {
   WaitingBox,
 } from '../pieces'
 import styles from './mcp.module.css'
-import type { McpSetupProps } from './mcp-setup'
 
 const SAME_CONNECTION: Partial<Record<string, string>> = {
   github:

@@ -1,16 +1,14 @@
 /** Sets up a service or a desktop application with an MCP server, each by its own panel. */
+
 import { RefreshCw, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { ConnectorStatus } from '../../../../common/connections'
 import type { ServiceId } from '../../../../common/tools'
-import type { IntegrationStatus } from '../../../../main/integrations/records'
 import { Button, Loading } from '../../../ui/kit'
 import { MCP_TOOL } from '../../catalog'
-import type { McpToolController } from '../../controllers/mcp-tool'
-import type { TerminalSession } from '../../controllers/terminal'
 import { DockerSetup } from '../docker/docker-setup'
 import { ObsidianSetup } from '../obsidian/obsidian-setup'
 import { OllamaSetup } from '../ollama/ollama-setup'
+import type { McpPanelProps, McpSetupProps } from '../panel'
 import { Note, Section, ToolList } from '../pieces'
 import { ProxyManagerSetup } from '../proxy-manager/proxy-manager-setup'
 import { SlackSetup } from '../slack/slack-setup'
@@ -21,21 +19,6 @@ import { LocalAppSteps } from './local-app-steps'
 import { OauthSteps } from './oauth-steps'
 import { PlovinModelPicker } from './plovin-models'
 import { isUsable } from './words'
-
-export interface McpSetupProps {
-  toolId: string
-  name: string
-  stagesLabel: string
-  /** The workspace knows the tool, whether or not it works just now. */
-  connected: boolean
-  integrationStatus: IntegrationStatus
-  tool: McpToolController
-  session: TerminalSession
-  /** Rises each time that the user asks for another token. */
-  rotateSignal: number
-}
-
-export type McpPanelProps = McpSetupProps & { status: ConnectorStatus }
 
 const PANELS: Record<ServiceId, (props: McpPanelProps) => ReactNode> = {
   plovin_platform: OauthSteps,

@@ -5,6 +5,7 @@ import { useUntilQuit } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import { MCP_TOOL } from '../../catalog'
+import type { McpSetupProps } from '../panel'
 import {
   BreakableText,
   ConnectButton,
@@ -15,7 +16,6 @@ import {
   Steps,
   WaitingBox,
 } from '../pieces'
-import type { McpSetupProps } from './mcp-setup'
 import { isUsable } from './words'
 
 export function OauthSteps(props: McpSetupProps & { status: ConnectorStatus }) {

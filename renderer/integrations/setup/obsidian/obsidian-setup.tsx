@@ -3,8 +3,8 @@ import { Puzzle } from 'lucide-react'
 import { useState } from 'react'
 import type { ConnectorApp, ConnectorStatus, ObsidianAccess } from '../../../../common/connections'
 import { counted, OS } from '../../../ui/format'
-import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
+import type { McpPanelProps } from '../panel'
 import {
   BreakableText,
   ChangeLink,

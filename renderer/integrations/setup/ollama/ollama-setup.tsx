@@ -3,8 +3,8 @@ import { Server } from 'lucide-react'
 import { useState } from 'react'
 import type { ConnectorApp, OllamaAccess } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
-import type { McpPanelProps } from '../mcp/mcp-setup'
 import { ProviderChoice } from '../mcp/provider-choice'
+import type { McpPanelProps } from '../panel'
 import {
   BreakableText,
   ChangeLink,

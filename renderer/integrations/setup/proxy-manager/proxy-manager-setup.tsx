@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { ConnectorStatus, ProxyManager } from '../../../../common/connections'
 import { counted } from '../../../ui/format'
-import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
+import type { McpPanelProps } from '../panel'
 import {
   BreakableText,
   ChangeLink,

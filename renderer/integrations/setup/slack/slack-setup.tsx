@@ -2,8 +2,8 @@
 import { Hash } from 'lucide-react'
 import { useState } from 'react'
 import type { SlackFacts } from '../../../../common/connections'
-import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
+import type { McpPanelProps } from '../panel'
 import {
   BreakableText,
   ChangeLink,

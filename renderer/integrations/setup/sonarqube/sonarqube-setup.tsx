@@ -5,8 +5,8 @@ import type { ConnectorStatus, SonarFacts } from '../../../../common/connections
 import { counted } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import { GetDocker } from '../docker/get-docker'
-import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
+import type { McpPanelProps } from '../panel'
 import {
   BreakableText,
   ChangeLink,

@@ -4,8 +4,8 @@ import { useState } from 'react'
 import type { SshFacts, SshServerView } from '../../../../common/connections'
 import { counted, OS } from '../../../ui/format'
 import { Button, Pill } from '../../../ui/kit'
-import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
+import type { McpPanelProps } from '../panel'
 import {
   BreakableText,
   ConnectButton,

@@ -1,6 +1,6 @@
 /** Names that a container finds at an address of the user’s choice. */
 import type { ReactNode } from 'react'
-import { MAX_EXTRA_HOSTS } from '../../../../main/core/bridge/test-deploy'
+import { MAX_EXTRA_HOSTS } from '../../../../common/deployments'
 import { PairsField } from './pairs-field'
 import type { ExtraHostRow } from './rows'
 

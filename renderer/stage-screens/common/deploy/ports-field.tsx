@@ -1,6 +1,6 @@
 /** The ports that a container answers on, and those of its host that lead there. The first is the application’s own. */
 import type { ReactNode } from 'react'
-import { MAX_PORTS } from '../../../../main/core/bridge/test-deploy'
+import { MAX_PORTS } from '../../../../common/deployments'
 import { PairsField } from './pairs-field'
 import { digits, type PortRow } from './rows'
 
