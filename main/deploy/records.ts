@@ -78,6 +78,24 @@ export interface ReleaseNotes {
   updatedAt: string
 }
 
+/** What a container was given besides its image, by name alone: the values stay on the host. */
+export interface Given {
+  variables: string[]
+  /** Names that only this container resolves. */
+  hosts: string[]
+  /** Files and folders of its host that production doesn't keep. */
+  mounts: string[]
+  /** "command": it has another one than its image. */
+  settings: string[]
+}
+
+export interface Tested {
+  /** Undefined: an application of an earlier version has deployed it. */
+  given?: Given
+  /** The compose file's other services. */
+  services?: readonly string[]
+}
+
 export interface CleanedUp {
   /** Names of containers. */
   stopped: string[]

@@ -71,6 +71,7 @@ services:
     env_file: .env.local
     environment:
       GREETING: "\${GREETING}"
+      DATABASE_URL: http://database:5000
     volumes: [".:/shop", "drive:/drive"]
     depends_on:
       database: { condition: service_healthy }
@@ -99,7 +100,7 @@ require('http').createServer((request, answer) => {
 const web = (version: number) => `${ENDS}
 require('http').createServer(async (request, answer) => {
   if (request.url === '/variables') return answer.end(process.env.KEY + process.env.GREETING)
-  const visitors = await (await fetch('http://database:5000' + request.url)).text()
+  const visitors = await (await fetch(process.env.DATABASE_URL + request.url)).text()
   answer.end('${version}: ' + visitors)
 }).listen(3000)
 `

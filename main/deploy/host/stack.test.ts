@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
 import { type TestStep, testSetup } from '../steps/for-tests'
 import { askStack as ask, COMPOSE, describeStack } from './for-tests'
+import { wasGiven } from './given'
 import { runningVariables } from './running-variables'
 import { HOST_STEPS } from './steps'
 
@@ -18,6 +19,13 @@ await describeStack('a product with a compose file', kit => {
     const env = { KEY, GREETING: '$5', DRIVE: 'pa$word' }
     const dockerfile = readFileSync(join(kit.shop.path, 'Dockerfile'), 'utf8')
     kit.shop.write('Dockerfile', `${dockerfile}VOLUME /orders\n`)
+    const own = `    command: [node, --no-warnings, /shop/web.js]
+    user: "0:0"
+    extra_hosts: ["bank:10.0.0.5"]
+    secrets: [key]
+    healthcheck: { test: [CMD, node, --version], interval: 0.3s }`
+    const compose = COMPOSE.replace('    build: .', `    build: .\n${own}`)
+    kit.shop.write('compose.yaml', `${compose}secrets: { key: { file: ./database/database.js } }\n`)
     const setup = testSetup({ env })
     const first = version(1, { setup })
     const listening = join(kit.shop.folder, 'listening')
@@ -32,6 +40,10 @@ await describeStack('a product with a compose file', kit => {
     expect(engine.docker('volume', 'inspect', '-f', '{{.Options.device}}', drive)).toBe(env.DRIVE)
     expect(await ask(first, 'ana')).toBe('1: ana')
     expect(await ask(first, 'variables')).toBe(`${KEY}$5`)
+    expect(await wasGiven(first, first.plan.container)).toEqual({
+      variables: expect.arrayContaining(['DATABASE_URL', 'GREETING', 'KEY']),
+      ...{ hosts: ['bank'], mounts: ['/run/secrets/key'], settings: ['command', 'user', 'health check'] },
+    })
 
     const files = ['node', '-p', 'fs.readdirSync("/shop").join()']
     expect(engine.docker('run', '--rm', first.plan.image, ...files)).toBe(

@@ -19,7 +19,7 @@ export async function declaredBy(context: StepContext, image: string): Promise<s
   return storedIn(stdout)
 }
 
-interface Mount {
+export interface Mount {
   Type: string
   Name?: string
   Source: string
@@ -39,10 +39,12 @@ interface Neighbour {
 const of = (label: string) => `{{index .Config.Labels "plovin.${label}"}}`
 const NEIGHBOUR = `${of('environment')}|${of('version')}|{{slice .Name 1}}|{{.Created}}|{{json .Mounts}}`
 
+/** From version to version, in production too. */
+export const isKept = ({ Type, Source, Destination, RW }: Mount): boolean =>
+  RW && isStoredAt(Destination) && (Type === 'volume' || /\/\.plovin\/[^/]+\/shared\/data\//.test(Source))
+
 function neighbourIn(line: string): Neighbour {
   const [environment = '', version = '', name = '', created = '', ...mounts] = line.split('|')
-  const isKept = ({ Type, Source, Destination, RW }: Mount) =>
-    RW && isStoredAt(Destination) && (Type === 'volume' || /\/\.plovin\/[^/]+\/shared\/data\//.test(Source))
   return { environment, version, name, created, mounts: (JSON.parse(mounts.join('|')) ?? []).filter(isKept) }
 }
 

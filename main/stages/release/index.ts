@@ -2,14 +2,20 @@
 
 import { guardAddresses } from '../../deploy/publish/guard'
 import { registerStage } from '../../pipeline'
+import { handInProduction } from '../test-deploy'
 import { lookAtStops } from './afterwards'
 import { lookAtCutOff } from './drive/leftovers'
 import { stage10 } from './operations'
 import { watchSchedules } from './schedule'
+import { readSetup } from './setup/store'
 
 /** Once, at start-up. What was begun before the application ended goes on without anybody opening the project. */
 export function registerRelease(): void {
   registerStage('deploy_production', stage10)
+  handInProduction(async projectId => {
+    const setup = await readSetup(projectId)
+    return setup.ok ? setup.data : null
+  })
   lookAtCutOff()
   lookAtStops()
   watchSchedules()

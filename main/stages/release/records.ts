@@ -9,6 +9,7 @@ import type {
   PreflightKey,
   ReleaseNotes,
   ReleaseOptions,
+  Tested,
 } from '../../deploy/records'
 import type { HostPort } from '../../deploy/setup'
 import type { DeployPlan } from '../../deploy/steps/records'
@@ -68,15 +69,13 @@ export interface ProductionConfig extends ReleasedSetup {
 // ── What goes out, and what has gone out ─────────────────────────────────────────────────────────────────────────
 
 /** The version that passed the test environment. */
-export interface ReleaseImage {
+export interface ReleaseImage extends Tested {
   /** "acme/shop:1a2b3c4"; "vercel:shop" or "github-actions:deploy.yml" where no image was built. */
   name: string
   version: string
   commit: string | null
   /** The test deployment that has shown it. */
   deploymentId: string
-  /** Those beside it on the test environment. */
-  services?: readonly string[]
 }
 
 /** What a release was started with, by which a later one tells what has changed. No values. */
@@ -189,7 +188,7 @@ export interface Stage10Working extends Work {
 
 /** Beside the pipeline service's own: what only this computer can find out. They are shown when there is something to say. */
 export type OwnCheckKey =
-  'address_free' | 'stored_data' | 'served_throughout' | 'other_services' | 'untested_code'
+  'address_free' | 'stored_data' | 'served_throughout' | 'as_tested' | 'other_services' | 'untested_code'
 export type CheckKey = PreflightKey | OwnCheckKey
 
 export interface LocalCheck {

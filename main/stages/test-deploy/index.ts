@@ -12,6 +12,7 @@ import { readSetup } from './setup/store'
 export { deployChanges } from './chat/deploy-changes'
 export { isMendable, reportFailure } from './drive/report'
 export { type Deployed, whatWasDeployed } from './record/deployed'
+export { handInProduction } from './record/production'
 export { readSetup }
 
 /** Once, at start-up. Agents are told how the product will be deployed, from the first stage on. */

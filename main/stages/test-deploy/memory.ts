@@ -6,6 +6,7 @@ import type { Deployment, DeployStepKey, EnvironmentRecord, StepLine } from '../
 import type { DeploySetup } from '../../deploy/setup'
 import type { IntegrationRecord } from '../../integrations/records'
 import type { Stage } from '../../session/records'
+import type { Production } from '../common/deploying/lacks'
 import type { StageRecord } from '../common/record'
 import type {
   DeployFacts,
@@ -40,6 +41,8 @@ export interface Stage08Memory extends StageRecord {
   /** Why the setup can't be read: its key store is locked. There is one, and nothing may replace it. */
   setupProblem: string | null
   host: SshHost | null
+  /** What production has of its own. Null: it isn't set up here. */
+  production: Production | null
   facts: DeployFacts
   /** Which version the address leads to; a null version: none answers. Null: that couldn't be asked. */
   live: { version: string | null } | null

@@ -2,7 +2,7 @@
 
 import type { ComposeFacts } from '../../../common/deployments'
 import type { StageView, Work } from '../../core/bridge/stage-view'
-import type { CleanedUp, DeployRoute, DeployStep, DeployStepKey, StepLine } from '../../deploy/records'
+import type { CleanedUp, DeployRoute, DeployStep, DeployStepKey, Given, StepLine } from '../../deploy/records'
 import type { StepCode } from '../../deploy/steps/errors'
 import type { DeployPlan, StepResult } from '../../deploy/steps/records'
 import type { Undone } from '../../deploy/way-back/records'
@@ -214,6 +214,8 @@ export type Stage08Event =
   | { type: 'sign'; deploymentId: string; device: string; since: string; over: boolean }
   /** What a failed deployment has put back. */
   | { type: 'undone'; deploymentId: string; undone: Undone[] }
+  /** What the version that has passed was given besides its image, and "/app/shop.db": what it stores where nothing keeps it. */
+  | { type: 'given'; deploymentId: string; given: Given; stored: string | null }
   | ({ type: 'cleanup'; deploymentId: string } & Omit<CleanedUp, 'closed'> & Partial<CleanedUp>)
   | { type: 'diagnosis'; deploymentId: string; diagnosis: Diagnosis }
 
@@ -359,6 +361,8 @@ export interface Stage08View extends StageView {
   /** Why the setup can't be read, which isn't that there is none. */
   configProblem: string | null
   facts: DeployFacts
+  /** What the live version would miss in production, as it is. Null: nothing that is known. */
+  production: string | null
   rollbackTarget: RollbackTarget | null
   /** All that can be chosen instead: also what a way back has left. The newest first. */
   rollbackTargets: RollbackTarget[]

@@ -123,7 +123,7 @@ export function view08(more: Partial<Stage08View> = {}): Stage08View {
     },
     ...{ waits: null, approves: null, deployment: null },
     ...standingOf(stepsAt('build_image')),
-    ...{ problem: null, outcome: null },
+    ...{ problem: null, outcome: null, production: null },
     environment: {
       ...{ hostname: ADDRESS, url: null, live: null, pending: null },
       ...{ host: HOST, container: null, proxy: null, dns: null },

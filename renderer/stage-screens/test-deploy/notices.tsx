@@ -20,7 +20,7 @@ export interface Notices08Props {
 }
 
 export function Notices08({ s, upstream, onSetup }: Notices08Props) {
-  const { phase, working, error, configProblem, early, problem, gateReasons, outcome } = s.state
+  const { phase, working, error, configProblem, early, problem, gateReasons, outcome, production } = s.state
   const tested = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'Testing'
   return (
     <>
@@ -64,6 +64,11 @@ export function Notices08({ s, upstream, onSetup }: Notices08Props) {
       )}
       {phase === 'live' && !early && outcome?.tone === 'success' && gateReasons.length > 0 && (
         <InlineAlert tone="warning">{gateReasons.join(' ')}</InlineAlert>
+      )}
+      {production && (
+        <InlineAlert tone="warning" title="Production runs the app’s container alone">
+          {production}
+        </InlineAlert>
       )}
       {problem?.toolId && <ProblemBanner s={s} problem={problem} toolId={problem.toolId} />}
     </>

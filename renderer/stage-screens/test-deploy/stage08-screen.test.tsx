@@ -105,6 +105,12 @@ test.each([
   await expect.element(page.getByText(/to go on\./)).not.toBeInTheDocument()
 })
 
+test('what production would miss is said, and keeps nobody from approving', async () => {
+  await open({ ...live, production: 'It wouldn’t have DATABASE_URL.' })
+  await expect.element(page.getByText('It wouldn’t have DATABASE_URL.')).toBeVisible()
+  await expect.element(button('Approve test deployment')).toBeEnabled()
+})
+
 test('a step that runs shows what it prints, and makes room once it is done', async () => {
   await open(running)
   const log = page.getByRole('log', { name: 'Build image log' })

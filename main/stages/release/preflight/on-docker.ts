@@ -29,9 +29,9 @@ import { nameOf } from '../record/versions'
 import type { LocalCheck, ProductionConfig } from '../records'
 import { freeCheck } from './address'
 import { aloneCheck } from './alone'
+import { asTestedChecks } from './as-tested'
 import { cloudflareItem } from './cloudflare'
 import { keptForRollback, keptText, rolledBackDays } from './rollback'
-import { servicesCheck } from './services'
 import { storedCheck, untold } from './stored'
 import { httpsCheck, targetCheck } from './target'
 
@@ -54,14 +54,13 @@ export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> 
     isKnown ? aloneCheck(r, live).catch(() => served_throughout) : served_throughout,
     freeCheck(r, live).catch(() => address_free),
   ])
-  const services = servicesCheck(r)
   return {
     ...(image && { image_signed_scanned: image }),
     cloudflare_token_valid: cloudflare,
     dns_tunnel_ready: route,
     ...(rollback && { rollback_target_kept: rollback }),
     ...(free && { address_free: free }),
-    ...(services && { other_services: services }),
+    ...asTestedChecks(r),
     ...(stored && { stored_data: stored }),
     ...(alone && { served_throughout: alone }),
   }

@@ -32,6 +32,7 @@ type Row = Omit<PreflightRow, 'stageNumber' | 'asks'>
 
 const OWN: Record<OwnCheckKey, string> = {
   address_free: 'Production address is free',
+  as_tested: 'Production has what was tested',
   other_services: 'Services that the app needs',
   stored_data: 'Stored data is kept',
   served_throughout: 'Visitors are served throughout',

@@ -24,7 +24,7 @@ export async function readImage(r: Known, deployments: readonly Deployment[]): P
 function imageOf(
   { project, testSetup }: Known,
   { id, route, imageTag, commit }: Deployment,
-  { plan, known }: Deployed,
+  { plan, known, given }: Deployed,
 ): ReleaseImage | null {
   const sha = wholeCommit(known.sha) ?? commit
   const tag = imageTag?.slice(imageTag.lastIndexOf(':') + 1)
@@ -39,5 +39,12 @@ function imageOf(
   const built = plan?.vercel ? `vercel:${plan.vercel.project}` : plan?.image
   const name = (built && isImage(built) ? built : known.image) ?? otherwise[route]()
   const services = plan?.compose?.stack
-  return { name, version, commit: sha, deploymentId: id, ...(services?.length && { services }) }
+  return {
+    name,
+    version,
+    commit: sha,
+    deploymentId: id,
+    ...(services?.length && { services }),
+    ...(given && { given }),
+  }
 }

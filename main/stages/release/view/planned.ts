@@ -3,9 +3,11 @@
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import { containerName, portPair } from '../../../deploy/steps/names'
 import { DNS_TARGET } from '../../../deploy/vercel/domains'
+import { missingText } from '../../common/deploying/lacks'
 import { masker, secretsOfCommand } from '../../common/deploying/setup/secrets'
 import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
+import { lacksNow } from '../preflight/as-tested'
 import { vercelProject } from '../record/releasable'
 import type { ProductionConfig } from '../records'
 import { variablesFor } from '../setup/for-steps'
@@ -33,7 +35,9 @@ const ON_HOST: Words = {
   start_container(r) {
     const { project, config, image } = r
     if (!image) return null
-    const name = containerName(project, 'production', image.version)
+    const missing = missingText(lacksNow(r)?.missing ?? [])
+    const without = missing && ` · without ${missing}`
+    const name = `${containerName(project, 'production', image.version)}${without}`
     if (config?.ports.length) {
       const ports = config.ports.map(({ container, host }) => `${container}→${host}`).join(', ')
       return `${name} · ${ports} · the live version stops first · wait until healthy`

@@ -11,7 +11,7 @@ import { approves } from '../approves'
 import { newEntry } from '../drive/plan'
 import { entryFor, logged, memory, release, testProduction } from '../for-tests'
 import type { Stage10Memory } from '../memory'
-import { servicesCheck } from '../preflight/services'
+import { asTestedChecks } from '../preflight/as-tested'
 import { failureOf } from '../record/failure'
 import { placeConfig } from '../record/load'
 import { redeployBlockers } from '../record/standing'
@@ -84,7 +84,7 @@ test('a release whose approval is missing is finished, unless another version ha
   )
 })
 
-test('a database that stands in the compose file is missing in production, and the checklist says so', () => {
+test('what only the compose file gives the tested version holds the release, by name', () => {
   const compose = { file: 'compose.yaml', service: 'web' }
   const env = {
     DATABASE_URL: 'postgres://shop:secret@database:5432/shop',
@@ -92,12 +92,36 @@ test('a database that stands in the compose file is missing in production, and t
     HOME_URL: 'https://database.example.com',
   }
   const r = memory({ testSetup: testSetup({ compose, env }) })
-  r.image = { ...r.image!, services: ['database', 'cache'] }
-  expect(servicesCheck(r)?.detail).toMatch(/^DATABASE_URL, REDIS_HOST lead to “database”, “cache” of/)
-  r.setup = testProduction({ env: { DATABASE_URL: 'postgres://db.example.com/shop', REDIS_HOST: 'cache' } })
-  r.setup.extraHosts = ['cache:10.0.0.7']
+  const given = {
+    variables: ['DATABASE_URL', 'QUEUE_URL'],
+    hosts: ['bank'],
+    mounts: [],
+    settings: ['command'],
+  }
+  r.image = { ...r.image!, services: ['database', 'cache'], given }
+  r.local = asTestedChecks(r)
+  expect(view(r)).toMatchObject({
+    preflightPassed: false,
+    blockers: [
+      expect.stringContaining(
+        'v9 was tested with QUEUE_URL, the host bank, its command, and production’s container',
+      ),
+      expect.stringContaining(
+        'DATABASE_URL, REDIS_HOST lead to “database”, “cache” of the compose file, which',
+      ),
+    ],
+    steps: expect.arrayContaining([
+      expect.objectContaining({
+        detail: expect.stringContaining('v9 · without QUEUE_URL, the host bank, its command ·'),
+      }),
+    ]),
+  })
+  r.setup = testProduction({
+    env: { DATABASE_URL: 'postgres://db.example.com/shop', REDIS_HOST: 'cache', QUEUE_URL: '' },
+  })
+  r.setup.extraHosts = ['cache:10.0.0.7', 'bank:10.0.0.8']
   placeConfig(r)
-  expect(servicesCheck(r)).toBeNull()
+  expect(Object.values(asTestedChecks(r)).map(({ asks }) => asks)).toEqual(['lacks its command'])
 })
 
 test('in every phase the version before can be brought back', () => {

@@ -12,6 +12,7 @@ import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
 import { fixes } from '../autopilot/state'
 import { stage08 } from '../operations'
+import { whatWasDeployed } from '../record/deployed'
 import type { Stage08View } from '../records'
 import { store } from '../store'
 import { BY_HAND, FOR_BROWSERS, HOSTNAME, server, testedShop, waiting } from './for-tests'
@@ -60,9 +61,16 @@ await describeOnHost('the test environment', host => {
     expect(second.outcome?.body).toContain(`(${first.deployment?.version}) is still live`)
     expect(await t.visit()).toBe('200 one')
 
-    t.commit(server('three'))
+    t.commit(`require('fs').writeFileSync('/shop/orders.db', '')\n${server('three')}`)
     const third = await after(t, stage08.start(t.id))
-    expect(third).toMatchObject({ phase: 'approved', rollbackTarget: { version: first.deployment?.version } })
+    expect(third).toMatchObject({
+      ...{ phase: 'approved', rollbackTarget: { version: first.deployment?.version } },
+      production: expect.stringContaining('start without /shop/orders.db'),
+    })
+    const [newest] = must(await listDeployments(t.id, 'test'))
+    expect(await whatWasDeployed(t.id, newest!)).toMatchObject({
+      given: { variables: ['API_TOKEN', 'GREETING'], hosts: [], mounts: [], settings: [] },
+    })
     expect(await t.visit()).toBe('200 three')
     const back = await after(t, stage08.rollback(t.id, third.rollbackTarget!.deploymentId))
     expect(back).toMatchObject({ phase: 'approved', deployment: { rollbackTo: first.deployment?.version } })

@@ -1,7 +1,10 @@
 // How a deployment ends. Its own result is sent before that of its run, which others build on, and both until they are taken.
 
+import { releasesContainer } from '../../../../common/deployments'
 import { newFailure } from '../../../core/result'
 import { within } from '../../../core/time-limit'
+import { wasGiven } from '../../../deploy/host/given'
+import { shownFiles, writtenOutside } from '../../../deploy/host/written'
 import { cleanUp } from '../../../deploy/publish/clean-up'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
@@ -43,6 +46,7 @@ export async function succeed(journey: Journey): Promise<void> {
     const done = await cleanUp(context)
     if (Object.values(done).some(({ length }) => length))
       run.tell({ type: 'cleanup', deploymentId: id, ...done })
+    if (releasesContainer(r.project.stages)) await noteGiven(journey)
   }
   await keepChanges(context)
   const { url, host, container, proxy, dns } = madeBy(r)
@@ -55,6 +59,19 @@ export async function succeed(journey: Journey): Promise<void> {
   await store.delivered(r, run.signal).catch(() => {})
   // Who cancels now only ends the waiting for a service that is away. One that is there must not be asked before it knows.
   if (run.signal.reason !== QUITTING) await store.delivered(r, within(TOLD_MS)).catch(() => {})
+}
+
+/** For the release, which runs the version without its compose file. Where that can't be told, nobody is kept waiting. */
+async function noteGiven({ run, context }: Journey): Promise<void> {
+  const { container } = context.plan
+  const silent = { ...context, add: () => {} }
+  try {
+    const [given, files] = await Promise.all([wasGiven(silent, container), writtenOutside(silent, container)])
+    const stored = files.length ? shownFiles(files) : null
+    run.tell({ type: 'given', deploymentId: context.deployment.id, given, stored })
+  } catch (error) {
+    console.error('[plovin] What a version was given can’t be told:', error)
+  }
 }
 
 function finishRun({ r, run, context }: Journey): void {

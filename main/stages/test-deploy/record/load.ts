@@ -17,6 +17,7 @@ import { fold } from './fold'
 import { readIndex } from './index-file'
 import { canAskHost, isLooking, PATIENT_MS, readLive } from './live'
 import { borrowedKey, deploymentOf, stepKey } from './log'
+import { readProduction } from './production'
 import { readSince } from './tools'
 
 export const BUILD_RESULT = 'Build-result.md'
@@ -37,6 +38,7 @@ export function blank(): Omit<Stage08Memory, keyof StageRecord> {
     setup: null,
     setupProblem: null,
     host: null,
+    production: null,
     facts: NO_FACTS,
     live: null,
     isUnseen: false,
@@ -121,7 +123,8 @@ async function readLists(r: Stage08Memory): Promise<void> {
 }
 
 async function readOwnSetup(r: Stage08Memory): Promise<void> {
-  const setup = await readSetup(r.project.id)
+  const [setup, production] = await Promise.all([readSetup(r.project.id), readProduction(r.project.id)])
+  r.production = production
   r.setupProblem = setup.ok ? null : setup.error.message
   if (setup.ok) r.setup = setup.data
 }

@@ -6,6 +6,7 @@ import { loadConfig, setConfig } from '../../../core/config'
 import { fakeShell } from '../../../core/for-tests/fake-shell'
 import { setShell } from '../../../core/shell'
 import type { EnvironmentRecord } from '../../../deploy/records'
+import { testSetup } from '../../../deploy/steps/for-tests'
 import type { Undone } from '../../../deploy/way-back/records'
 import type { IntegrationRecord } from '../../../integrations/records'
 import { deployment, logged, memory, planFor, testRun } from '../for-tests'
@@ -42,6 +43,26 @@ const byWorkflow = (more: Parameters<typeof deployment>[0] = {}, runId: number |
   const events = logged({ type: 'plan', plan: planFor(newest, { githubActions }) })
   return { deployments: [newest, old], tools: ['github_actions'], events }
 }
+
+test('what production would miss is told while the product can still be changed, and no value of it', () => {
+  const newest = deployment({ id: 'new', imageTag: 'v2' })
+  const compose = { file: 'compose.yaml', service: 'web', project: 'shop', images: [], stack: ['db'] }
+  const given = { variables: ['DATABASE_URL', 'KEY'], hosts: [], mounts: [], settings: ['user'] }
+  const events = logged(
+    { type: 'plan', plan: planFor(newest, { compose }) },
+    { type: 'given', deploymentId: 'new', given, stored: '/app/shop.db' },
+  )
+  const setup = testSetup({ env: { KEY: 'secret', QUEUE: 'amqp://db' } })
+  const r = memory({ deployments: [newest], events, setup })
+  expect(view(r).production).toMatch(
+    /^It wouldn’t have DATABASE_URL, its user. QUEUE leads to “db” of the compose file, which only tests have. Each version would start without .app.shop.db, .* VOLUME/,
+  )
+  const production = {
+    env: { DATABASE_URL: 'postgres://ana:secret@db.example.com/shop', QUEUE: 'amqp://queue.example.com' },
+  }
+  expect(view({ ...r, production }).production).toMatch(/^It wouldn’t have its user. Each/)
+  expect(view({ ...r, deployments: [failed] }).production).toBeNull()
+})
 
 test.each<[string, Parameters<typeof memory>[0], string | null]>([
   ['nothing', {}, null],

@@ -19,6 +19,7 @@ import { environmentOf } from './environment'
 import { phaseDeploysOf, recentOf, rollbackTo } from './history'
 import { laterViews } from './later'
 import { outcomeOf, problemOf } from './outcome'
+import { lackedInProduction } from './production'
 import { countsOf, stepsOf } from './steps'
 import { toolsOf } from './tools'
 
@@ -51,6 +52,7 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
     config: setup && viewSetup(setup),
     configProblem: r.setupProblem,
     facts: factsOf(r),
+    production: lackedInProduction(r),
     rollbackTarget: target && offered(target),
     rollbackTargets: rollbackTargets(r).map(offered),
     retryFrom: retryFrom(r),

@@ -3,12 +3,10 @@
 
 import { randomUUID } from 'node:crypto'
 import { shellQuoted } from '../../../../core/process'
+import { givenTo, throwIfNotWritten, variables } from '../../../../deploy/host/given'
 import { migratesLabel, migrationsName, untilMigrated } from '../../../../deploy/host/migrations'
 import { onHost, toItsEnd } from '../../../../deploy/host/on-host'
-import { imageToRun } from '../../../../deploy/host/passed'
-import { throwIfNotWritten, variables } from '../../../../deploy/host/run-single'
 import { freeData } from '../../../../deploy/host/start-container'
-import { storedData } from '../../../../deploy/host/stored-data'
 import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import { shortHash } from '../../../../deploy/steps/names'
 import type { StepResult } from '../../../../deploy/steps/records'
@@ -89,21 +87,19 @@ async function begin(
   command: string,
 ): Promise<boolean> {
   const { plan, setup, add } = context
-  const { files, args } = variables(container, { ...setup?.env, [COMMAND]: command })
   // A database may be a file, or start along with them.
   await freeData(context)
-  const stored = await storedData(context)
+  const given = await givenTo(context, variables(container, { ...setup?.env, [COMMAND]: command }))
   const run = [
-    ...[`docker run -d --name ${shellQuoted(container)}`, '--pull=never'],
+    `docker run -d --name ${shellQuoted(container)}`,
     // Not those of the versions: what looks for one of them isn't to find it.
     `--label ${shellQuoted(migratesLabel(context))}`,
     `--label ${shellQuoted(`plovin.migration=${mark}`)}`,
-    ...(setup?.extraHosts ?? []).map(entry => `--add-host ${shellQuoted(entry)}`),
-    ...[...stored.args, ...args, shellQuoted(imageToRun(context)), 'sh -c', shellQuoted(RUNS_IT)],
+    ...[...given.args, 'sh -c', shellQuoted(RUNS_IT)],
   ].join(' ')
   add(run, 'cmd')
   // The container has them by then.
-  const input = `${files}\n${stored.prepare}\n${run}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
+  const input = `${given.prepare}\n${run}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
   // Whoever brings the live version back after a cancel looks for them first.
   const started = await onHost(toItsEnd(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
   throwIfCanceled(context.signal)

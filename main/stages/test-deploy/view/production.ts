@@ -1,0 +1,30 @@
+// What the live version would miss in production, where its container runs alone. It is said here, while the product can still be
+// changed without anybody waiting for it.
+
+import { astrayText, lacksOf, missingText } from '../../common/deploying/lacks'
+import type { Stage08Memory } from '../memory'
+import { lastEvent, planOf } from '../record/fold'
+import type { Stage08View } from '../records'
+
+export function lackedInProduction(r: Stage08Memory): Stage08View['production'] {
+  const told = lastEvent(r, 'given')
+  if (!told || r.working || r.deployments[0]?.result !== 'succeeded') return null
+  const { setup, production } = r
+  const { extraHosts } = production ?? {}
+  const services = planOf(r)?.compose?.stack ?? []
+  const { missing, astray } = lacksOf(
+    { env: { ...setup?.env, ...production?.env }, extraHosts },
+    { given: told.given, services },
+  )
+  const reasons = [
+    ...(missing.length ? [`It wouldn’t have ${missingText(missing)}.`] : []),
+    ...(astray.length ? [`${astrayText(astray)}, which only tests have.`] : []),
+    ...(told.stored ? [`Each version would start without ${told.stored}, which no volume keeps.`] : []),
+  ]
+  if (!reasons.length) return null
+  const isAboutData = told.stored !== null || astray.length > 0 || services.length > 0
+  if (!isAboutData) return `${reasons.join(' ')} The Dockerfile or production’s own setup has to bring that.`
+  const way =
+    'Without a database server of your own, all data has to be in one folder that the Dockerfile declares with VOLUME: the agent here can change that.'
+  return [...reasons, way].join(' ')
+}
