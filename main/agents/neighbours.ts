@@ -1,13 +1,13 @@
 // What other areas do for the turns of agents, and the services that users bring along. They are built on this one, so they
 // hand it in when the application starts.
 
+import type { HarnessFallback } from '../../common/agent-lines'
 import type { ModelProvider, SshHost } from '../../common/connections'
+import type { DeploySetup } from '../../common/deploy-setup'
 import type { McpRelay, RelayOptions } from '../connectors/obsidian/relay'
 import type { Vault } from '../connectors/obsidian/vault'
 import type { Env } from '../core/platform'
 import { fail, type Result } from '../core/result'
-import type { DeploySetup } from '../deploy/setup'
-import type { HarnessFallback } from '../team/records'
 
 export interface Neighbours {
   /** On whose models OpenCode works, in the order in which they are tried. The first is the primary one. */

@@ -30,17 +30,3 @@ export interface ConnectionCheck {
   message: string
   at: string
 }
-
-export interface UrgentTool {
-  toolId: string
-  status: IntegrationStatus
-  /** "GitHub is unreachable" */
-  message: string
-  /** The same without the tool's name. Missing: an older service has told it. */
-  trouble?: string
-}
-
-export interface IntegrationsSummary {
-  connected: number
-  mostUrgent: UrgentTool | null
-}

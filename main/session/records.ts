@@ -5,6 +5,7 @@ import type { CarryOver, LoopTrigger } from '../../common/pipelines'
 import type { BACKLOG_STATUSES, BacklogKind, ProjectSource } from '../../common/projects'
 import type { RunStatus } from '../../common/runs'
 import type { GateMode, StageKind, StageMode } from '../../common/stage-kinds'
+import type { IntegrationStatus } from '../../common/tools'
 
 export type { BacklogKind, CarryOver, GateMode, LoopTrigger, ProjectSource, RunStatus, StageKind, StageMode }
 
@@ -552,4 +553,18 @@ export interface AuditEvent {
   /** A name, shown as it stands. */
   actor: string
   at: string
+}
+
+export interface UrgentTool {
+  toolId: string
+  status: IntegrationStatus
+  /** "GitHub is unreachable" */
+  message: string
+  /** The same without the tool's name. Missing: an older service has told it. */
+  trouble?: string
+}
+
+export interface IntegrationsSummary {
+  connected: number
+  mostUrgent: UrgentTool | null
 }

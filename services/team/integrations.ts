@@ -9,8 +9,8 @@ import type {
   IntegrationCall,
   IntegrationRecord,
   IntegrationStatus,
-  IntegrationsSummary,
 } from '../../main/integrations/records'
+import type { IntegrationsSummary } from '../../main/session/records'
 import type { House } from '../house'
 import { answer } from '../http/answers'
 import { queryNumber, readBody, Time } from '../http/body'

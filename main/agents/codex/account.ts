@@ -7,7 +7,6 @@ import { DEFAULT_MCP_PREFS } from '../../core/bridge/mcp-server'
 import type { Env } from '../../core/platform'
 import { run, which } from '../../core/process'
 import { settingsFile } from '../../core/settings-file'
-import type { McpServerPrefs } from '../../mcp-support/records'
 
 const STATUS_MS = 15_000
 
@@ -31,7 +30,7 @@ export async function configuredModel(env: Env): Promise<string | null> {
 
 /** As the user has connected it: under the name that the settings page gives it, by its own program, or where it listens. */
 function isOwnServer(table: string): boolean {
-  const { port = DEFAULT_MCP_PREFS.port } = settingsFile<McpServerPrefs>('mcp-server.json').read()
+  const { port = DEFAULT_MCP_PREFS.port } = settingsFile<{ port: number }>('mcp-server.json').read()
   const [, address] = /^\s*url\s*=\s*["'](.+?)["']/m.exec(table) ?? []
   return (
     /^mcp_servers\."?plovin-sdlc\b|\bmcp-bridge\b/.test(table) ||

@@ -1,5 +1,6 @@
 // Goes on with a turn on another tool when the subscription that it ran on has reached its limit, and tells the user so.
 
+import type { HarnessFallback } from '../../../common/agent-lines'
 import type { Lack } from '../../../common/who-can'
 import { push } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
@@ -7,7 +8,6 @@ import { config } from '../../core/config'
 import { remember } from '../../core/process'
 import { recordTurn } from '../../pipeline'
 import { effectiveModel, gatewayKey } from '../../session'
-import type { HarnessFallback } from '../../team/records'
 import { withCause } from '../cause'
 import { runClaudePlovinTurn } from '../claude/platform'
 import { runCodexTurn } from '../codex/run'

@@ -1,12 +1,7 @@
 // Notices: what the user wants to be told, and the inbox that keeps them.
 
-import type {
-  HarnessFallback,
-  InboxItem,
-  NotificationPref,
-  NotificationPrefs,
-  StageNoticeTarget,
-} from '../../team/records'
+import type { HarnessFallback } from '../../../common/agent-lines'
+import type { InboxItem, NotificationPref, NotificationPrefs, StageNoticeTarget } from '../../team/records'
 import { ask, channels, news } from './operations'
 
 export const NotificationsChannels = channels('notifications:', {

@@ -2,7 +2,6 @@
 // this table too, 01 to 06, stand in pipeline-stages.ts.
 
 import type { StageGitState } from '../../git'
-import type { IntegrationsSummary } from '../../integrations/records'
 import type { ArtifactProducer } from '../../pipeline/files/producers'
 import type { ArtifactUploadPick, VersionUpload } from '../../pipeline/files/upload'
 import type { PipelineFileState, RepositoryPipelineFile } from '../../pipeline/pipeline-file/records'
@@ -11,6 +10,7 @@ import type {
   Artifact,
   ArtifactVersion,
   BacklogItem,
+  IntegrationsSummary,
   Iteration,
   NewProjectInput,
   Project,

@@ -5,7 +5,7 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { flushSoon, replaceFile } from '../../../common/node/replace-file'
 import { TAKEN_OVER } from '../../../common/refusals'
-import type { Run } from '../../session/records'
+import type { RunStatus } from '../../../common/runs'
 import { device } from '../device'
 import {
   endLeftovers,
@@ -194,10 +194,12 @@ async function closePending(): Promise<void> {
   nextTry = ledger.pending.length && !signedOut ? Date.now() + RETRY_MS : 0
 }
 
-interface FoundRun extends Pick<Run, 'id' | 'status'> {
+interface FoundRun {
+  id: string
+  status: RunStatus
   pauseMode?: string | null
   /** An older service can't tell who works on a run. */
-  drive?: Run['drive']
+  drive?: { number: number; device: string } | null
 }
 
 /** `isUnderWay`: this process works on the stage by now, perhaps in the very same run. */

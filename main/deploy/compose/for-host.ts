@@ -3,10 +3,10 @@
 
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import type { HostPort } from '../../../common/deploy-setup'
 import { servicePorts } from '../../agents'
 import { OS } from '../../core/platform'
 import { folderAt, isStoredAt, volumeKey } from '../host/stored-paths'
-import type { HostPort } from '../setup'
 import { isKeptForProjects, withinBounds } from './bounds'
 import { mergeExtraHosts } from './extra-hosts'
 import {

@@ -1,8 +1,8 @@
 // The ports of a product's container that its host publishes, as people write them.
 
+import type { DeploySetup, HostPort } from '../../../common/deploy-setup'
 import { MAX_PORTS } from '../../../common/deployments'
 import { isObject } from '../../../common/texts'
-import type { DeploySetup, HostPort } from '../setup'
 
 export const LAST_PORT = 65_535
 

@@ -1,9 +1,9 @@
 // What a step is given, for the tests of all steps.
 
 import { randomUUID } from 'node:crypto'
+import type { DeploySetup } from '../../../common/deploy-setup'
 import { markOf } from '../../stages/common/deploying/setup/fields'
 import type { DeployEnvironment, LineLevel } from '../records'
-import type { DeploySetup } from '../setup'
 import { containerName, imageName } from './names'
 import type { DeployPlan, StepContext } from './records'
 

@@ -1,11 +1,11 @@
 // The vocabulary of a deployment: its plan, which grows from step to step, and what the steps are given and answer.
 
 import type { SshHost } from '../../../common/connections'
+import type { DeploySetup } from '../../../common/deploy-setup'
 import type { Env } from '../../core/platform'
 import type { Checkout } from '../../git'
 import type { Project } from '../../session/records'
 import type { DeployEnvironment, Deployment, DeployRoute, LineLevel } from '../records'
-import type { DeploySetup } from '../setup'
 import type { Change } from '../way-back/records'
 
 export interface ComposePlan {

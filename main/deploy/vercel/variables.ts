@@ -1,6 +1,6 @@
 // Which of the setup's variables an application on Vercel can use.
 
-import type { DeploySetup } from '../setup'
+import type { DeploySetup } from '../../../common/deploy-setup'
 
 /**
  * What Plovin has worked out itself for a Docker stack may lead to places that only exist there. What the user has typed

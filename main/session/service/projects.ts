@@ -3,10 +3,10 @@
 import { splitLogin } from '../../core/address-login'
 import { exact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
-import type { IntegrationsSummary } from '../../integrations/records'
 import type {
   Approval,
   FileCheck,
+  IntegrationsSummary,
   NewProjectInput,
   PipelineFileSync,
   ProjectCard,

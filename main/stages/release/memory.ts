@@ -1,6 +1,7 @@
 // What the release stage remembers of a project while the application runs.
 
 import type { SshHost } from '../../../common/connections'
+import type { DeploySetup } from '../../../common/deploy-setup'
 import type {
   Deployment,
   DeployStepKey,
@@ -9,7 +10,6 @@ import type {
   ReleaseNotes,
   StepLine,
 } from '../../deploy/records'
-import type { DeploySetup } from '../../deploy/setup'
 import type { Stage } from '../../session/records'
 import type { StageRecord } from '../common/record'
 import type {

@@ -1,5 +1,6 @@
 // What the release to production knows and tells: its setup, what each release has made, and what its screen is shown.
 
+import type { HostPort } from '../../../common/deploy-setup'
 import type { StageView, Work } from '../../core/bridge/stage-view'
 import type {
   DeployRoute,
@@ -11,7 +12,6 @@ import type {
   ReleaseOptions,
   Tested,
 } from '../../deploy/records'
-import type { HostPort } from '../../deploy/setup'
 import type { DeployPlan } from '../../deploy/steps/records'
 import type { Undone } from '../../deploy/way-back/records'
 import type { Run, StageKind, StageStatus } from '../../session/records'

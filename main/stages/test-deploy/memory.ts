@@ -1,9 +1,9 @@
 // What the test deployment stage remembers of a project while the application runs.
 
 import type { SshHost } from '../../../common/connections'
+import type { DeploySetup } from '../../../common/deploy-setup'
 import type { ComposeModel } from '../../deploy/compose/model'
 import type { Deployment, DeployStepKey, EnvironmentRecord, StepLine } from '../../deploy/records'
-import type { DeploySetup } from '../../deploy/setup'
 import type { IntegrationRecord } from '../../integrations/records'
 import type { Stage } from '../../session/records'
 import type { Production } from '../common/deploying/lacks'

@@ -1,10 +1,10 @@
 // What the user wants to be told, the inbox that keeps it, and the notices on the desktop.
 
+import type { HarnessFallback } from '../../../common/agent-lines'
 import { handInToAgents } from '../../agents'
 import { handle } from '../../core/bridge/handlers'
 import { NotificationsChannels as Channels, harnessFallbackCopy } from '../../core/bridge/notifications'
 import { onSessionChange } from '../../session'
-import type { HarnessFallback } from '../records'
 import { clearInbox, listInbox, markInboxAllRead, markInboxRead, recordInbox } from './inbox'
 import { getPrefs, setPrefs } from './preferences'
 import { forgetTold } from './tell'

@@ -2,13 +2,8 @@
 
 import { kindOf, traitsOf } from '../../../common/stage-kinds'
 import { isForNotices, needsAttention } from '../../../common/tools'
-import type {
-  ConnectionType,
-  IntegrationStatus,
-  IntegrationsSummary,
-  UrgentTool,
-} from '../../../main/integrations/records'
-import type { Stage } from '../../../main/session/records'
+import type { ConnectionType, IntegrationStatus } from '../../../main/integrations/records'
+import type { IntegrationsSummary, Stage, UrgentTool } from '../../../main/session/records'
 import { pad2 } from '../../ui/format/numbers'
 import { OS } from '../../ui/format/platform'
 import { capitalized } from '../../ui/format/text'

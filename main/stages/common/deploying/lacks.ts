@@ -1,8 +1,8 @@
 // What a version has on the test environment, and wouldn't have in production. There its container runs alone, with the variables and
 // the hosts of production's setup: whatever a compose file gives it, or starts beside it, serves tests.
 
+import type { DeploySetup } from '../../../../common/deploy-setup'
 import type { Tested } from '../../../deploy/records'
-import type { DeploySetup } from '../../../deploy/setup'
 
 /** All that it gives its container besides the image. */
 export type Production = Pick<DeploySetup, 'env' | 'extraHosts'>

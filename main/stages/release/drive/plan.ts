@@ -1,8 +1,8 @@
 // What a release is going to do, before its first step.
 
+import type { DeploySetup } from '../../../../common/deploy-setup'
 import { hostLabel } from '../../../connectors'
 import type { Deployment } from '../../../deploy/records'
-import type { DeploySetup } from '../../../deploy/setup'
 import { containerName } from '../../../deploy/steps/names'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { stageRoute } from '../../common/deploying/deployments'

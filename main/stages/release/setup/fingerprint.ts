@@ -1,7 +1,7 @@
 // What a release was started with, by names and digests: by it a later one tells what has changed, on any computer. No value can
 // be read out of it.
 
-import type { DeploySetup } from '../../../deploy/setup'
+import type { DeploySetup } from '../../../../common/deploy-setup'
 import { slowDigest } from '../../../deploy/steps/slow-digest'
 import type { Applied, ProductionConfig } from '../records'
 

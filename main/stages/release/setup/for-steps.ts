@@ -1,8 +1,8 @@
 // What the steps of a release are given: the setup of production as they know setups, with the variables that it comes to.
 
+import type { DeploySetup } from '../../../../common/deploy-setup'
 import { httpsOnly } from '../../../deploy/publish/https-only'
 import type { DeployRoute } from '../../../deploy/records'
-import type { DeploySetup } from '../../../deploy/setup'
 import { stageRoute } from '../../common/deploying/deployments'
 import { makingPart, releasedPart } from '../../common/deploying/setup/fields'
 import type { Stage10Memory } from '../memory'

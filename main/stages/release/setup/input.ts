@@ -3,9 +3,9 @@
 
 import { isIP } from 'node:net'
 import { isDeepStrictEqual } from 'node:util'
+import type { DeploySetup, HostPort } from '../../../../common/deploy-setup'
 import { parseExtraHosts } from '../../../deploy/compose/extra-hosts'
 import { type Ports, rowsOf } from '../../../deploy/compose/ports'
-import type { DeploySetup, HostPort } from '../../../deploy/setup'
 import { placeOf, SetupError } from '../../common/deploying/setup/places'
 import { MOST_VARIABLES, parseEnv, VariablesError } from '../../common/deploying/setup/variables'
 import type { ProductionSetup, ProductionSetupInput } from '../records'

@@ -1,8 +1,8 @@
 // The setup of production together with the test environment's, from which it takes what it doesn't decide itself.
 
+import type { DeploySetup } from '../../../../common/deploy-setup'
 import { VERCEL_CNAME } from '../../../core/bridge/test-deploy'
 import type { DeployRoute } from '../../../deploy/records'
-import type { DeploySetup } from '../../../deploy/setup'
 import { releasedPart } from '../../common/deploying/setup/fields'
 import type { ProductionConfig, ProductionSetup } from '../records'
 

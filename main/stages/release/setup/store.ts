@@ -1,8 +1,8 @@
 // The setup of production, on this computer.
 
+import type { DeploySetup } from '../../../../common/deploy-setup'
 import type { Result } from '../../../core/result'
 import { portOf } from '../../../deploy/compose/ports'
-import type { DeploySetup } from '../../../deploy/setup'
 import { SetupError } from '../../common/deploying/setup/places'
 import { sealedSetups, storedPorts } from '../../common/deploying/setup/sealed'
 import { projectFile } from '../../common/project-file'

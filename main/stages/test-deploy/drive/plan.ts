@@ -1,11 +1,11 @@
 // What a deployment is going to do, before its first step. What the steps of an earlier try have learned is kept.
 
 import type { SshHost } from '../../../../common/connections'
+import type { DeploySetup } from '../../../../common/deploy-setup'
 import { rememberHostPlatform } from '../../../agents'
 import { hostLabel, ssh } from '../../../connectors'
 import type { Env } from '../../../core/platform'
 import type { Deployment } from '../../../deploy/records'
-import type { DeploySetup } from '../../../deploy/setup'
 import { containerName, imageName, slugOf, stackName, vercelProjectIn } from '../../../deploy/steps/names'
 import type { ComposePlan, DeployPlan, VercelPlan } from '../../../deploy/steps/records'
 import type { Stage08Memory } from '../memory'

@@ -1,8 +1,8 @@
 // Notices which parts of the setup have changed since a deployment was planned: what depends on them is done again.
 
+import type { DeploySetup } from '../../../../common/deploy-setup'
 import { ROUTE_STEPS } from '../../../../common/deployments'
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
-import type { DeploySetup } from '../../../deploy/setup'
 import type { SetupMarks } from '../../../deploy/steps/records'
 import { markOf } from '../../common/deploying/setup/fields'
 import { isHosted } from './deployments'

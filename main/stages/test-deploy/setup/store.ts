@@ -1,9 +1,9 @@
 // The setup of a project's test environment, on this computer.
 
+import type { DeploySetup } from '../../../../common/deploy-setup'
 import type { Result } from '../../../core/result'
 import { portOf } from '../../../deploy/compose/ports'
 import type { DeployRoute } from '../../../deploy/records'
-import type { DeploySetup } from '../../../deploy/setup'
 import { setupFrom } from '../../common/deploying/setup/fields'
 import { SetupError } from '../../common/deploying/setup/places'
 import type { SetupInput } from '../../common/deploying/setup/records'

@@ -1,5 +1,5 @@
 /** The ports and extra hosts of a container as rows that are typed in, and as they are stored and sent. */
-import type { HostPort } from '../../../../main/deploy/setup'
+import type { HostPort } from '../../../../common/deploy-setup'
 
 /** Digits, or nothing yet. */
 export interface PortRow {

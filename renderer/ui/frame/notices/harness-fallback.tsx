@@ -1,8 +1,8 @@
 /** Tells when a stage had to go on with another agent, because the one that it ran on has reached its limit. */
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import type { HarnessFallback } from '../../../../common/agent-lines'
 import { harnessFallbackCopy } from '../../../../main/core/bridge/notifications'
-import type { HarnessFallback } from '../../../../main/team/records'
 import { Button, Dialog } from '../../kit'
 import styles from './notices.module.css'
 

@@ -1,7 +1,7 @@
 /** How the workspace's tools are doing, in two lines, and the way to their screen. */
 import { Plug } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import type { IntegrationsSummary } from '../../../../main/integrations/records'
+import type { IntegrationsSummary } from '../../../../main/session/records'
 import { useIntegrationsChanged } from '../../../integrations/catalog/changes'
 import { urgentText } from '../../../integrations/catalog/wording'
 import { useApi, useConnectivity } from '../../data'

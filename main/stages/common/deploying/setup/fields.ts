@@ -2,8 +2,8 @@
 // production goes through this table, so that a new field is forgotten nowhere.
 
 import { z } from 'zod'
+import type { DeploySetup } from '../../../../../common/deploy-setup'
 import type { DeployRoute } from '../../../../deploy/records'
-import type { DeploySetup } from '../../../../deploy/setup'
 import { shortHash } from '../../../../deploy/steps/names'
 import { slowDigest } from '../../../../deploy/steps/slow-digest'
 import { ExtraHosts, HostPorts, Place, Port, SmokePaths } from '../forms'

@@ -1,8 +1,8 @@
 // Reads the fields of a deployment's setup out of what its dialogs and the agents send. What they leave out keeps its value; what
 // can't be is refused with a sentence, which the dialog shows.
 
+import type { DeploySetup } from '../../../../../common/deploy-setup'
 import { parseExtraHosts } from '../../../../deploy/compose/extra-hosts'
-import type { DeploySetup } from '../../../../deploy/setup'
 import { isObject } from '../../text'
 import { isHostname, placeOf, SetupError, typedText } from './places'
 import type { SetupInput } from './records'

@@ -1,5 +1,6 @@
 // The port that the application listens on, and those that the host publishes for it.
 
+import type { DeploySetup, HostPort } from '../../../../../common/deploy-setup'
 import { parseHostPorts } from '../../../../deploy/compose/host-ports'
 import {
   LAST_PORT,
@@ -9,7 +10,6 @@ import {
   portOf,
   rowsOf,
 } from '../../../../deploy/compose/ports'
-import type { DeploySetup, HostPort } from '../../../../deploy/setup'
 import type { SetupInput } from './records'
 
 const DEFAULT_PORT = 3000

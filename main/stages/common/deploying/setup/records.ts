@@ -1,6 +1,6 @@
 // The setup of a test environment: what its form sends, and what it is shown.
 
-import type { DeploySetup, HostPort } from '../../../../deploy/setup'
+import type { DeploySetup, HostPort } from '../../../../../common/deploy-setup'
 
 /** They are shown as they are. */
 export type PlainFields = Omit<

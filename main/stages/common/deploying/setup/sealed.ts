@@ -1,12 +1,12 @@
 // The setup of an environment, sealed on this computer: nobody else's computer deploys with it, and the values of its variables
 // never leave it but for the host.
 
+import type { HostPort } from '../../../../../common/deploy-setup'
 import { fail, ok, type Result } from '../../../../core/result'
 import { openSealedFile, writeSealedFile } from '../../../../core/sealed-file'
 import { ExtraHostsError } from '../../../../deploy/compose/extra-hosts'
 import { HostPortsError } from '../../../../deploy/compose/host-ports'
 import { PortsError, parsePorts } from '../../../../deploy/compose/ports'
-import type { HostPort } from '../../../../deploy/setup'
 import { serialized } from '../../../../git'
 import { isObject } from '../../text'
 import { SetupError } from './places'

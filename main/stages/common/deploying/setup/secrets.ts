@@ -1,8 +1,8 @@
 // Which of the setup's values are secret, and one way to take them out of everything that is logged, shown, sent or given to an
 // agent.
 
+import type { DeploySetup } from '../../../../../common/deploy-setup'
 import { masker as maskerOf } from '../../../../core/process'
-import type { DeploySetup } from '../../../../deploy/setup'
 import { isCredential, isPublic } from './names'
 
 export const MASK = '«secret»'
