@@ -45,6 +45,12 @@ function run(program, args, env = process.env, stdio = 'inherit') {
   return spawnSync(program, args, { cwd: root, stdio, env, shell }).status === 0
 }
 
+/** A power cut soon after would leave empty files in a folder that counts as whole. Windows has no such program. */
+function flush(folder) {
+  if (process.platform !== 'win32')
+    run('sync', process.platform === 'linux' ? ['-f', folder] : [], process.env, 'ignore')
+}
+
 function stop(message) {
   console.error(message)
   process.exit(1)
@@ -95,6 +101,7 @@ export function ensureDependencies() {
   const install = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci']
   if (!run('npm', [...install, '--no-progress']))
     stop('The packages could not be installed. npm says why above. Are you online?')
+  flush(join(root, 'node_modules'))
   writeFileSync(mark, wanted)
 }
 
@@ -185,6 +192,7 @@ export function ensureBuild() {
   }
   // The command pack is installed into the agents from here.
   cpSync(join(root, 'vask'), join(unfinished, 'vask'), { recursive: true })
+  flush(unfinished)
   try {
     moveSync(unfinished, folder)
   } catch (error) {
