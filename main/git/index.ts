@@ -22,12 +22,12 @@ export {
   type RepositoryDefaults,
 } from './checkout-types'
 export { isSecret } from './commands/add'
-export { MARKS_AGENT } from './commands/agents-commits'
 export { type ChangedFile, changedFiles } from './commands/changed-files'
 export type { CheckoutHandle } from './commands/git'
 export { ApartError, GitError } from './commands/git-error'
 export { onPushing } from './commands/held-back'
 export { CONTACT_EMAIL } from './commands/identity'
+export { MARKS_AGENT } from './commands/whose-commits'
 export * as github from './github'
 export {
   concludeStageMerge,

@@ -1,32 +1,44 @@
-// Keeps in mind what the user's unfinished work was like before others' programs run in the folder. When those can't be
-// cleaned up after, since the application was killed or git fails, what they have changed of it goes into git's stash.
+// Looks after the user's unfinished work while others' programs run in the folder. What these have changed of it, or deleted, goes
+// into git's stash as it was before: also when the application was killed meanwhile, or git failed.
 
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
-import { differing } from '../commands/differing'
-import { type CheckoutHandle, must } from '../commands/git'
+import type { CheckoutHandle } from '../commands/git'
 import { sha } from '../commands/sha'
-import { storable, store } from '../commands/stash'
-import { treeOfFolder } from './own-index'
+import { storable } from '../commands/stash'
+import { bringBackKeys, copyKeys } from './keys'
+import { keep } from './move-to-stash'
+import { type Files, filesIn, treeOfFolder } from './own-index'
 
-/** Those of this process, by repository. */
+/** Repositories where this process has others' programs at work. */
 const begun = new Set<string>()
+
+/**
+ * What such programs have written, by repository: the next ones may go on with it, and it is nobody's unfinished work. Each file is
+ * known by its content, so that it is the user's again once they have changed it.
+ */
+const written = new Map<string, Map<string, string>>()
 
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'guarded')
 
-/** `files`: everything in the folder, as a tree. */
-export async function rememberFolder(handle: CheckoutHandle, files: string): Promise<void> {
+const LABEL = 'unfinished work as it was before an agent or a check'
+
+/** `files`: everything in the folder, as a tree. False when it is looked after already. */
+export async function rememberFolder(handle: CheckoutHandle, files: string): Promise<boolean> {
+  if (begun.has(handle.gitDir)) return false
   const entry = await storable(handle, LABEL, files, 'HEAD^{tree}')
+  await copyKeys(handle)
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), entry)
   begun.add(handle.gitDir)
+  return true
 }
 
-const LABEL = 'unfinished work as it was before an agent or a check'
-
+/** For work that has changed nothing: whatever is different now was saved by the user. */
 export async function forgetFolder(handle: CheckoutHandle): Promise<void> {
   begun.delete(handle.gitDir)
+  await bringBackKeys(handle)
   await rm(markFile(handle), { force: true })
 }
 
@@ -35,26 +47,38 @@ export async function recoverFolder(handle: CheckoutHandle): Promise<void> {
   if (!begun.has(handle.gitDir)) await keepChanged(handle).catch(() => {})
 }
 
-export async function keepChanged(handle: CheckoutHandle): Promise<void> {
+/** Gives the name of the entry. Null: there was nothing to keep. */
+export async function keepChanged(handle: CheckoutHandle): Promise<string | null> {
   begun.delete(handle.gitDir)
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
-  if (entry === null) return
-  if (entry && (await sha(handle, entry))) {
-    const args = [
-      'diff-tree',
-      '-r',
-      '--name-only',
-      '--no-renames',
-      '--diff-filter=d',
-      '-z',
-      `${entry}^1`,
-      entry,
-    ]
-    const unfinished = (await must(handle, args)).split('\0').filter(Boolean)
-    const changed = new Set(
-      unfinished.length ? await differing(handle, entry, await treeOfFolder(handle)) : [],
-    )
-    if (unfinished.some(path => changed.has(path))) await store(handle, LABEL, entry)
-  }
+  if (entry === null) return null
+  const isThere = entry && (await sha(handle, entry))
+  const lost = isThere ? await changedSince(handle, entry) : []
+  if (lost.length) await keep(handle, LABEL, lost, entry)
   await forgetFolder(handle)
+  return lost.length ? `plovin: ${LABEL}` : null
+}
+
+/** The files with unfinished work that aren’t as they were in that entry. */
+async function changedSince(handle: CheckoutHandle, entry: string): Promise<string[]> {
+  const committed = await filesIn(handle, `${entry}^1`)
+  const before = await filesIn(handle, entry)
+  const now = await filesIn(handle, await treeOfFolder(handle))
+  const known = written.get(handle.gitDir)
+  const changed = [...new Set([...before.keys(), ...now.keys()])].filter(
+    path => before.get(path) !== now.get(path),
+  )
+  const lost = changed.filter(path => {
+    const content = before.get(path)
+    return content && content !== committed.get(path) && content !== known?.get(path)
+  })
+  noteWritten(handle, changed, now)
+  return lost
+}
+
+/** These files are as others' programs have left them, or as a commit has them that is found again. */
+export function noteWritten({ gitDir }: CheckoutHandle, paths: readonly string[], files: Files): void {
+  const known = written.get(gitDir) ?? new Map<string, string>()
+  written.set(gitDir, known)
+  for (const path of paths) known.set(path, files.get(path) ?? '')
 }

@@ -89,7 +89,7 @@ const moveInside = (handle: CheckoutHandle, from: string, path: string): Promise
     )
 
 /** Under another name, or in another folder where somebody has made a file of its own one. */
-async function moveBeside(handle: CheckoutHandle, from: string, path: string): Promise<boolean> {
+export async function moveBeside(handle: CheckoutHandle, from: string, path: string): Promise<boolean> {
   for (let number = 1; number <= MOST_BESIDE; number++) {
     const mark = `.recovered${number > 1 ? `-${number}` : ''}`
     for (const place of [path + mark, path.replace('/', `${mark}/`)])
@@ -171,7 +171,7 @@ export async function recoverFiles(handle: CheckoutHandle): Promise<void> {
   await bringBack(handle, new Set(changed.map(file => file.path))).catch(() => {})
 }
 
-async function filesBelow(folder: string): Promise<string[]> {
+export async function filesBelow(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   return entries
     .filter(entry => !entry.isDirectory())

@@ -21,7 +21,7 @@ import { lockedGit } from './queue'
 
 export interface Guarded<T> {
   result: T
-  /** The name of the stash entry that holds what was changed elsewhere. */
+  /** The name of the stash entry that holds what was changed elsewhere, or else the user's unfinished work as it was before. */
   stashed: string | null
 }
 
@@ -42,10 +42,9 @@ export async function guard<T>(
 ): Promise<Guarded<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
-  const before = await inFolder(async handle => {
-    const [head, files] = [await headOf(handle), writes ? await treeOfFolder(handle) : '']
-    if (head && files) await rememberFolder(handle, files)
-    return { head, files }
+  const { isOutermost, ...before } = await inFolder(async handle => {
+    const [head, files] = [await headOf(handle), await treeOfFolder(handle)]
+    return { head, files, isOutermost: !!head && (await rememberFolder(handle, files)) }
   })
   const [done] = await Promise.allSettled([work()])
   const cleanUp = inFolder(async handle => {
@@ -56,10 +55,12 @@ export async function guard<T>(
     await keepKeysOut(handle, before.head, Object.values(secretsGiven(env ?? {})))
     const meant = typeof writes === 'function' ? writes() : writes
     const stashed = meant ? await stashOthers(handle, branch, before, { label, writes: meant }) : null
-    await forgetFolder(handle)
-    return stashed
+    if (!isOutermost) return stashed
+    if (meant === null) await forgetFolder(handle)
+    const kept = await keepChanged(handle)
+    return stashed ?? kept
   })
-  await cleanUp.catch(() => inFolder(keepChanged)).catch(() => {})
+  if (isOutermost) await cleanUp.catch(() => inFolder(keepChanged)).catch(() => {})
   // Why the work failed says more than what it left.
   if (done.status === 'rejected') throw done.reason
   return { result: done.value, stashed: await cleanUp }

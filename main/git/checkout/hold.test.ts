@@ -1,10 +1,12 @@
 // Stages, their user and their agents in one folder.
 
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { strangeService } from '../../session/for-tests'
+import { MARKS_AGENT } from '../commands/whose-commits'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { startBaseMerge } from '../phase-branches/base-merge'
 import { commitPhase } from '../phase-branches/commit'
@@ -172,6 +174,66 @@ test('unfinished work that an agent was changing when the application was killed
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
 })
 
+/** As agents do it while they build or fix, where they may write everywhere. */
+const losses: [string, (shop: GitProject) => void][] = [
+  ['overwrites it', shop => ['README.md', 'notes.txt'].map(path => shop.write(path, 'Rewritten\n'))],
+  [
+    'overwrites and commits it',
+    shop => {
+      shop.write('notes.txt', 'Rewritten\n')
+      shop.commit('README.md', 'Rewritten\n')
+    },
+  ],
+  [
+    'gives up what it has tried',
+    shop => {
+      shop.git('checkout', '--', '.')
+      rmSync(join(shop.path, 'notes.txt'))
+    },
+  ],
+  [
+    'goes back to the last commit and clears up',
+    shop => {
+      shop.git('reset', '--quiet', '--hard')
+      shop.git('clean', '--quiet', '-fdx')
+    },
+  ],
+]
+
+test.each(losses)('an agent that %s loses nothing of the user’s unfinished work', async (_, lose) => {
+  const shop = gitProject()
+  shop.commit('.gitignore', '.env\n')
+  shop.write('README.md', 'Mine\n')
+  shop.write('notes.txt', 'mine\n')
+  shop.write('.env', 'KEY=1\n')
+  await hold(shop.stage(6), {}, async tree => {
+    const first = await tree.guard('build', async () => shop.write('app.ts', 'half done\n'))
+    expect(first.stashed).toBeNull()
+    const { stashed } = await tree.guard('build', async () => {
+      shop.write('app.ts', 'done\n')
+      lose(shop)
+    })
+    expect(stashed).toBe('plovin: unfinished work as it was before an agent or a check')
+    const kept = shop.git('diff', '--name-only', 'stash^1', 'stash').split('\n')
+    expect(kept).toEqual(['README.md', 'notes.txt'])
+    expect(kept.map(path => shop.at('stash', path))).toEqual(['Mine', 'mine'])
+    expect(shop.read('.env')).toBe('KEY=1\n')
+  })
+  expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
+})
+
+test('keys that an agent overwrites stay beside the new ones, and those that it adds leave nothing behind', async () => {
+  const shop = gitProject()
+  shop.commit('.gitignore', '.env*\n')
+  shop.write('.env', 'KEY=1\n')
+  await hold(shop.stage(6), {}, async tree => {
+    await tree.guard('build', async () => shop.write('.env', 'KEY=1\nPORT=3000\n'))
+    expect(shop.git('status', '--porcelain', '--ignored')).toBe('!! .env')
+    await tree.guard('build', async () => shop.write('.env', 'KEY=\n'))
+  })
+  expect([shop.read('.env'), shop.read('.env.recovered')]).toEqual(['KEY=\n', 'KEY=1\nPORT=3000\n'])
+})
+
 const turns: [string, (shop: GitProject) => void, string[]][] = [
   [
     'a file that git is told to ignore',
@@ -214,6 +276,25 @@ test.each(turns)('%s: all of it is in the stash, and the folder as it was', asyn
   expect(shop.status()).toBe(' M docs/a.md\n M keys.txt')
   const stashed = shop.git('diff', '--name-only', '--no-renames', 'HEAD', 'stash')
   expect(stashed.split('\n')).toEqual(moved)
+})
+
+test('commits that a user makes while an agent works have a name when the agent’s are taken back', async () => {
+  const shop = gitProject()
+  await hold(shop.stage(6), {}, async tree => {
+    const head = await tree.head()
+    await tree.guard('fix', async () => {
+      shop.commit('mine.ts', 'mine\n')
+      shop.write('fix.ts', 'half a fix\n')
+      shop.git('add', '--all')
+      execFileSync('git', ['-C', shop.path, 'commit', '--quiet', '--message', 'Half a fix'], {
+        env: { ...process.env, ...MARKS_AGENT },
+      })
+    })
+    await tree.uncommitAgents(head!)
+    expect(await tree.head()).toBe(head)
+    await tree.stash('a fix', ['fix.ts', 'mine.ts'])
+  })
+  expect(shop.subjects('--branches=plovin-kept-*').slice(0, 2)).toEqual(['Half a fix', 'Change mine.ts'])
 })
 
 test('what an agent commits itself goes without the files with keys, and keeps what it has merged', async () => {

@@ -2,7 +2,6 @@
 // meanwhile waits, first come, first served.
 
 import type { Env } from '../../core/platform'
-import { hasAgentsCommits } from '../commands/agents-commits'
 import { changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
@@ -10,10 +9,12 @@ import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { heldBack } from '../commands/held-back'
 import { isAncestor } from '../commands/is-ancestor'
+import { keepCommits } from '../commands/keep-commits'
 import { type Mass, masses } from '../commands/masses'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { showCommit } from '../commands/show-commit'
+import { hasAgentsCommits, ownCommits } from '../commands/whose-commits'
 import { enterPhase } from '../phase-branches/enter'
 import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
@@ -21,7 +22,9 @@ import { followBase } from '../stage-branches/follow-base'
 import { joinRemote } from '../stage-branches/join-remote'
 import { fileIn } from '../stage-branches/read-file'
 import type { StageTarget } from '../stage-branches/records'
+import { noteWritten } from './as-before'
 import { type Guarded, guard, stashFiles, type Writes } from './guard'
+import { filesIn } from './own-index'
 import { letGo, lockedGit, occupied } from './queue'
 import { type RivalVersion, rivalVersion, takeRemote } from './rival-version'
 
@@ -148,7 +151,14 @@ export async function hold<T>(
 async function uncommit(handle: CheckoutHandle, branch: string, commit: string): Promise<void> {
   // An agent may have gone to another branch, and that one isn't to be moved.
   const isOurs = (await currentBranch(handle)) === branch
-  if (isOurs && (await isAncestor(handle, commit, 'HEAD'))) await must(handle, ['reset', '--soft', commit])
+  if (!isOurs || !(await isAncestor(handle, commit, 'HEAD'))) return
+  // What the user has committed among it gets another name. Nobody may publish a secret's value by that one.
+  const own = await ownCommits(handle, `${commit}..HEAD`)
+  const held = own.length ? await heldBack(handle, 'HEAD', commit) : null
+  const tip = held ? held.before : 'HEAD'
+  if (own.length && tip && !(await isAncestor(handle, tip, commit))) await keepCommits(handle, tip, branch)
+  noteWritten(handle, await differing(handle, commit, 'HEAD'), await filesIn(handle, 'HEAD'))
+  await must(handle, ['reset', '--soft', commit])
 }
 
 async function changedSince(handle: CheckoutHandle, commit?: string | null): Promise<string[]> {

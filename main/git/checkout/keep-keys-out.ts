@@ -7,6 +7,7 @@ import { holds } from '../commands/held-back'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { forget } from '../commands/unstage'
+import { hasAgentsCommits, MARKS_AGENT } from '../commands/whose-commits'
 
 /**
  * The commits since then become one without these files, which stay in the folder. The same when one of them has a secret's
@@ -43,7 +44,8 @@ export async function keepKeysOut(
   const tree = (await must(handle, ['write-tree'])).trim()
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']
-  const commit = (await must(handle, args, { input: words })).trim()
+  const env = (await hasAgentsCommits(handle, since)) ? MARKS_AGENT : {}
+  const commit = (await must(handle, args, { input: words, env })).trim()
   await must(handle, ['reset', '--soft', commit])
 }
 

@@ -46,7 +46,13 @@ const lookAt = (handle: CheckoutHandle, asked: string[]): Promise<{ now: string;
       : { now, files: asked }
   })
 
-async function keep(handle: CheckoutHandle, label: string, files: string[], now: string): Promise<string> {
+/** An entry with these files as they are in that tree or commit. Nothing changes in the folder. */
+export async function keep(
+  handle: CheckoutHandle,
+  label: string,
+  files: string[],
+  now: string,
+): Promise<string> {
   const there = await filesIn(handle, now)
   const lines = files.map(path => `${there.get(path) ?? `0 ${'0'.repeat(now.length)}`}\t${path}`)
   const tree = await inOwnIndex(handle, async own => {

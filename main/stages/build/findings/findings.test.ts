@@ -177,9 +177,9 @@ test('a fix in a file that the user is changing isn’t called nothing', async (
 
 /** What an agent's program does with git. */
 const asAgent = (work: () => void) => () => {
-  vi.stubEnv('GIT_REFLOG_ACTION', MARKS_AGENT.GIT_REFLOG_ACTION)
+  for (const [name, value] of Object.entries(MARKS_AGENT)) vi.stubEnv(name, value)
   work()
-  vi.stubEnv('GIT_REFLOG_ACTION', undefined)
+  for (const name of Object.keys(MARKS_AGENT)) vi.stubEnv(name, undefined)
 }
 
 /** What was pushed has it for good, whatever comes behind it. */

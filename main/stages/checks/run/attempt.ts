@@ -57,7 +57,10 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
       place.tree
         .guard(name, () => def.run(context))
         .then(
-          ({ result }) => result,
+          ({ result, stashed }) => {
+            if (stashed) add(`Kept in git stash: ${stashed}`, 'warn')
+            return result
+          },
           error => {
             if (!drive.signal.aborted) context.log(messageOf(error), 'error')
             return couldntRun(row, context.display, messageOf(error), lines)
