@@ -1,4 +1,4 @@
 // What follows a release by itself.
 
-export { lookAtStops, scheduleStop, unscheduleStop } from './stops/stops'
+export { lookAtStops, runStops, scheduleStop, unscheduleStop } from './stops/stops'
 export { endValidation, validateRelease } from './validate'

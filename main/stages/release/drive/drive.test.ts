@@ -60,6 +60,14 @@ await describeOnHost('production', host => {
       production: { live: { version: one } },
       outcome: { title: `Rolled back to ${one}` },
     })
+    // The one that was left must not go on with its jobs, on production's data.
+    const own = [
+      '--filter',
+      `label=plovin.project=${t.id}`,
+      '--filter',
+      'label=plovin.environment=production',
+    ]
+    expect(host.engine.docker('ps', ...own, '--format', '{{.Label "plovin.version"}}')).toBe(one)
   })
 
   test.each([

@@ -13,7 +13,7 @@ import type { Problem } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
 import { CANCELED_BY_USER, close, finish, put } from '../../common/runs'
 import { isMendable, reportFailure } from '../../test-deploy'
-import { scheduleStop } from '../afterwards'
+import { runStops, scheduleStop } from '../afterwards'
 import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { lastEvent } from '../record/fold'
@@ -50,10 +50,18 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
   if (known?.result !== 'succeeded') finishDeployment(r, context.deployment.id, 'succeeded')
   store.post(r, environmentFact(r.project.id, 'production', { ...placeOf(context.entry), health: 'healthy' }))
   await keepChanges(context)
-  if (plan.previous && plan.previous.container !== plan.container)
-    scheduleStop(r, plan.previous.container, known?.options?.keepOldContainer24h === true)
+  const isBack = context.mode === 'rollback'
+  const left = plan.previous?.container !== plan.container ? plan.previous : null
+  if (left) {
+    const kept = known?.options?.keepOldContainer24h ? 'day' : 'hour'
+    scheduleStop(r, left.container, isBack ? 'none' : kept)
+  }
   const isSaid = run.isBorrowed || (await approve(journey, confirmed))
   await store.delivered(r, within(TOLD_MS)).catch(() => {})
+  if (left && isBack) {
+    say(journey, `Stopping ${left.version}…`)
+    await runStops()
+  }
   noteUnfinished(r, !isSaid)
 }
 

@@ -120,7 +120,10 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
     return { tone: 'warning', title: `${version} is out, but its name leads elsewhere`, body }
   }
   if (newest.rollbackTargetDeploymentId) {
-    const body = `${version} is live again on ${address ?? 'production'}.`
+    const left = entry?.plan.previous
+    const runsOn = left && left.container !== r.live?.container && r.live?.running?.includes(left.container)
+    const still = runsOn ? ` ${left.version} still runs there, with its jobs: stopping it is tried on.` : ''
+    const body = `${version} is live again on ${address ?? 'production'}.${still}`
     return { tone: 'warning', title: `Rolled back to ${version}`, body }
   }
   const where = address ?? 'Production'

@@ -9,6 +9,7 @@ import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
 import { lacksNow } from '../preflight/as-tested'
 import { vercelProject } from '../record/releasable'
+import { liveVersion, nameOf } from '../record/versions'
 import type { ProductionConfig } from '../records'
 import { variablesFor } from '../setup/for-steps'
 import { stopsFirst } from './labels'
@@ -46,7 +47,14 @@ const ON_HOST: Words = {
     const stops = stopsFirst(r) ? ' · the live version stops first' : ''
     return `${name} · port ${first} or ${second}${stops} · wait until healthy`
   },
-  configure_proxy: withConfig(({ hostname }) => `${hostname} → the new container, only once it’s healthy`),
+  configure_proxy: withConfig(({ hostname }, r) => {
+    const [newest] = r.deployments
+    // A version that is left for an earlier one is stopped at once.
+    const isBack = newest?.result === 'in_progress' && newest.rollbackTargetDeploymentId !== null
+    const live = isBack || stopsFirst(r) ? null : liveVersion(r)
+    const runsOn = live ? ` · ${nameOf(r, live)} runs on for 1 h, with its background jobs` : ''
+    return `${hostname} → the new container, only once it’s healthy${runsOn}`
+  }),
   create_dns: withConfig(
     ({ hostname, dnsTarget, proxied }) => `${hostname} → ${dnsTarget}${proxied ? ' · proxied' : ''}`,
   ),

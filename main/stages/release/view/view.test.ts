@@ -261,7 +261,7 @@ test('a step that is tried again says what it will do, and no longer how it ende
   )
   const { steps } = view(memory({ deployments: [again, v2], events }))
   expect(steps.slice(3).map(({ detail }) => detail)).toEqual([
-    'shop.example.com → the new container, only once it’s healthy',
+    'shop.example.com → the new container, only once it’s healthy · v2 runs on for 1 h, with its background jobs',
     'shop.example.com → proxy.example.com',
     'GET / on shop.example.com · the home page in a browser',
   ])
@@ -357,6 +357,10 @@ test('what goes live is told, and when it isn’t live any more', () => {
   const back = { deployments: [rollback, { ...v2, result: 'rolled_back' as const }, v1], live: running('v1') }
   expect(outcome(back)?.title).toBe('Rolled back to v1')
   expect(outcome({ ...back, validation: 'running' })?.title).toBe('Rolled back to v1')
+  const previous = { container: 'shop-v2', version: 'v2', port: 24_001 }
+  const entries = { [rollback.id]: entryFor(rollback, { previous }) }
+  const stillUp = { version: 'v1', container: 'shop-v1', running: ['shop-v1', 'shop-v2'] }
+  expect(outcome({ ...back, entries, live: stillUp })?.body).toContain('v2 still runs there, with its jobs')
   expect(outcome({ deployments: [v2, v1], live: running('v1') })).toMatchObject({ tone: 'warning' })
   // Somebody has stopped its container: the next version could go out, and customers have nothing.
   expect(outcome({ deployments: [v2, v1], live: { version: null, container: null } })).toMatchObject({

@@ -1,5 +1,6 @@
 // The version before a release runs on for a while, for whoever is still on it and for a quick way back. Then it is stopped,
-// even if the application was started anew meanwhile, unless somebody has gone back to it.
+// even if the application was started anew meanwhile, unless somebody has gone back to it. One that was left for an earlier version is
+// stopped at once: whatever is wrong with it, its jobs would go on with that in production's data.
 
 import { ok } from '../../../../core/result'
 import { settingsFile } from '../../../../core/settings-file'
@@ -14,8 +15,7 @@ import { retire } from './retire'
 
 type Released = Pick<Stage10Memory, 'project' | 'workspaceId' | 'deployments'>
 
-const KEPT_MS = 3_600_000
-const KEPT_LONG_MS = 24 * 3_600_000
+const KEPT_MS = { hour: 3_600_000, day: 24 * 3_600_000, none: 0 }
 /** After a host or a proxy that didn't answer. */
 const AGAIN_MS = 300_000
 
@@ -40,13 +40,13 @@ function change(work: (stops: ContainerStop[]) => ContainerStop[]): void {
 const isFor = (projectId: string, container: string) => (stop: ContainerStop) =>
   stop.projectId === projectId && stop.container === container
 
-/** `keepLong`: for a day, and not for an hour. */
-export function scheduleStop(r: Released, container: string, keepLong: boolean): void {
+/** `kept`: how long it goes on. */
+export function scheduleStop(r: Released, container: string, kept: keyof typeof KEPT_MS): void {
   const { project, workspaceId, deployments } = r
   const isSame = isFor(project.id, container)
   const stop: ContainerStop = {
     ...{ projectId: project.id, container, deploymentId: deployments[0]?.id ?? null },
-    at: new Date(Date.now() + (keepLong ? KEPT_LONG_MS : KEPT_MS)).toISOString(),
+    at: new Date(Date.now() + KEPT_MS[kept]).toISOString(),
     ...{ workspaceId, userId: activeUser() },
   }
   change(stops => [...stops.filter(each => !isSame(each)), stop])
