@@ -23,12 +23,9 @@ test('every tool has a place of its own below its heading', () => {
 
 test('the tools of the standard pipeline are listed first, the others as in the catalog', () => {
   const ordered = orderRows(mergeIntegrations([])).map(row => row.toolId)
-  expect([ordered[0], ordered[11], ordered[12], ordered.at(-1)]).toEqual([
-    'chatgpt',
-    'nginx_proxy_manager',
-    'opencode',
-    'email',
-  ])
+  const standard = ordered.slice(0, 12)
+  expect([standard[0], standard[11]]).toEqual(['chatgpt', 'nginx_proxy_manager'])
+  expect(ordered.slice(12)).toEqual(Object.keys(TOOLS).filter(id => !standard.includes(id)))
 })
 
 test('what the workspace knows of a tool is joined to its row', () => {
