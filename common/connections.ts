@@ -48,10 +48,10 @@ export interface ConnectorApp {
   path: string | null
   running: boolean
   account: string | null
-  /** The one that is open. */
+  /** The document that is open. */
   document: string | null
   downloadUrl: string
-  /** How to switch its MCP server on, where that has to be done. */
+  /** How to switch the application's MCP server on, where that has to be done. */
   serverSwitch?: string | null
 }
 
@@ -77,9 +77,9 @@ export interface DockerEngine {
   platform: string | null
   buildx: string | null
   compose: string | null
-  /** Why it doesn't answer. */
+  /** Why the engine doesn't answer. */
   error: string | null
-  /** It isn't running, as far as Docker knows: it may as well run and not let this user in. */
+  /** The engine isn't running, as far as Docker knows: it may as well run and not let this user in. */
   isOff?: boolean
 }
 
@@ -98,7 +98,7 @@ export interface RemoteCheck {
   causes: string[]
 }
 
-/** As the screens get it: without the passphrase. */
+/** The host as the screens get it: without the passphrase. */
 export interface RemoteView extends Omit<RemoteHost, 'passphrase'>, RemoteCheck {
   passphrase: boolean
   /** Another check is running. */
@@ -123,7 +123,7 @@ export interface ServerCheck {
   checkedAt: string | null
 }
 
-/** As the screens get it: with its last check, and without the passphrase. */
+/** A server as the screens get it: with the last check, and without the passphrase. */
 export interface SshServerView extends Omit<SshServer, 'passphrase'>, ServerCheck {
   passphrase: boolean
   /** Another check is running. */
@@ -155,7 +155,7 @@ export interface SshHost {
   port: number
   user: string
   auth: 'key' | 'agent'
-  /** Of a login by key; may begin with "~". */
+  /** Null without a login by key; may begin with "~". */
   keyPath: string | null
   passphrase: string | null
 }
@@ -169,9 +169,9 @@ export interface SonarFacts {
   tokenExpiry: string | null
   instance: string | null
   via: SonarQubeConfig['via']
-  /** Of the MCP server, where it runs in a container. */
+  /** The image of the MCP server, where that runs in a container. */
   image: { name: string; present: boolean; damaged: boolean } | null
-  /** How many the user sees. */
+  /** How many projects the user sees. */
   projects: number | null
 }
 
@@ -182,20 +182,20 @@ export interface SonarLogin {
   platform: SonarPlatform
   /** Without an end slash. */
   url: string
-  /** SonarQube Cloud has them. */
+  /** Null for SonarQube Server, which has none. */
   organization: string | null
-  /** Of a user. */
+  /** A user's token, not a project's. */
   token: string
 }
 
 export interface SonarQubeConfig extends SonarLogin {
-  /** Where its MCP server runs: at SonarQube's, or in a container on this machine. */
+  /** Where the MCP server runs: at SonarQube's, or in a container on this machine. */
   via: 'hosted' | 'docker'
   mcpUrl: string | null
 }
 
 export interface SlackFacts {
-  /** One is kept on this computer. */
+  /** A token is kept on this computer. */
   token: boolean
   /** Null while the token doesn't work. */
   access: SlackAccess | null
@@ -252,11 +252,11 @@ export interface ProxyServerProgram {
 
 export interface OllamaAccess {
   url: string
-  /** It has been set up. */
+  /** Ollama has been set up. */
   saved: boolean
-  /** On this machine. */
+  /** The server runs on this machine. */
   local: boolean
-  /** One is kept for this address. */
+  /** A key is kept for this address. */
   key: boolean
   reachable: boolean
   version: string | null
@@ -266,7 +266,7 @@ export interface OllamaAccess {
   chosen: string | null
   /** What OpenCode's turns would use. */
   effective: string | null
-  /** The context that Ollama gives that one now, in tokens; null while it isn't loaded. */
+  /** The context that Ollama gives this model now, in tokens; null while the model isn't loaded. */
   loadedContext: number | null
   primary: ModelProvider
   fallback: boolean
@@ -279,7 +279,7 @@ export interface OllamaModel {
   parameterSize: string | null
   /** "Q4_K_M" */
   quantization: string | null
-  /** Null for one that runs in Ollama's cloud. */
+  /** Null for a model that runs in Ollama's cloud. */
   sizeBytes: number | null
   /** In tokens. */
   contextWindow: number | null
@@ -289,10 +289,10 @@ export interface OllamaModel {
 }
 
 export interface ObsidianAccess {
-  /** The open ones, where the system tells. */
+  /** The vaults that are open, where the system tells. */
   vaults: string[]
   plugin: Pick<FoundPlugin, 'url' | 'version' | 'mcp'> | null
-  /** One is saved. */
+  /** A key is saved. */
   key: boolean
   keyError: string | null
   /** How much lies at the vault's root. */
@@ -305,7 +305,7 @@ export interface FoundPlugin {
   version: string | null
   /** This version serves MCP. */
   mcp: boolean
-  /** Its certificate isn't from the authority that was trusted. */
+  /** The certificate isn't from the authority that was trusted. */
   changed: boolean
 }
 
@@ -328,7 +328,7 @@ export interface SlackChannel {
 export interface GitHubStatus {
   /** A token is stored. */
   connected: boolean
-  /** GitHub has just accepted it. */
+  /** GitHub has just accepted the token. */
   valid: boolean
   login: string | null
   name: string | null
@@ -337,7 +337,7 @@ export interface GitHubStatus {
   orgs: string[]
   repoCount: number | null
   connectedAt: string | null
-  /** A whole sentence. Of a valid one: what it doesn't allow, which a new connection would. */
+  /** A whole sentence. While the token is valid: what it doesn't allow, and a new connection would. */
   error: string | null
   manageUrl: string
 }

@@ -12,9 +12,9 @@ export interface ConnectionTestResult {
   ok: boolean
   message: string
   latencyMs: number
-  /** Of a program. */
+  /** How the program stands, where the tool is one. */
   local: ToolStatus | null
-  /** Of a service, a desktop application or an MCP server. */
+  /** How the service, the desktop application or the MCP server stands. */
   mcp: ConnectorStatus | null
   /** As it stands after the test; null when the workspace has none. */
   integration: IntegrationRecord | null

@@ -32,7 +32,7 @@ export interface Connector {
 
 export interface ConnectorTest extends Outcome {
   latencyMs: number
-  /** It fails of what is missing on this computer, or of this user's own access. Everybody else can go on with it. */
+  /** Only this computer or this user's own access lacks something. Everybody else can go on with the tool. */
   onlyHere?: boolean
   status: ConnectorStatus
   tokenExpiry?: string | null

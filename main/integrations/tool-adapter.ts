@@ -107,7 +107,7 @@ export interface ProbeResult extends Outcome {
 
 /** What an operation that the user watches gets. */
 export interface ToolContext {
-  /** Of the user's login shell. */
+  /** As the user's login shell has it. */
   env: Env
   signal: AbortSignal
   emit(step: TerminalStep): void

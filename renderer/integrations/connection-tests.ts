@@ -39,7 +39,7 @@ export function useTests(rows: IntegrationRow[], onChanged: () => void) {
       setNotice({ ok, title: `${name} ${ok ? 'passed' : 'failed'}`, text: message })
       onChanged()
     },
-    /** One after the other: they share this machine. */
+    /** The tests run one after the other, since they share this machine. */
     async testAll() {
       setTestingAll(true)
       setNotice(null)

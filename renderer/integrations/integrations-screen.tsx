@@ -96,7 +96,7 @@ export function IntegrationsScreen() {
       />
       {notice && (
         <InlineAlert
-          // Whoever tests has scrolled to the tools.
+          // The user has scrolled down to the tools.
           ref={reveal}
           tone={notice.ok ? 'success' : 'warning'}
           title={notice.title}

@@ -62,7 +62,7 @@ export function platformOf({ Os, Arch }: EngineVersion): string | null {
   return system && machine && `${system}/${machine}`
 }
 
-/** Of an output that should be JSON, and is something else when a command fails. */
+/** A command that fails prints something else than JSON. */
 export function parsed<T extends object>(output: string): Partial<T> {
   try {
     return (JSON.parse(output) as T | null) ?? {}

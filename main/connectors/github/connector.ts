@@ -19,7 +19,7 @@ export const gitHubConnector = (toolId: GitHubTool): Connector => ({
   async test() {
     const { latencyMs, ...status } = await timed(() => statusOf(toolId))
     const ok = status.authorized
-    // Whoever hasn't connected GitHub here takes it from nobody else.
+    // Everybody signs in to GitHub on their own computer.
     return { ok, onlyHere: true, latencyMs, message: describeGitHub(toolId, status.github!), status }
   },
   configFor: ({ github: connection }) => (connection?.valid ? gitHubRows(toolId, connection) : {}),

@@ -27,7 +27,7 @@ test('GitHub is connected by a code, for both tools that live on it', async () =
   expect(prompts).toContainEqual(expect.objectContaining({ type: 'prompt', code: 'WDJB-MJHT' }))
   expect([await standing('github'), await standing('github_actions')]).toEqual(['connected', 'connected'])
 
-  // Whoever takes out the one goes on with the other.
+  // The other tool goes on when one is taken out.
   must(await disconnect('github_actions'))
   expect(must(await testConnection('github')).ok).toBe(true)
   must(await disconnect('github'))

@@ -137,7 +137,7 @@ export async function inspect(at: PluginAddresses): Promise<ConnectorStatus & { 
       kind: 'plugin',
       transport: 'http',
       serverUrl: mcpAddress(settings?.url ?? at.secure),
-      // One that runs is there, wherever it lies.
+      // An application that runs is installed, wherever it lies.
       app: { ...app, installed: app.installed || app.running, serverSwitch: null },
     }),
     obsidian: access,

@@ -141,7 +141,7 @@ interface Message {
   params?: { name?: unknown } | null
 }
 
-/** One message or a batch; null for anything else. */
+/** Null: neither a message nor a batch of them. */
 function parsed(body: Buffer): Message | Message[] | null {
   try {
     const content: unknown = JSON.parse(body.toString('utf8'))

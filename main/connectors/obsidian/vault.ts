@@ -15,7 +15,7 @@ export interface Vault {
   mcpUrl: string
   key: string
   trust: Trust
-  /** Of its MCP server's tools. */
+  /** The names of the MCP server's tools. */
   tools: readonly string[]
   /** Null when several are open. */
   name: string | null

@@ -39,7 +39,7 @@ export async function askVersion(server: OllamaServer, signal?: AbortSignal): Pr
   return wordOf(answer.version)
 }
 
-/** Those that call tools come first, and the newest among them. */
+/** Models that call tools come first, and the newest among them. */
 export async function listModels(server: OllamaServer, signal?: AbortSignal): Promise<OllamaModel[]> {
   const answer = await call<{ models?: Tag[] }>(server, '/api/tags', { timeoutMs: LIST_TIMEOUT_MS, signal })
   const models = await Promise.all(

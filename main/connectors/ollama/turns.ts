@@ -19,7 +19,7 @@ export function providerPlan(): { order: ModelProvider[]; primary: ModelProvider
 }
 
 export interface OllamaTurnTarget {
-  /** Of its OpenAI-compatible interface. */
+  /** Where the server's OpenAI-compatible interface is. */
   baseURL: string
   url: string
   model: string

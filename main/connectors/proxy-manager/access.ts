@@ -37,7 +37,7 @@ async function versionAt(url: string, host: string, signal?: AbortSignal): Promi
   )
   if (status >= 300 && status < 400)
     throw new ServiceError(`${host} redirects (HTTP ${status}). Enter the address the admin is served at.`)
-  // Its nginx is there before the rest of it.
+  // Nginx is there before the application behind it.
   if (status >= 502 && status <= 504)
     throw new ServiceError(
       `Nginx Proxy Manager on ${host} is still starting (HTTP ${status}): try again in a minute.`,

@@ -8,7 +8,7 @@ export function proxyCauses(error: ProxyError, base: string): string[] {
   const { network, status, refused, message, request = '' } = error
   const url = URL.canParse(base) ? new URL(base) : null
   const where = url?.hostname || 'its host'
-  // Its nginx answers before the rest of it.
+  // Nginx answers before the application behind it.
   if (network && status)
     return [
       `Nginx Proxy Manager on ${where} is still starting, which takes up to a minute after an update: retry then.`,

@@ -233,7 +233,7 @@ const certificates = async (
   return list ?? []
 }
 
-/** One for all the names that is good for another day. */
+/** A certificate counts when it covers all the names and is good for another day. */
 export async function findCertificate(
   session: ProxySession,
   names: readonly string[],

@@ -49,7 +49,7 @@ export async function loginFrom(input: unknown): Promise<ProxyLogin> {
   return { url, email, password }
 }
 
-/** Of the administration: its interface lies below it. */
+/** The address of the administration, below which the interface lies. */
 export const normalizeUrl = (typed: unknown): string =>
   serverAddress(typed, {
     missing: 'Enter the address of your Nginx Proxy Manager.',

@@ -9,7 +9,7 @@ const LINE = /\n?location = \/\.well-known\/plovin \{.*/g
 /** What the user has written there stays as it is. */
 export const unmarked = (settings: string | null | undefined): string => (settings ?? '').replace(LINE, '')
 
-/** It leads to a version that was deployed. */
+/** The host leads to a version that was deployed. */
 export const isMarked = (settings: string | null | undefined): boolean =>
   unmarked(settings) !== (settings ?? '')
 

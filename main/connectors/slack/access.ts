@@ -40,7 +40,7 @@ const channelOf = ({ id, name, is_private, is_member }: ListedChannel): SlackCha
   member: is_member === true,
 })
 
-/** Those with the bot in them first, then by name. */
+/** Channels with the bot in them come first, then by name. */
 export async function listChannels(token: string, signal?: AbortSignal): Promise<SlackChannel[]> {
   const listed = await list('public_channel,private_channel').catch(error => {
     if (error instanceof SlackError && error.code === 'missing_scope') return list('public_channel')

@@ -74,7 +74,7 @@ const EVENT_WORDS: [event: keyof SlackEvents, words: string][] = [
   ['failures', 'failed runs'],
 ]
 
-/** Its id, or the link that Slack copies. */
+/** A channel's id, or the link that Slack copies. */
 const CHANNEL = /^(?:https:\/\/[\w.-]+\/archives\/)?([A-Z\d]{6,20})(?:[/?#].*)?$/
 
 /** Only a message shows that the bot may post there. */

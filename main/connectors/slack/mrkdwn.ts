@@ -41,7 +41,7 @@ function ofLine(line: string): string {
 const STAR = '\ue000'
 const ADDRESS = '\ue001'
 
-/** Of one line that is escaped already. What stands in backquotes stays as it is. */
+/** Takes a line that is escaped already. What stands in backquotes stays as it is. */
 export const inline = (line: string): string =>
   line
     .split(/(`[^`]+`)/)

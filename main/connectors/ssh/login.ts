@@ -14,7 +14,7 @@ type Typed = { readonly [part in keyof SshHost]?: unknown }
 
 export interface LoginOptions {
   env: Env
-  /** Its passphrase goes on while the rest of the login stays the same. */
+  /** The kept login, whose passphrase goes on while the rest stays the same. */
   saved?: SshHost | null
   missingHost?: string
 }
@@ -110,7 +110,7 @@ async function startOf(path: string): Promise<string> {
   }
 }
 
-/** Those in the user's home folder, as people read them. */
+/** Private keys in the user's home folder, as people read their paths. */
 export async function findSshKeys(): Promise<string[]> {
   const folder = join(homedir(), '.ssh')
   const names = await readdir(folder).catch(() => [])

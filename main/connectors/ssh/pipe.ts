@@ -20,7 +20,7 @@ export interface Piped {
   ok: boolean
   /** Sent, packed. */
   bytes: number
-  /** It was ssh that failed. */
+  /** True when ssh itself failed, and neither of the programs. */
   sshFailed: boolean
   /** The end of what both programs said. */
   stderr: string

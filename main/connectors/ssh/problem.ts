@@ -24,7 +24,7 @@ export interface SshProblem {
 
 type Words = Record<SshFailure, SshProblem>
 
-/** Of a run that ssh itself has failed, or that took too long. */
+/** Why ssh itself has failed, or took too long. */
 export function explainSsh(result: ChildRunResult, words: Words): SshProblem {
   const failure = sshFailure(result)
   if (failure) return words[failure]
@@ -76,7 +76,7 @@ export function commonWords(
   }
 }
 
-/** Of the test or production host. */
+/** Why the test or production host can't be reached. */
 export function sshProblem(result: ChildRunResult, host: SshHost): SshProblem {
   const words = commonWords(result, host, 'host')
   const notLetIn = {

@@ -37,6 +37,6 @@ export async function ssh(
   }
 }
 
-/** It was ssh that failed, and not the command on the other machine. */
+/** True when ssh itself failed, and not the command on the other machine. */
 export const sshFailed = ({ code, spawnError }: Pick<ChildRunResult, 'code' | 'spawnError'>): boolean =>
   code === 255 || spawnError !== undefined

@@ -60,7 +60,7 @@ function open(host: SshHost, env: Env, program: string, key: string): Shared {
     // All wait for it when it was lost, with a sleep of the computer, say.
     ...['ServerAliveInterval=5', 'ServerAliveCountMax=6'],
   ].flatMap(option => ['-o', option])
-  // It ends with its input, and so with this process, however that ends.
+  // The connection ends with its input, and so with this process, however that ends.
   const child = trackChild(
     spawn(program, [...options, ...call.args, 'cat'], {
       ...{ env: call.env, stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true },
@@ -75,7 +75,7 @@ function open(host: SshHost, env: Env, program: string, key: string): Shared {
     child.kill('SIGTERM')
     rmSync(folder, { recursive: true, force: true })
   }
-  // Whoever works on logs in for each command again.
+  // Without the shared connection, each command logs in by itself again.
   child.once('error', end)
   child.once('exit', end)
   child.stdin?.on('error', () => {})

@@ -65,7 +65,7 @@ const oldClient = (version: string, machine: string): SshProblem => ({
   ],
 })
 
-/** Of a login that the user can edit. */
+/** Why a login fails that the user can edit. */
 export function loginProblem(
   result: ChildRunResult,
   login: SshHost,

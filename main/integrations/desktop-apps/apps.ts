@@ -26,7 +26,7 @@ export interface McpApp extends LocalApp {
     tool: string
     /** The answer of an application without an open document. */
     idle: RegExp
-    /** Its path. */
+    /** The path of the document that is open. */
     document(answer: string): string | null
   }
   readAccount?(): Promise<string | null>
@@ -37,7 +37,7 @@ export interface StdioServer {
   transport: 'stdio'
   /** Below the application's own files. */
   dir: string
-  /** Of the program's name; the processor follows. */
+  /** How the program's name begins; the processor follows. */
   prefix: string
   args: string[]
   /** What it says when the application has taken it in. */

@@ -11,10 +11,10 @@ export interface OAuthGrant {
   client?: OAuthClientInformationMixed
   tokens?: OAuthTokens
   tokensIssuedAt?: string
-  /** Of the authorization in progress. */
+  /** Belongs to the authorization in progress. */
   verifier?: string
   discovery?: OAuthDiscoveryState
-  /** Whose account of this application it belongs to. */
+  /** The user of this application that the authorization belongs to. */
   owner?: string
 }
 

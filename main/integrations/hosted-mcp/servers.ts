@@ -26,7 +26,7 @@ const HOSTED_SERVERS: readonly HostedServer[] = [
       return config().plovinMcpUrl
     },
     scope: 'b2c',
-    // Those of this application's own services, wherever they run.
+    // The pages of this application's own services, wherever they run.
     isTrustedAuthHost: host =>
       [config().accountsUrl, config().accountPageUrl].some(url => new URL(url).hostname === host),
     refreshTokenDays: 30,

@@ -22,7 +22,7 @@ export interface FoundVersion {
   version: string | null
   /** Why there is none. */
   error: string | null
-  /** It hasn't answered in time. That is no sign that it doesn't work. */
+  /** The program hasn't answered in time, which is no sign that it doesn't work. */
   slow?: boolean
 }
 

@@ -39,7 +39,7 @@ export async function testConnection(toolId: string): Promise<Result<ConnectionT
   const problems = known.ok || known.error.code === 'not_found' ? [] : [known.error.message]
   let integration = known.ok ? known.data : null
   const registered = isRegistered(known)
-  // Whoever has disconnected it during the test wants it out.
+  // A tool that was disconnected during the test stays out.
   if (isRegistered(before) && known.ok && !registered) {
     const left = `${toolName(toolId)} was disconnected meanwhile.`
     return ok({ ok: false, message: left, latencyMs, local, mcp, integration, mirrorError: null })

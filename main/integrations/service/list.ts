@@ -9,7 +9,7 @@ import type { IntegrationRecord } from '../records'
 const GITHUB_SYNC_WAIT_MS = 3000
 
 export async function list(): Promise<Result<IntegrationRecord[]>> {
-  // It goes on when it takes longer.
+  // A look at GitHub that takes longer goes on.
   await Promise.race([syncGitHub(), wait(GITHUB_SYNC_WAIT_MS, undefined, { ref: false })])
   return call('GET', '/integrations')
 }

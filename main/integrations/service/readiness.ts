@@ -11,7 +11,7 @@ import { list } from './list'
 export async function assertToolsReady(stage: Pick<Stage, 'tools'>): Promise<Result<never> | null> {
   let blocking = await toolsNeedingAttention(stage)
   if (blocking.length) {
-    // They may answer again by now, or it is a colleague's token that ends.
+    // The tools may answer again by now, or it is a colleague's token that ends.
     await Promise.all(blocking.map(({ toolId }) => testConnection(toolId)))
     blocking = await toolsNeedingAttention(stage)
   }

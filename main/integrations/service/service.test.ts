@@ -150,7 +150,7 @@ test('one operation at a time for each tool, which can be typed to and canceled'
   const again = ask('sign-in', 'claude_code', 'browser')
   await vi.waitFor(() => expect(events().filter(({ type }) => type === 'prompt')).toHaveLength(2))
   await ask('cancel', 'claude_code')
-  // It isn't over yet, but nothing has to be waited for.
+  // The first sign-in isn't over yet, but nothing has to be waited for.
   const next = ask('sign-in', 'claude_code', 'nope')
   expect(await again).toMatchObject({ error: { message: 'Sign-in canceled.' } })
   expect(await next).toMatchObject({ error: { message: 'Unknown sign-in mode.' } })

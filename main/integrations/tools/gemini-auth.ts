@@ -35,7 +35,7 @@ const SYSTEM_SETTINGS: Record<Family, string> = {
 
 export const geminiFolder = (env: Env): string => join(env.GEMINI_CLI_HOME || homedir(), '.gemini')
 
-/** Of the computer's administrator: they stand above the user's. */
+/** The settings of the computer's administrator stand above the user's. */
 const geminiSystemSettings = (env: Env): string =>
   env.GEMINI_CLI_SYSTEM_SETTINGS_PATH || SYSTEM_SETTINGS[OS.family]
 

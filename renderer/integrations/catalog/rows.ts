@@ -9,7 +9,7 @@ export interface IntegrationRow
     'toolId' | 'name' | 'connectionType' | 'status' | 'tokenExpiry' | 'lastUsedAt' | 'config' | 'recentCalls'
   > {
   purpose: string
-  /** Those of the open project, by their own names. */
+  /** The stages of the open project, by their own names. */
   stageNames?: readonly string[]
   stagesUsed: readonly number[]
   setup: ToolSetup | null
@@ -40,7 +40,7 @@ export function mergeIntegrations(records: readonly IntegrationRecord[]): Integr
 export interface IntegrationGroup {
   label: string
   rows: IntegrationRow[]
-  /** Of all the group's tools that can be connected, whatever the filter shows. */
+  /** Both count all tools of the group that can be connected, whatever the filter shows. */
   connected: number
   total: number
 }

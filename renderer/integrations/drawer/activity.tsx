@@ -135,7 +135,7 @@ export interface ActivityRowProps {
   text: string
   at: string
   meta?: string
-  /** It says how long ago, in place of when. */
+  /** Says how long ago, in place of when. */
   aged?: boolean
 }
 

@@ -214,7 +214,7 @@ const keepsOwnAccess = ({ kind, authorized, error, ...parts }: ConnectorStatus):
 const rotatable = ({ kind, authorized }: ConnectorStatus) =>
   kind === 'token' || (kind === 'oauth' && authorized)
 
-/** Whoever opened the tool goes on here, also without a mouse. */
+/** The user goes on in the drawer, also without a mouse. */
 const takeFocus = (drawer: HTMLElement | null) => drawer?.focus()
 
 const PROBE_HINT: Record<Step2, string> = {

@@ -57,14 +57,14 @@ function expiryAlert({ tokenExpiry, stagesUsed }: IntegrationRow, now: number): 
   }
 }
 
-/** Of a program that the workspace has as connected, and that can't be used here: each computer signs in by itself. */
+/** The workspace has the program as connected, but each computer signs in by itself. */
 export const lackingHere = (name: string): StatusAlert => ({
   tone: 'warning',
   title: `Not ready on ${OS.thisDevice}`,
   body: `The workspace has ${name} as connected, but stages that run here can’t use it before the steps below are done.`,
 })
 
-/** Of a tool that only serves models to another one. */
+/** Told of a tool that only serves models to another one. */
 function providerAlert(
   { name, status }: IntegrationRow,
   reason: string,

@@ -18,7 +18,7 @@ export interface IntegrationsTableProps {
   selected: string | null
   onSelect: (toolId: string) => void
   onTest: (toolId: string) => void
-  /** Whose test runs. */
+  /** The tool whose test runs. */
   testing: string | null
   /** Said when there is nothing to show. */
   empty: string

@@ -95,7 +95,7 @@ export function downloadOutcome(result: ChildRunResult): Outcome {
   return { ok: false, message: result.spawnError ?? installFailure(result) }
 }
 
-/** Of a download's progress, only the quarters. */
+/** Shows only the quarters of a download's progress. */
 export function progressFilter(show: Listener): Listener {
   let last = -1
   return line => {

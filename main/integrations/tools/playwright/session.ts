@@ -43,7 +43,7 @@ export class BrowserRefused extends Failed {
 }
 
 export interface SessionOptions {
-  /** Of its folder for temporary files. */
+  /** Begins the name of the folder for temporary files. */
   name: string
   env: Env
   signal?: AbortSignal
@@ -91,7 +91,7 @@ export class BrowserSession {
 
   /** Fails when the server doesn't answer. What the browser couldn't do is an answer. */
   async call(name: string, args: Record<string, unknown> = {}): Promise<BrowserAnswer> {
-    // One of its own: each call leaves its listener on the signal that it is given.
+    // Each call leaves a listener on the signal that it is given, so it gets a signal of its own.
     const options = { signal: this.signal && AbortSignal.any([this.signal]), timeout: CALL_MS }
     const answer = await this.client.callTool({ name, arguments: args }, undefined, options).catch(error => {
       throw this.hasClosed ? new Error('Playwright MCP stopped by itself.') : error
@@ -163,7 +163,7 @@ export async function startSession(
   }
 }
 
-/** Of a path in which a browser can still make its sockets, which no system allows to be long. */
+/** In a longer path a browser can't make its sockets. */
 const LONGEST_FOLDER = 60
 
 /** The browser's profile, with the sessions in it, goes with the folder, also when nobody is left to remove it. */

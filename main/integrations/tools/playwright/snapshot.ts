@@ -6,9 +6,9 @@ export interface PageElement {
   /** As a screen reader says it: a button's label, a picture's description. */
   name: string
   text: string
-  /** Of the element itself, or of the one that this text stands in. */
+  /** Names the element, or the one that this text stands in. */
   ref: string | null
-  /** It, or the one around it, is made to be clicked. */
+  /** The element, or the one around it, is made to be clicked. */
   isClickable: boolean
 }
 
@@ -54,7 +54,7 @@ function written(value: string): string {
   }
 }
 
-/** Of a text, what counts when it is looked for. */
+/** What of a text counts when somebody looks for it. */
 export const plainText = (text: string): string => text.replace(/\s+/g, ' ').trim().toLowerCase()
 
 /**

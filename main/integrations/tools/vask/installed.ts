@@ -16,7 +16,7 @@ export interface VaskInstall {
   detail: string
   /** By the names that users know. */
   agents: string[]
-  /** Of those for Claude Code, how many are there. */
+  /** How many of the files for Claude Code are there. */
   files: number
   version: string | null
 }

@@ -15,7 +15,7 @@ export function setVaskSource(folder: string): void {
 
 export const vaskSource = (): string | null => brought
 
-/** Of the package that the application brings. */
+/** The version that the application brings. */
 export const newestVersion = async (): Promise<string | null> => (brought ? versionIn(brought) : null)
 
 /** Null when the program, given by its real path, doesn't lie in this package. */

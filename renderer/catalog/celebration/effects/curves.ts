@@ -42,7 +42,7 @@ interface Slam {
   start: number
   /** When it lands. */
   hit: number
-  /** Its size at the start. */
+  /** The size at the start. */
   from: number
   settle?: number
   spring?: SpringSettings

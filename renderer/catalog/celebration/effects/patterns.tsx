@@ -63,7 +63,7 @@ interface ImpactBurstProps {
   jitter?: number
   seed?: string
   rotate?: number
-  /** Its middle, as parts of what it lies in. */
+  /** The pattern's middle, as parts of what it lies in. */
   at?: Point
   transform?: string
   style?: CSSProperties

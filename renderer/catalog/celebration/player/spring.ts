@@ -15,7 +15,7 @@ export function spring(
   if (t <= 0) return 0
   const decay = damping / (2 * mass)
   const square = stiffness / mass - decay ** 2
-  // One that is damped too much to swing creeps; the formula is the same with other functions.
+  // A spring that is damped too much to swing creeps; the formula is the same with other functions.
   const speed = Math.max(Math.sqrt(Math.abs(square)), 1e-6)
   const [cos, sin] = square < 0 ? [Math.cosh, Math.sinh] : [Math.cos, Math.sin]
   return 1 - Math.exp(-decay * t) * (cos(speed * t) + (decay / speed) * sin(speed * t))

@@ -62,6 +62,6 @@ export function secondStep({ state: installation, step2, auth }: ToolStatus, acc
   return auth.state === 'unknown' ? step('warn', words.unknown(account)) : step('todo', words.open(account))
 }
 
-/** It can be connected: installed, and through its second step unless that is optional. */
+/** The program can be connected: installed, and through its second step unless that is optional. */
 export const isReady = ({ state, step2, auth }: ToolStatus) =>
   state === 'ready' && (step2 === 'account' || auth.state === 'signed_in')

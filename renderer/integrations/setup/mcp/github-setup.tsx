@@ -96,10 +96,10 @@ function reach({ name, repoCount, orgs }: GitHubStatus) {
 }
 
 interface SignInProps extends Pick<McpSetupProps, 'name' | 'tool'> {
-  /** It has been connected before. */
+  /** GitHub has been connected before. */
   again: boolean
   app: GitHubApp | null
-  /** Another one is kept. */
+  /** Another app is kept now. */
   onApp: () => void
 }
 

@@ -5,7 +5,7 @@ import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
 import { PLUGIN } from './words'
 
 interface KeyFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
-  /** One is kept. */
+  /** A key is kept. */
   saved: boolean
 }
 

@@ -14,7 +14,7 @@ const tokens = (count: number) => counted(count, 'token')
 
 type Context = Pick<OllamaAccess, 'local' | 'effective' | 'loadedContext'>
 
-/** Of a server elsewhere only what was seen: its settings are somebody else's. */
+/** A server elsewhere has somebody else's settings, so only what was seen is said of it. */
 export function ContextNote({ access: { local, effective, loadedContext } }: { access: Context }) {
   const isShort = loadedContext !== null && loadedContext < ENOUGH
   if (loadedContext !== null && !isShort)

@@ -11,7 +11,7 @@ interface Connection {
   stagesLabel: string
   /** The workspace knows the tool, whether or not it works just now. */
   connected: boolean
-  /** It works on this machine. */
+  /** The tool works on this machine. */
   ready: boolean
   /** How the test finds out. */
   proof?: string

@@ -14,7 +14,7 @@ export interface Machine extends SavedLogin {
   error: string | null
   /** Likely ones. */
   causes: readonly string[]
-  /** It is being checked, which may take long. */
+  /** The check may take long. */
   checking: boolean
 }
 

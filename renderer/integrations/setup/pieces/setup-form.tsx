@@ -48,7 +48,7 @@ export function SetupForm({
   const left = useRef<Element>(null)
   useEffect(() => {
     if (busy) return
-    // Whoever was typing goes on where they were.
+    // The user goes on typing in the same field.
     if (fields.current?.contains(left.current)) (left.current as HTMLElement).focus()
     left.current = null
   }, [busy])

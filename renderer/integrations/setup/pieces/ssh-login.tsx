@@ -23,7 +23,7 @@ export interface SavedLogin extends Omit<SshLogin, 'port' | 'keyPath' | 'passphr
 
 /** What this computer has to log in with. */
 export interface SshAccess {
-  /** Those in the user's home folder. */
+  /** Private keys in the user's home folder. */
   sshKeys: readonly string[]
   sshAgent: boolean
 }

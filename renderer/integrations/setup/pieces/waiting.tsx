@@ -25,5 +25,5 @@ export function WaitingBox({ label, onCancel, children }: WaitingBoxProps) {
   )
 }
 
-/** One click selects it whole. */
+/** One click selects the whole code. */
 export const DeviceCode = ({ code }: { code: string }) => <code className={styles.code}>{code}</code>

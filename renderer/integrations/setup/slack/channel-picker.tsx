@@ -24,7 +24,7 @@ export function ChannelPicker({ access, saved, tool, ...form }: ChannelPickerPro
   const [typed, setTyped] = useState('')
   const link = typed.trim()
   const channels = data ?? []
-  // Those with the bot in them come first.
+  // Channels with the bot in them come first.
   const picked = channels.find(({ id }) => id === chosen) ?? channels[0]
   const listing = loading || refreshing
 

@@ -79,7 +79,7 @@ test('a switched event is kept at once, and a message can be tried', async () =>
   await expect
     .poll(() => callsOf('integrations:mcp-configure'))
     .toEqual([['slack', { events: { failures: false } }]])
-  // It was refused.
+  // The change was refused.
   await expect.element(failures).toBeChecked()
   const events = { ...SLACK.events, failures: false }
   answer({ 'integrations:mcp-configure': () => statusOf({ events }) })

@@ -4,7 +4,7 @@ import { OS } from '../../../ui/format'
 import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
 
 interface TokenFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
-  /** One is kept: without another, it is checked again. */
+  /** A token is kept, and checked again when no other is typed. */
   saved: boolean
   /** The user has come here to type. Before that, there is an app to create. */
   focused: boolean
