@@ -1,25 +1,26 @@
 // Passes on what an MCP client asks on standard input to the application's own MCP server, and the answers back. Plain
-// JavaScript, since clients start it as it lies here: nothing is built.
+// JavaScript, since clients start it as it lies here: nothing is built. It does without the protocol's library, which takes most
+// of its start: Codex gives its model the tools that are there after a second, and on a busy computer ours came too late.
 
 import { readFileSync } from 'node:fs'
+import { request } from 'node:http'
 import { homedir } from 'node:os'
 import { join, posix, win32 } from 'node:path'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import { Server } from '@modelcontextprotocol/sdk/server/index.js'
-import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
-import { ErrorCode, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import { createInterface } from 'node:readline'
 
 const VERSION = '1.0.0'
 const FOLDER = 'Plovin Arbenza'
 const NOT_LISTENING = 'Plovin Arbenza is not listening. Open the app and turn on Settings › MCP server.'
 const BROKEN_OFF = 'Plovin Arbenza was closed before it had answered.'
 
+const PROTOCOLS = ['2025-11-25', '2025-06-18', '2025-03-26', '2024-11-05', '2024-10-07']
 const RELAYED = new Set(['tools/list', 'tools/call', 'resources/list', 'resources/read'])
-/** The longest that a timer can wait. A call may wait for a person, or for an agent's whole turn. */
-const NO_LIMIT_MS = 2 ** 31 - 1
+const [METHOD_NOT_FOUND, INTERNAL_ERROR] = [-32601, -32603]
 /** How long saying goodbye may take. */
 const LEAVING_MS = 1000
+
+/** Nothing was carried out: nobody listened there, or the session or the token is no longer known. */
+class Refused extends Error {}
 
 export function defaultUserData(platform = process.platform, env = process.env, home = homedir()) {
   const own = env.PLOVIN_USER_DATA_DIR?.trim()
@@ -45,86 +46,132 @@ export async function startBridge(folder = defaultUserData()) {
   let connection = connect(folder)
   await connection
 
-  async function relay(request, signal) {
+  async function relay(message, signal) {
     const used = connection
-    const { client } = await used.catch(() => ({}))
+    const open = await used.catch(() => null)
     try {
-      if (client) return await ask(client, request, signal)
+      if (open) return await send(open, message, signal)
     } catch (error) {
-      if (signal.aborted || !wasRefused(error)) throw asReceived(error)
+      if (!(error instanceof Refused)) throw error
     }
     // The application was restarted, or has a new token. Of several requests, the first connects anew.
     if (connection === used) connection = connect(folder)
-    const { client: next } = await connection
-    return ask(next, request, signal).catch(error => {
-      throw asReceived(error)
-    })
+    return send(await connection, message, signal)
   }
 
-  const server = new Server(
-    { name: 'plovin-arbenza', version: VERSION },
-    { capabilities: { tools: {}, resources: {} } },
-  )
-  server.fallbackRequestHandler = ({ method, params }, { signal }) => {
-    if (RELAYED.has(method)) return relay({ method, params }, signal)
-    throw Object.assign(new Error('Method not found'), { code: ErrorCode.MethodNotFound })
+  const answers = {
+    initialize: ({ protocolVersion }) => ({
+      protocolVersion: PROTOCOLS.includes(protocolVersion) ? protocolVersion : PROTOCOLS[0],
+      capabilities: { tools: {}, resources: {} },
+      serverInfo: { name: 'plovin-arbenza', version: VERSION },
+    }),
+    ping: () => ({}),
   }
-  await server.connect(new StdioServerTransport())
+  const calls = new Map()
+
+  async function answer(message) {
+    const { id, method, params = {} } = message
+    if (Object.hasOwn(answers, method)) return { result: answers[method](params) }
+    if (!RELAYED.has(method)) return { error: { code: METHOD_NOT_FOUND, message: 'Method not found' } }
+    const call = new AbortController()
+    calls.set(id, call)
+    try {
+      return await relay(message, call.signal)
+    } catch (error) {
+      return call.signal.aborted ? null : { error: { code: INTERNAL_ERROR, message: error.message } }
+    } finally {
+      calls.delete(id)
+    }
+  }
+
+  async function take(message) {
+    const { id, method, params } = message
+    if (method === 'notifications/cancelled') {
+      const call = calls.get(params?.requestId)
+      if (call) await send(await connection, message).catch(() => {})
+      call?.abort()
+    }
+    if (id === undefined || !method) return
+    const answered = await answer(message)
+    if (answered) process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...answered })}\n`)
+  }
 
   /** The application needn't keep the session of a client that is gone. */
   const leave = async () => {
     setTimeout(() => process.exit(), LEAVING_MS)
-    const { transport } = await connection.catch(() => ({}))
-    await transport?.terminateSession().catch(() => {})
+    await connection.then(open => send(open, null)).catch(() => {})
     process.exit()
   }
-  for (const event of ['end', 'close']) process.stdin.once(event, leave)
+  createInterface({ input: process.stdin })
+    .on('line', line => {
+      const message = parsed(line)
+      if (message) void take(message)
+    })
+    .once('close', leave)
   for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, leave)
 }
 
 async function connect(folder) {
-  const { url, token } = readEndpoint(folder)
-  const transport = new StreamableHTTPClientTransport(new URL(url), {
-    requestInit: { headers: { Authorization: `Bearer ${token}` } },
-    fetch: (address, init) => whole(address, init, transport),
-  })
-  const client = new Client({ name: 'plovin-mcp-bridge', version: VERSION })
-  await client.connect(transport).catch(error => {
-    throw isUnreachable(error) ? new Error(NOT_LISTENING) : error
-  })
-  return { client, transport }
-}
-
-const ask = (client, request, signal) =>
-  client.request(request, ResultSchema, { timeout: NO_LIMIT_MS, signal })
-
-/** Nothing was carried out: nobody listened there, or the session or the token is no longer known. */
-const wasRefused = error => isUnreachable(error) || [401, 404].includes(error.code)
-
-const isUnreachable = error => error.cause?.code === 'ECONNREFUSED'
-
-/** The library puts its own words before those of the application. */
-function asReceived({ code, message, data }) {
-  const own = `MCP error ${code}: `
-  const text = message.startsWith(own) ? message.slice(own.length) : message
-  // What isn't the protocol's own is the status of an HTTP answer.
-  return Object.assign(new Error(text), { data }, code < 0 && { code })
-}
-
-/** The library waits for ever for an answer that breaks off, which it does when the application is closed. */
-async function whole(address, init, transport) {
-  const response = await fetch(address, init)
-  const { id } = init.method === 'POST' ? JSON.parse(init.body) : {}
-  if (id === undefined || !response.ok || !response.body) return response
-  const error = { code: ErrorCode.ConnectionClosed, message: BROKEN_OFF }
-  async function* parts() {
-    try {
-      yield* response.body
-    } catch {
-      // The same as an end.
-    }
-    // A request that has its answer by then doesn't hear this any more.
-    setImmediate(() => transport.onmessage?.({ jsonrpc: '2.0', id, error }))
+  const endpoint = readEndpoint(folder)
+  const params = {
+    protocolVersion: PROTOCOLS[0],
+    capabilities: {},
+    clientInfo: { name: 'plovin-mcp-bridge', version: VERSION },
   }
-  return new Response(ReadableStream.from(parts()), response)
+  const headers = {}
+  const { result } = await send({ ...endpoint, headers }, { id: 'begin', method: 'initialize', params })
+  const open = { ...endpoint, headers: { ...headers, 'mcp-protocol-version': result.protocolVersion } }
+  await send(open, { method: 'notifications/initialized' })
+  return open
+}
+
+/** Gives the result or the error that a request is answered with. Without a message it ends the session. */
+function send({ url, token, headers }, message, signal) {
+  return new Promise((resolve, reject) => {
+    const options = {
+      method: message ? 'POST' : 'DELETE',
+      headers: {
+        authorization: `Bearer ${token}`,
+        accept: 'application/json, text/event-stream',
+        'content-type': 'application/json',
+        ...headers,
+      },
+      signal,
+    }
+    const asked = request(url, options, response => {
+      const { statusCode, headers: told } = response
+      if (told['mcp-session-id']) headers['mcp-session-id'] = told['mcp-session-id']
+      let text = ''
+      response.setEncoding('utf8')
+      response.on('data', piece => {
+        text += piece
+      })
+      // What breaks off is closed, too.
+      response.on('error', () => {})
+      response.on('close', () => {
+        // One message, or a stream of events.
+        const messages = [text, ...text.split('\n').map(line => line.replace(/^data:/, ''))].map(parsed)
+        const answer = messages.find(each => each && (each.result || each.error))
+        if (statusCode >= 400) {
+          const why = answer?.error?.message ?? `Plovin Arbenza answered with status ${statusCode}.`
+          reject([401, 404].includes(statusCode) ? new Refused(why) : new Error(why))
+        } else if (answer) resolve({ result: answer.result, error: answer.error })
+        else if (message?.id === undefined) resolve({})
+        else reject(new Error(BROKEN_OFF))
+      })
+    })
+    asked.on('error', ({ code }) =>
+      reject(code === 'ECONNREFUSED' ? new Refused(NOT_LISTENING) : new Error(BROKEN_OFF)),
+    )
+    asked.end(message ? JSON.stringify({ jsonrpc: '2.0', ...message }) : undefined)
+  })
+}
+
+/** Null when it is no message. */
+function parsed(line) {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return null
+  }
 }

@@ -35,6 +35,9 @@ interface World {
 
 type Way = 'http' | 'stdio'
 
+/** Codex asks its model after a second, with the tools that are there. On a computer as busy as with these tests that may be none. */
+const WAITS = 'required = true'
+
 interface Assistant {
   /** What it calls the tool. */
   tool: string
@@ -62,7 +65,7 @@ const ASSISTANTS: Record<Agent, Assistant> = {
     connect({ put, platform }, way, lines) {
       const { command, args, env } = JSON.parse(lines.stdio!).mcpServers['plovin-sdlc']
       const pairs = Object.entries(env).map(([name, value]) => `${name} = ${JSON.stringify(value)}`)
-      const stdio = `[mcp_servers.plovin-sdlc]\ncommand = ${JSON.stringify(command)}\nargs = ${JSON.stringify(args)}\nenv = { ${pairs.join(', ')} }`
+      const stdio = `[mcp_servers.plovin-sdlc]\ncommand = ${JSON.stringify(command)}\nargs = ${JSON.stringify(args)}\nenv = { ${pairs.join(', ')} }\n${WAITS}`
       const provider = `[model_providers.plovin]\nname = "Plovin"\nbase_url = "${platform}/v1"\nenv_key = "GEMINI_API_KEY"\nwire_api = "responses"`
       const model = `model_provider = "plovin"\nmodel = "${MODEL}"`
       put('.codex/config.toml', [model, provider, way === 'http' ? lines.codex : stdio, ''].join('\n\n'))
