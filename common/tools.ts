@@ -1,7 +1,10 @@
 // The tools that a pipeline can call: one record for each. What main process, services and screens know of a tool
 // follows from it; only its code, its panel and its mark stand elsewhere, in tables that don't compile without them.
 
-export type ConnectionType = 'terminal' | 'cli' | 'mcp' | 'api' | 'ssh' | 'smtp'
+export const CONNECTION_TYPES = ['terminal', 'cli', 'mcp', 'api', 'ssh', 'smtp'] as const
+export type ConnectionType = (typeof CONNECTION_TYPES)[number]
+
+const GITHUB_RENEWS = 'GitHub renews its token by itself. If it stops working, connect GitHub again.'
 
 /** The headings under which tools are listed, in their order. */
 export const TOOL_HEADINGS = [
@@ -35,6 +38,8 @@ export interface ToolService {
   portal?: string
   /** A warning beside the authorisation. */
   note?: string
+  /** Why the token isn't renewed from here. */
+  noRotation?: string
 }
 
 /** A tool that is neither a program nor a service can't be set up yet. */
@@ -107,7 +112,7 @@ export const TOOLS = {
     group: ['Code & management', 1],
     stages: [6, 8, 10],
     connectionType: 'api',
-    service: { product: 'GitHub', account: 'GitHub account', portal: 'GitHub' },
+    service: { product: 'GitHub', account: 'GitHub account', portal: 'GitHub', noRotation: GITHUB_RENEWS },
   },
   stitch: {
     name: 'Stitch',
@@ -122,7 +127,11 @@ export const TOOLS = {
     group: ['Quality & security', 3],
     stages: [7],
     connectionType: 'mcp',
-    service: { product: 'SonarQube MCP', account: 'SonarQube user token' },
+    service: {
+      product: 'SonarQube MCP',
+      account: 'SonarQube user token',
+      noRotation: 'Paste a new SonarQube user token to rotate it.',
+    },
   },
   semgrep: {
     name: 'Semgrep',
@@ -300,7 +309,12 @@ export const TOOLS = {
     group: ['Build & CI', 2],
     stages: [7, 8, 10],
     connectionType: 'api',
-    service: { product: 'GitHub Actions', account: 'GitHub account', portal: 'GitHub' },
+    service: {
+      product: 'GitHub Actions',
+      account: 'GitHub account',
+      portal: 'GitHub',
+      noRotation: GITHUB_RENEWS,
+    },
   },
   azure_devops: {
     name: 'Azure DevOps',
@@ -398,7 +412,12 @@ export const TOOLS = {
     group: ['Notifications', 1],
     stages: [],
     connectionType: 'api',
-    service: { product: 'Slack', account: 'Slack workspace', portal: 'Slack' },
+    service: {
+      product: 'Slack',
+      account: 'Slack workspace',
+      portal: 'Slack',
+      noRotation: 'Slack bot tokens don’t expire. To replace it, paste the new token in the Slack setup.',
+    },
   },
   discord: {
     name: 'Discord',

@@ -3,7 +3,14 @@
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
-import { INTEGRATION_STATUSES, isForNotices, isTool, needsAttention, toolName } from '../../common/tools'
+import {
+  CONNECTION_TYPES,
+  INTEGRATION_STATUSES,
+  isForNotices,
+  isTool,
+  needsAttention,
+  toolName,
+} from '../../common/tools'
 import type {
   ConnectionCheck,
   IntegrationCall,
@@ -24,7 +31,7 @@ const DAY_MS = 24 * 60 * 60 * 1000
 
 const Status = z.enum(INTEGRATION_STATUSES)
 const Registration = z.object({
-  connectionType: z.enum(['terminal', 'cli', 'mcp', 'api', 'ssh', 'smtp']),
+  connectionType: z.enum(CONNECTION_TYPES),
   status: Status,
   tokenExpiry: Time.nullish(),
   config: z.record(z.string().max(200), z.string().max(LONGEST.toolFact)).default({}),

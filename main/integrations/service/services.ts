@@ -1,6 +1,7 @@
 // The operations on services: letting this application in, setting one up, opening what is behind it, forgetting it.
 
 import type { ConnectorStatus, SlackChannel } from '../../../common/connections'
+import { isTool, TOOLS, type Tool } from '../../../common/tools'
 import { getShellEnv, invalidateShellEnv } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { call } from '../../session'
@@ -74,21 +75,11 @@ export async function mcpOpenApp(toolId: string): Promise<Result<null>> {
   return outcome.ok ? ok(null) : fail('open_failed', outcome.message)
 }
 
-const GITHUB_RENEWS = 'GitHub renews its token by itself. If it stops working, connect GitHub again.'
-
-/** Why the token of these tools isn't renewed here. */
-const NO_ROTATION: Record<string, string> = {
-  sonarqube: 'Paste a new SonarQube user token to rotate it.',
-  slack: 'Slack bot tokens don’t expire. To replace it, paste the new token in the Slack setup.',
-  github: GITHUB_RENEWS,
-  github_actions: GITHUB_RENEWS,
-}
-
 export async function rotateToken(toolId: string): Promise<Result<ConnectionTestResult>> {
   const connector = connectorFor(toolId)
   if (!connector?.rotate) {
-    const reason = Object.hasOwn(NO_ROTATION, toolId) ? NO_ROTATION[toolId] : undefined
-    return fail('unsupported', reason ?? 'Plovin has no token of this tool to rotate.')
+    const { service }: Partial<Tool> = isTool(toolId) ? TOOLS[toolId] : {}
+    return fail('unsupported', service?.noRotation ?? 'Plovin has no token of this tool to rotate.')
   }
   const rotated = await exclusive(toolId, async () => {
     const outcome = await connector.rotate!()
