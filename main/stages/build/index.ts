@@ -9,7 +9,7 @@ import { stage05 } from './plan/operations'
 export type { RunTurn } from './agent/ending'
 export { leakReason, leaksIn } from './agent/leaks'
 export { type AgentOutcome, parseOutcome, replyText } from './agent/outcome'
-export { NO_GIT, NO_LEFTOVERS, NO_SECRETS } from './agent/sections'
+export { ALWAYS, NO_GIT } from './agent/sections'
 export { FIX_TURN, GIT_GUARDS, READ_ONLY_BASH, READS_ONLY, REVIEW_TURN } from './agent/tools'
 export { CHECK_NAME, type CheckKey, checkKeyOf } from './findings/check-names'
 export {

@@ -87,8 +87,10 @@ describe('a phase at work', () => {
     vi.mocked(detailOf).mockClear()
     const next = structuredClone(building)
     next.phases[1]!.tasks[3]!.files.push('src/alarm/undo.ts')
+    next.phases[1]!.tasks[3]!.outside = ['/tmp/alarm.log']
     push('pipeline:stage06-event', next)
     await expect.element(page.getByText('2 files so far')).toBeVisible()
+    await expect.element(page.getByText('Written outside the checkout: /tmp/alarm.log')).toBeVisible()
     expect(vi.mocked(detailOf).mock.calls.map(([task]) => task.vaskId)).toEqual(['024'])
   })
 })

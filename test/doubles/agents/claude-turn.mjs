@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { optionOf, readAll, readLines } from './input.mjs'
 import { printEvent, runTurn } from './turn.mjs'
 
@@ -88,12 +88,18 @@ const isNamed = (rules, tool, command = '') =>
     return start === undefined ? rule === tool : tool === 'Bash' && `${command} `.startsWith(`${start} `)
   })
 
-/** It asks before it writes some files, and before whatever the user's own settings name: a hook of the turn may answer. */
+const isElsewhere = file => relative(process.cwd(), file).split(sep)[0] === '..'
+
+/**
+ * It asks before it writes some files, and outside the working folder, and before whatever the user's own settings name: a hook
+ * of the turn may answer.
+ */
 function refuses(tool, tool_input, settings) {
   const { file_path = '', command = '' } = tool_input
   if (isNamed(settings?.permissions?.deny, tool, command)) return `Permission to use ${tool} has been denied.`
-  const isAsked = isNamed(ownSettings().permissions?.ask, tool, command)
-  if (!isAsked && !ASKED_FOR.test(file_path)) return null
+  const { ask, allow } = ownSettings().permissions ?? {}
+  const isAllowed = !isElsewhere(file_path) || isNamed(allow, tool, command)
+  if (isAllowed && !isNamed(ask, tool, command) && !ASKED_FOR.test(file_path)) return null
   const input = JSON.stringify({ tool_name: tool, tool_input })
   const [hook] = settings?.hooks?.PermissionRequest?.flatMap(({ hooks }) => hooks) ?? []
   const answer = hook && execFileSync('/bin/sh', ['-c', hook.command], { input, encoding: 'utf8' })

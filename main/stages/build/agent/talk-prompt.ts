@@ -4,18 +4,29 @@ import { fence } from '../../common/text'
 import { taskLabel, taskName } from '../tasks/ids'
 import type { TaskFile } from '../tasks/records'
 import { messageBlock, type UserMessage } from './messages'
-import { NO_GIT, NO_LEFTOVERS, NO_SECRETS, sections } from './sections'
+import { ALWAYS, NO_GIT, sections } from './sections'
+import { TASK_PROTOCOL } from './task-prompt'
 
-export const TALK_PROTOCOL = [
-  'You are running headless inside Plovin Arbenza. You worked on a vask task earlier in this build phase; the user now writes to you about that task.',
-  `- ${NO_GIT} Plovin commits and pushes.`,
-  `- Don’t edit .vask/specs/, .vask/features/ or .vask/design/. ${NO_LEFTOVERS}`,
-  `- ${NO_SECRETS}`,
+const TALK = [
   '- Your reply is shown to the user in a chat: answer first, in a few sentences, without headings.',
   '- When you changed files, end with exactly one line "COMMIT: " and a conventional commit subject for the rework.',
   '- When you can’t go on without the user, end with "QUESTION: " and one question (Plovin resumes this session with the answer), or with "BLOCKED: " and what the user has to do first.',
   '- Answers to questions and to comments end with no such line and change no files.',
 ].join('\n')
+
+const ABOUT =
+  'You worked on a vask task earlier in this build phase; the user now writes to you about that task.'
+
+export const TALK_PROTOCOL = [
+  `You are running headless inside Plovin Arbenza. ${ABOUT}`,
+  `- ${NO_GIT} Plovin commits and pushes.`,
+  '- Don’t edit .vask/specs/, .vask/features/ or .vask/design/.',
+  ALWAYS,
+  TALK,
+].join('\n')
+
+/** Who changes a task once more keeps to all that held for it. */
+export const REWORK_PROTOCOL = `${TASK_PROTOCOL}\n\n${ABOUT}\n${TALK}`
 
 export interface TalkRequest {
   task: Pick<TaskFile, 'vaskId' | 'title' | 'file'>

@@ -4,14 +4,14 @@ import { taskName } from '../tasks/ids'
 import type { DesignFacts, TaskFile } from '../tasks/records'
 import { MESSAGE_TAG, messageBlock, rulesOf, type UserMessage } from './messages'
 import { designTools } from './plan-prompt'
-import { type Known, known, NO_GIT, NO_LEFTOVERS, NO_SECRETS, points, sections } from './sections'
+import { ALWAYS, type Known, known, NO_GIT, points, sections } from './sections'
 
 export const TASK_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and implement one vask task in the project checkout, on the build phase’s branch. The user isn’t watching all the time but can answer a question (see QUESTION).',
   `- ${NO_GIT} Plovin commits your work and pushes it when you finish.`,
   '- Don’t edit .vask/specs/, .vask/features/, .vask/design/ or other tasks’ files. Plovin updates this task’s status.',
-  `- ${NO_LEFTOVERS}`,
-  `- ${NO_SECRETS}`,
+  ALWAYS,
+  '- Before you end with COMMIT, try each acceptance criterion, or what the user asked you to change: run the command, send the request, start the app and open the screen, also empty, with a failure and as wide as a phone. Mend what doesn’t hold, and say in your summary what you couldn’t try.',
   '- Track your steps in your task list as the prompt says.',
   `- The user may write while you work; such messages start with "${MESSAGE_TAG}". Reply to each briefly in your next message (it is shown to them as your answer), follow it, then go on with the task.`,
   `- End your final message with exactly one of these lines:

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { realpathSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config } from '../../../core/config'
@@ -303,7 +305,12 @@ test('a task is done when its agent says so, and has something to show for it', 
 
   // Asked how it has ended, it goes on.
   t.planTurn(ASKED_HOW_IT_ENDED, [{ write: 'rest.js', content: 'rest\n' }, { say: 'COMMIT: feat: both' }])
-  expect(await work({ say: 'Shall I go on?' })).toBeNull()
+  const outside = join(realpathSync(t.home), 'notes.md')
+  writeFileSync(join(t.home, '.claude/settings.json'), JSON.stringify({ permissions: { allow: ['Write'] } }))
+  expect(await work({ write: outside, content: 'Mine\n' }, { say: 'Shall I go on?' })).toBeNull()
+  const lines = r.focusLines.map(({ text }) => text)
+  expect(lines).toContain(`! Written outside the checkout: ${outside}`)
+  expect(t.task().outside).toEqual([outside])
   expect([stagePhase(r), t.task().commit !== null]).toEqual(['review', true])
   const files = t.remote.git('ls-tree', '--name-only', r.phases[0]!.branch!).split('\n')
   expect(files).toEqual(expect.arrayContaining(['half.js', 'rest.js']))

@@ -3,7 +3,7 @@
 import { placeOf } from '../../common/findings'
 import type { FindingRecord } from '../../common/records'
 import { codeBlock } from '../../common/text'
-import { JUDGED, NO_GIT, NO_LEFTOVERS, NO_SECRETS, NOTHING_LOST } from '../agent/sections'
+import { ALWAYS, NO_GIT, NOTHING_LOST } from '../agent/sections'
 import { CHECK_NAME, type CheckKey } from './check-names'
 
 export const FIX_PROTOCOL = [
@@ -13,9 +13,7 @@ export const FIX_PROTOCOL = [
   '- Fix the cause. Don’t silence the tool (eslint-disable, nosemgrep, NOSONAR, @ts-ignore, skipped tests), unless the finding is a genuine false positive: then explain why in BLOCKED instead.',
   '- Keep the change small and in the project’s style, and keep the existing tests passing.',
   `- ${NOTHING_LOST}`,
-  `- ${JUDGED}`,
-  `- ${NO_LEFTOVERS}`,
-  `- ${NO_SECRETS}`,
+  ALWAYS,
   `- End your final message with exactly one of these lines:
   COMMIT: <a conventional commit subject for the change, e.g. "fix(auth): validate the redirect target">
   BLOCKED: <one sentence: why it can’t be fixed here, and what the user has to decide>`,

@@ -146,7 +146,7 @@ const TASK: Handlers<TaskRow> = {
   'task-start'(task, { ts }) {
     Object.assign(task, { status: 'in_progress', startedAt: ts, reason: null, question: null })
   },
-  'task-end'(task, { outcome, reason, way, costUsd, tokens, files, commit, sessionId, model, ts }) {
+  'task-end'(task, { outcome, reason, way, costUsd, tokens, files, outside, commit, sessionId, model, ts }) {
     const asks = outcome === 'question'
     task.status = STATUS_AFTER[outcome]
     task.reason = asks || outcome === 'done' ? null : reason
@@ -156,6 +156,7 @@ const TASK: Handlers<TaskRow> = {
     task.costUsd += costUsd
     task.tokens += tokens
     if (files.length) task.files = files
+    if (outside) task.outside = [...new Set([...(task.outside ?? []), ...outside])]
     task.commit = commit ?? task.commit
     task.sessionId = sessionId ?? task.sessionId
     task.model = model ?? task.model

@@ -63,6 +63,8 @@ export interface TaskRow extends TaskFile {
   status: TaskStatus
   /** What the task has changed. */
   files: string[]
+  /** What its agent has written elsewhere than in the checkout. */
+  outside?: string[]
   steps: StepChip[]
   /** Why it is blocked, failed or skipped. */
   reason: string | null
@@ -198,6 +200,7 @@ export type Stage06Event =
       tokens: number
       durationMs: number
       files: string[]
+      outside?: string[]
       commit: string | null
       model: string | null
       sessionId?: string | null

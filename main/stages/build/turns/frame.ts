@@ -13,6 +13,7 @@ import type { Stage06Memory } from '../phases/memory'
 import type { Focus, Stage06Working } from '../phases/records'
 import { store } from '../phases/store'
 import { noteGitError } from '../pull-request/open'
+import { outsideWords, writtenOutside } from './outside'
 
 const WRITTEN_MS = 2500
 
@@ -42,8 +43,12 @@ export async function withTerminal<T>(
     tell?.(tracker)
   }
   const timer = setInterval(write, WRITTEN_MS).unref()
+  const started = Date.now()
   try {
-    return await work(tracker)
+    const done = await work(tracker)
+    const outside = outsideWords(await writtenOutside(tree, tracker, started))
+    if (outside) tracker.info(`! ${outside}`)
+    return done
   } finally {
     clearInterval(timer)
     write()

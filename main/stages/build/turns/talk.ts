@@ -9,8 +9,7 @@ import { isStopped, messageOf } from '../../common/work'
 import { leakReason, leaksIn } from '../agent/leaks'
 import { parseOutcome } from '../agent/outcome'
 import { reworkSubject } from '../agent/subjects'
-import { isRework, TALK_PROTOCOL, talkPrompt } from '../agent/talk-prompt'
-import { TASK_PROTOCOL } from '../agent/task-prompt'
+import { isRework, REWORK_PROTOCOL, TALK_PROTOCOL, talkPrompt } from '../agent/talk-prompt'
 import { TALK_TURN, TASK_TURN } from '../agent/tools'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, TaskMessage, TaskRow } from '../phases/records'
@@ -23,6 +22,7 @@ import { taskLabel } from '../tasks/ids'
 import { commitWork, outdateReport } from './commit'
 import { askInTerminal, askToTheEnd, withTerminal, workOn } from './frame'
 import { ignoreMasses } from './ignored'
+import { outsideWords, writtenOutside } from './outside'
 import { logReply, type NewReply, replyCollector } from './reply'
 import { isUntouched, withoutMeta } from './task-end'
 
@@ -73,7 +73,9 @@ export async function talkTurn(
     const head = await tree.head()
     const before = reworks ? await tree.changed() : []
     const turn = { r, drive, tree, row, task, messages, tracker, label, reworks }
+    const started = Date.now()
     const answer = await askAbout(turn, said.feed)
+    const outside = await writtenOutside(tree, tracker, started)
     await drive.check().catch(() => {})
     if (reworks) await ignoreMasses(tree, line => tracker.info(line))
     const isBegun = (other: TaskRow) => other !== task && other.startedAt && !closed(other.status)
@@ -83,7 +85,7 @@ export async function talkTurn(
     const talk: Talk = {
       ...turn,
       own,
-      words: more => [said.reply(), more].filter(Boolean).join('\n\n'),
+      words: more => [said.reply(), more, outsideWords(outside)].filter(Boolean).join('\n\n'),
       reply(given) {
         const { tokens } = tracker
         tracker.tokens = 0
@@ -130,7 +132,7 @@ async function askAbout(
       integrations: reworks ? 'task' : 'plan',
       prompt: promptFor(sessionId !== null),
       anew: promptFor(false),
-      appendSystemPrompt: reworks ? `${TASK_PROTOCOL}\n\n${TALK_PROTOCOL}` : TALK_PROTOCOL,
+      appendSystemPrompt: reworks ? REWORK_PROTOCOL : TALK_PROTOCOL,
       activity: ({ name }) => `${label} · ${name} is ${reworks ? 'reworking the task' : 'replying'}…`,
       onEvent,
     }),

@@ -50,7 +50,7 @@ export interface Work {
   text: string
 }
 
-type Result = Work & Ending & { durationMs: number }
+type Result = Work & Ending & Required<Pick<Ended, 'outside' | 'durationMs'>>
 
 /** `others` are files that were changed before it began. */
 export async function isUntouched(
@@ -134,9 +134,12 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
   ]
   tracker.info(facts.filter(Boolean).join(' · '))
   turn.showSteps('done')
-  const { answer, text, costUsd, durationMs } = result
+  const { answer, text, costUsd, durationMs, outside } = result
   const commit = made?.sha ?? null
-  logEnd(r, drive, row, task, { ...answer, outcome: 'done', costUsd, durationMs, files, commit, tracker })
+  logEnd(r, drive, row, task, {
+    ...answer,
+    ...{ outcome: 'done', costUsd, durationMs, files, outside, commit, tracker },
+  })
   const to = [...handled]
   if (to.length) {
     const kind = replyKind(to, made !== null)
@@ -171,6 +174,8 @@ interface Ended {
   costUsd?: number
   durationMs?: number
   files: string[]
+  /** Written elsewhere than in the checkout. */
+  outside?: string[]
   commit?: string | null
   model?: string | null
   sessionId?: string | null
@@ -189,13 +194,17 @@ export function logEnd(
     costUsd = 0,
     durationMs = 0,
     files,
+    outside = [],
     commit = null,
     tracker,
     ...rest
   }: Ended,
 ): void {
   const { model = null, sessionId = null } = rest
-  const end = { outcome, reason, way, costUsd, durationMs, files, commit, model, sessionId }
+  const end = {
+    ...{ outcome, reason, way, costUsd, durationMs, files, commit, model, sessionId },
+    ...(outside.length > 0 && { outside }),
+  }
   log(r, run, { type: 'task-end', ...ofPhase(row), task: task.vaskId, tokens: tracker?.tokens ?? 0, ...end })
   // The screen adds those of the turn under way.
   if (tracker) tracker.tokens = 0

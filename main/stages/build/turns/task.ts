@@ -19,6 +19,7 @@ import { taskLabel } from '../tasks/ids'
 import { commitWork, recordCommit } from './commit'
 import { withTerminal } from './frame'
 import { ignoreBuilt, ignoreMasses } from './ignored'
+import { writtenOutside } from './outside'
 import { replyCollector } from './reply'
 import { askForTask } from './task-agent'
 import { commitTask, isUntouched, logEnd, stopTask, type TaskTurn, withoutMeta } from './task-end'
@@ -81,7 +82,8 @@ export async function runTask(
       // Also of what isn't done yet: the agent may have committed it.
       const leak = leakReason(await leaksIn(tree, drive, head))
       if (leak && end.outcome === 'done') Object.assign(end, { outcome: 'blocked', reason: leak })
-      const result = { ...work, ...end, durationMs: Date.now() - started }
+      const outside = await writtenOutside(tree, tracker, started)
+      const result = { ...work, ...end, outside, durationMs: Date.now() - started }
       return end.outcome === 'done' ? await commitTask(turn, result) : stopTask(turn, result)
     } catch (error) {
       for (const message of turn.handled) if (message.status === 'sent') message.status = 'queued'

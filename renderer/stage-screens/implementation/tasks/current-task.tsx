@@ -20,7 +20,7 @@ export interface CurrentTaskProps {
 
 export function CurrentTask({ phase, task, live, elsewhere, review, told }: CurrentTaskProps) {
   if (!task) return <PhaseItself phase={phase} live={live} />
-  const { label, title, file, steps, reason, status, area, priority, estimate } = task
+  const { label, title, file, steps, reason, status, outside, area, priority, estimate } = task
   const facts = [area, priority, estimate && `estimate ${estimate}`, file].filter(Boolean).join(' · ')
   const why = status === 'done' || told ? null : reason
   return (
@@ -31,6 +31,7 @@ export function CurrentTask({ phase, task, live, elsewhere, review, told }: Curr
     >
       {steps.length > 0 && <Steps steps={steps} live={live} />}
       {why && <Reason tone={status === 'failed' ? 'danger' : 'warning'}>{why}</Reason>}
+      {outside && <Reason tone="warning">{`Written outside the checkout: ${outside.join(', ')}`}</Reason>}
       {!steps.length && !why && facts && <p title={facts}>{facts}</p>}
     </WorkCard>
   )
