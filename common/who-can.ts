@@ -7,7 +7,8 @@ import { type IntegrationStatus, toolName } from './tools'
 import { inIntegrations, type WayOn } from './way-on'
 
 /** The agents that take turns of any stage. */
-export type AgentEngine = 'claude_code' | 'opencode' | 'gemini'
+export const AGENTS = ['claude_code', 'opencode', 'gemini'] as const
+export type AgentEngine = (typeof AGENTS)[number]
 
 /** How a tool stands for whoever sits at this computer. What isn't known holds nobody up. */
 export interface ToolHere {
@@ -50,7 +51,7 @@ export const isConnected = (status: IntegrationStatus | null): boolean =>
 function lackOfGemini(here: ToolsHere): Lack | null {
   const { status = null, installed, limitedUntil } = here.get('gemini') ?? {}
   if (limitedUntil) return { toolId: 'gemini', why: 'over_limit', until: limitedUntil }
-  if (!installed) return { toolId: 'gemini', why: 'not_installed' }
+  if (installed === false) return { toolId: 'gemini', why: 'not_installed' }
   return isConnected(status) ? null : { toolId: 'gemini', why: 'not_connected' }
 }
 
@@ -58,13 +59,14 @@ function lackOfGemini(here: ToolsHere): Lack | null {
 function lackOfClaude(here: ToolsHere): Lack | null {
   const { status = null, installed, limitedUntil } = here.get('claude_code') ?? {}
   if (!isConnected(status)) return { toolId: 'claude_code', why: 'not_connected' }
-  if (!status && !installed) return { toolId: 'claude_code', why: 'not_installed' }
+  if (!status && installed === false) return { toolId: 'claude_code', why: 'not_installed' }
   return limitedUntil ? { toolId: 'claude_code', why: 'over_limit', until: limitedUntil } : null
 }
 
 /** The agent of a new conversation in a stage with these tools. */
 export function agentFor(tools: readonly string[], here: ToolsHere): AgentPick {
-  const hasOpenCode = here.get('opencode')?.installed === true
+  const openCode = here.get('opencode')
+  const hasOpenCode = openCode?.installed ?? (openCode?.status ? isConnected(openCode.status) : false)
   if (!tools.includes('claude_code')) {
     if (tools.includes('gemini')) {
       const insteadOf = lackOfGemini(here)
@@ -77,10 +79,17 @@ export function agentFor(tools: readonly string[], here: ToolsHere): AgentPick {
   }
   const insteadOf = lackOfClaude(here)
   if (!insteadOf) return { engine: 'claude_code' }
-  const hasClaude = insteadOf.why === 'over_limit' || here.get('claude_code')?.installed
+  const hasClaude = insteadOf.why === 'over_limit' || here.get('claude_code')?.installed !== false
   return hasOpenCode || !hasClaude
     ? { engine: 'opencode', insteadOf }
     : { engine: 'claude_code', plovin: true, insteadOf }
+}
+
+/** Whom the stage’s screen speaks of: while nobody can do it, that is whom the stage asks for. */
+export function workerOf(tools: readonly string[], here: ToolsHere): AgentEngine {
+  const { engine, insteadOf, plovin } = agentFor(tools, here)
+  const asked = AGENTS.find(agent => agent === insteadOf?.toolId)
+  return asked && lackOf({ engine, plovin }, here) ? asked : engine
 }
 
 /** Why the picked agent can’t even begin. */
@@ -170,8 +179,11 @@ function designer(stage: StageAsked, here: ToolsHere): WhoCan {
   const isUndrawn = !hasLogo && here.get('plovin_platform')?.models?.images === false
   const chatGpt = lackOfChatGpt(here)
   if (!chatGpt && (asksForChatGpt || isUndrawn)) return { agent: 'chatgpt', lacks: [] }
-  const { agent, lacks } = byAgent({ ...stage, tools: tools.filter(tool => tool !== 'gemini') }, here)
-  return { agent, lacks: isUndrawn ? [...lacks, { toolId: 'chatgpt', why: 'no_images' }] : lacks }
+  const other = byAgent({ ...stage, tools: tools.filter(tool => tool !== 'gemini') }, here)
+  // ChatGPT alone would do for all of it.
+  const isAway = chatGpt?.why === 'not_connected' || chatGpt?.why === 'not_installed'
+  if (isUndrawn) return { ...other, lacks: [isAway ? { toolId: 'chatgpt', why: 'no_images' } : chatGpt!] }
+  return other.lacks.length && asksForChatGpt ? { ...other, lacks: [chatGpt!] } : other
 }
 
 // ── What is said of it ───────────────────────────────────────────────────────────────────────────────────────────

@@ -6,12 +6,14 @@ import { forgetHarnessLimit } from './limits/memory'
 import { signedIn } from './limits/signed-out'
 import { handInToAgents, type Neighbours } from './neighbours'
 import { runOpenCodeTurn } from './opencode/run'
+import { toolsHere } from './tools-here'
 
 /** `parts` is what the areas around this one do for it. What comes later follows with `handInToAgents`. */
 export function startAgents(parts: Partial<Neighbours> = {}): void {
   handInToAgents(parts)
   handIn({
     testTurn,
+    toolsHere,
     worksAgain(toolId) {
       forgetHarnessLimit(toolId)
       signedIn(toolId)

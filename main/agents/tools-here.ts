@@ -4,7 +4,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { IntegrationStatus } from '../../common/tools'
+import { type IntegrationStatus, TOOLS } from '../../common/tools'
 import type { AgentEngine, ToolHere, ToolsHere } from '../../common/who-can'
 import type { Env } from '../core/platform'
 import { which } from '../core/process'
@@ -15,7 +15,7 @@ import { call, fetchCatalog, IMAGE_MODELS, models } from '../session'
 import { untilMs } from './limits/memory'
 import { isSignedOut, signedIn } from './limits/signed-out'
 import { neighbours } from './neighbours'
-import { EXTERNAL_PRODUCT, type LimitedProduct } from './products'
+import type { LimitedProduct } from './products'
 import { vaskCommandFile } from './program/vask-commands'
 
 const PROGRAMS = { claude_code: 'claude', opencode: 'opencode', gemini: 'gemini', chatgpt: 'codex' } as const
@@ -32,8 +32,7 @@ export async function agentsHere(env: Env): Promise<ToolsHere> {
     ),
   ])
   const installed = new Map<string, boolean>(programs)
-  const ids = new Set([...(statuses?.keys() ?? []), ...installed.keys(), ...Object.keys(EXTERNAL_PRODUCT)])
-  return new Map([...ids].map(toolId => [toolId, toolHere(toolId)]))
+  return new Map(Object.keys(TOOLS).map(toolId => [toolId, toolHere(toolId)]))
 
   function toolHere(toolId: string): ToolHere {
     const until = untilMs(toolId as LimitedProduct)
@@ -66,8 +65,7 @@ export async function toolsHere(env: Env): Promise<ToolsHere> {
     soon(openCodeChats(platform)),
   ])
   const here = new Map(agents)
-  const add = (toolId: string, more: Partial<ToolHere>) =>
-    here.set(toolId, { status: here.get(toolId)?.status ?? null, ...here.get(toolId), ...more })
+  const add = (toolId: string, more: Partial<ToolHere>) => here.set(toolId, { ...here.get(toolId)!, ...more })
   add('vask', { worksIn })
   add('pen_dev', { installed: pen !== null })
   add('figma', { installed: hasFigma !== null })

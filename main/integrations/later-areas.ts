@@ -1,12 +1,15 @@
 // What other areas do for this one. They are built on it, so they hand it in when the application starts.
 
 import type { ModelProvider, SlackChannel } from '../../common/connections'
+import type { ToolsHere } from '../../common/who-can'
 import type { Env } from '../core/platform'
 import { fail, type Result } from '../core/result'
 
 export interface LaterAreas {
   /** One turn of an agent, without tools and without a session: the test that its account and its model work. */
   testTurn(agent: 'gemini' | 'opencode', turn: TestTurn): Promise<TestTurnResult>
+  /** How the tools stand on this computer, by their ids. */
+  toolsHere(env: Env): Promise<ToolsHere>
   /** A test of the tool has passed, or somebody has just signed in to it: what was said of its limit is over. */
   worksAgain(toolId: string): void
   /** Where OpenCode's turns run: the first provider is tried first. */
@@ -49,6 +52,7 @@ const notYet = async () => fail('not_available', STARTING)
 
 const areas: LaterAreas = {
   testTurn: async () => ({ text: '', error: STARTING, model: null }),
+  toolsHere: async () => new Map(),
   worksAgain: () => {},
   providerPlan: () => ({ primary: 'plovin_platform', fallback: false }),
   ollamaTarget: notYet,

@@ -1,6 +1,7 @@
 // What the workspace knows of a tool: how it is reached, and how its last test went.
 
 import type { ConnectionType, IntegrationStatus } from '../../common/tools'
+import type { ToolHere } from '../../common/who-can'
 
 export type { ConnectionType, IntegrationStatus }
 
@@ -15,6 +16,11 @@ export interface IntegrationRecord {
   lastUsedAt: string | null
   /** The newest first. */
   recentCalls: IntegrationCall[]
+}
+
+/** With how the tool stands on this computer, which the workspace doesn't know. */
+export interface ListedIntegration extends IntegrationRecord {
+  here?: ToolHere
 }
 
 export interface IntegrationCall {

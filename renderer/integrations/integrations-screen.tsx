@@ -1,9 +1,11 @@
 /** The tools that stages call: all of them in one table, and the chosen one’s details beside it. */
-import { Activity, Plug, TriangleAlert } from 'lucide-react'
+import { Activity, ArrowLeft, Plug, TriangleAlert } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
-import { useSearchParams } from 'react-router'
+import { useNavigate, useSearchParams } from 'react-router'
 import { needsAttention } from '../../common/tools'
+import type { ListedIntegration } from '../../main/integrations/records'
 import { stageTools } from '../projects/pipeline/stages/rules'
+import { toolsOf } from '../projects/pipeline/stages/tool-statuses'
 import { useApi } from '../ui/data'
 import { pad2 } from '../ui/format'
 import { Page } from '../ui/frame/page'
@@ -16,6 +18,7 @@ import {
   mergeIntegrations,
   notifyIntegrationsChanged,
   orderRows,
+  useWayBack,
 } from './catalog'
 import { ConnectToolMenu } from './connect-tool-menu'
 import { useTests } from './connection-tests'
@@ -32,10 +35,12 @@ const FILTERS: { value: Filter; label: string; shows: (row: IntegrationRow) => b
 ]
 
 export function IntegrationsScreen() {
+  const back = useWayBack()
+  const navigate = useNavigate()
   const { data, loading, error, reload } = useApi('integrations.list', () =>
     window.plovin!.integrations.list(),
   )
-  const rows = useCallingStages(orderRows(mergeIntegrations(data ?? [])))
+  const rows = useCallingStages(data ?? [])
   const changed = useCallback(() => {
     reload()
     notifyIntegrationsChanged()
@@ -58,6 +63,11 @@ export function IntegrationsScreen() {
       crumbs={[useOwner(), { label: 'Integrations' }]}
       actions={
         <>
+          {back && (
+            <Button icon={ArrowLeft} onClick={() => navigate(back.path)}>
+              Back to stage {pad2(back.stage)}
+            </Button>
+          )}
           <Button icon={Activity} loading={testingAll} disabled={!there} onClick={testAll}>
             Test all connections
           </Button>
@@ -158,7 +168,8 @@ function useOwner() {
 }
 
 /** With the stages of the open project that call each tool, where its pipeline has it. */
-function useCallingStages(rows: IntegrationRow[]): IntegrationRow[] {
+function useCallingStages(records: readonly ListedIntegration[]): IntegrationRow[] {
+  const rows = orderRows(mergeIntegrations(records))
   const { selected } = useSelectedProject()
   const { data: project } = useApi(
     'pipeline.getProject',
@@ -166,7 +177,7 @@ function useCallingStages(rows: IntegrationRow[]): IntegrationRow[] {
     [selected?.id],
   )
   if (!project) return rows
-  const statuses = new Map(rows.map(({ toolId, status }) => [toolId, status]))
+  const statuses = toolsOf(records)
   return rows.map(row => {
     const calling = project.stages.filter(stage => stageTools(stage, statuses).includes(row.toolId))
     if (!calling.length) return row

@@ -2,14 +2,14 @@
 
 import type { ConnectorStatus, SlackChannel } from '../../../common/connections'
 import type { ConnectionTestResult, PlovinModels } from '../../integrations/answers'
-import type { ConnectionCheck, IntegrationRecord } from '../../integrations/records'
+import type { ConnectionCheck, IntegrationRecord, ListedIntegration } from '../../integrations/records'
 import type { ProbeResult, TerminalEvent, ToolStatus } from '../../integrations/tool-adapter'
 import type { Result } from '../result'
 import { ask, channels, news } from './operations'
 
 export const IntegrationsChannels = channels('integrations:', {
   /** Waits a moment for GitHub's record to be brought in line. */
-  list: ask<() => Result<IntegrationRecord[]>>(),
+  list: ask<() => Result<ListedIntegration[]>>(),
   get: ask<(toolId: string) => Result<IntegrationRecord>>(),
   /** The last five, the newest first. */
   listChecks: ask<(toolId: string) => Result<ConnectionCheck[]>>(),

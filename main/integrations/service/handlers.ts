@@ -6,7 +6,7 @@ import { IntegrationsChannels } from '../../core/bridge/integrations'
 import { shell } from '../../core/shell'
 import type { ShellWindow } from '../../shell/types'
 import { testConnection } from './connection-test'
-import { list } from './list'
+import { listHere } from './list'
 import { cancel, cancelAll, sendInput } from './lock'
 import { plovinModels, plovinSetModel } from './models'
 import { type Emit, install, localStatus, runProbe, signIn } from './programs'
@@ -30,7 +30,7 @@ export function registerIntegrationsHandlers(): void {
     event =>
       pushTo(from, terminalEvent, event)
 
-  handle(channels.list, () => list())
+  handle(channels.list, () => listHere())
   handle(channels.get, (_, tool) => get(text(tool)))
   handle(channels.listChecks, (_, tool) => listChecks(text(tool)))
   handle(channels.disconnect, (_, tool, onlyHere) => disconnect(text(tool), onlyHere === true))

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { TOOLS } from '../../../common/tools'
+import type { ToolHere } from '../../../common/who-can'
 import type { IntegrationRecord, IntegrationStatus } from '../../../main/integrations/records'
 import { orderRows } from './groups'
 import { groupRows, mergeIntegrations, shortAgo } from './rows'
@@ -77,10 +78,10 @@ test('without a readable time there is none to tell', () => {
 })
 
 test('a stage waits for the first tool in trouble, never for one that notifies', () => {
-  const statuses = new Map<string, IntegrationStatus>([
-    ['slack', 'unreachable'],
-    ['docker', 'connected'],
-    ['cloudflare', 'token_expiring'],
+  const statuses = new Map<string, ToolHere>([
+    ['slack', { status: 'unreachable' }],
+    ['docker', { status: 'connected' }],
+    ['cloudflare', { status: 'token_expiring' }],
   ])
   const tools = ['slack', 'github', 'docker', 'cloudflare']
   const stage = { tools, number: 8, kind: 'deploy_test' } as const

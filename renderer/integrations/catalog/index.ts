@@ -1,6 +1,7 @@
 /** The tools that the pipeline can call, as every screen names, orders and draws them. */
 export { notifyIntegrationsChanged, useIntegrationsChanged } from './changes'
 export { orderRows, TOOL_GROUPS } from './groups'
+export { useOpenIntegrations, useWayBack } from './open'
 export { groupRows, type IntegrationGroup, type IntegrationRow, mergeIntegrations, shortAgo } from './rows'
 export { ToolBrandIcon, ToolIcon, toolIconComponent } from './tool-icon'
 export {

@@ -2,6 +2,7 @@
 
 import { kindOf, traitsOf } from '../../../common/stage-kinds'
 import { isForNotices, needsAttention } from '../../../common/tools'
+import type { ToolsHere } from '../../../common/who-can'
 import type { ConnectionType, IntegrationStatus } from '../../../main/integrations/records'
 import type { IntegrationsSummary, Stage, UrgentTool } from '../../../main/session/records'
 import { pad2 } from '../../ui/format/numbers'
@@ -35,11 +36,11 @@ export interface HeldTool {
 /** The first tool for whose state the stage has to wait. */
 export function heldTool(
   stage: Pick<Stage, 'tools' | 'number' | 'kind'>,
-  statuses: ReadonlyMap<string, IntegrationStatus> | null | undefined,
+  statuses: ToolsHere | null | undefined,
 ): HeldTool | null {
   if (traitsOf(kindOf(stage))?.worksWithoutTools) return null
   for (const toolId of stage.tools) {
-    const status = statuses?.get(toolId)
+    const status = statuses?.get(toolId)?.status
     if (status && needsAttention(status) && !isForNotices(toolId)) return { toolId, status }
   }
   return null

@@ -2,7 +2,7 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
-import { ApproveButton, ApprovedActions, OnlineButton, unfinished } from '../common'
+import { ApproveButton, ApprovedActions, OnlineButton, unfinished, useLacks } from '../common'
 import type { LoadedStage05 } from './use-stage05'
 
 /** Why a plan in review can’t be approved; null: it can. */
@@ -42,6 +42,7 @@ export function Actions05({
   onApprove,
   next,
 }: Actions05Props) {
+  const lacks = useLacks(state.stage)
   const regenerate = canRegenerate && (
     <OnlineButton icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
       Regenerate with feedback
@@ -52,7 +53,7 @@ export function Actions05({
       return null
     case 'not_started':
       return (
-        <OnlineButton icon={Sparkles} disabled={busy} onClick={onGenerate}>
+        <OnlineButton icon={Sparkles} lacks={lacks} disabled={busy} onClick={onGenerate}>
           Plan phases
         </OnlineButton>
       )

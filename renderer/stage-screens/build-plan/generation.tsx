@@ -2,7 +2,7 @@
 import { CalendarRange, Lock } from 'lucide-react'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { EmptyState } from '../../ui/kit'
-import { AgentProgress, FirstRun, LockedStage, StepFailure, useStageAgent } from '../common'
+import { AgentProgress, FirstRun, LockedStage, StepFailure, useLacks, useStageAgent } from '../common'
 import { inputNames } from './plan'
 import type { LoadedStage05 } from './use-stage05'
 
@@ -33,7 +33,8 @@ export interface PlanEmptyProps {
 
 export function PlanEmpty({ s, onGenerate }: PlanEmptyProps) {
   const { product } = useStageAgent()
-  const { working, phase, error } = s.state
+  const { stage, working, phase, error } = s.state
+  const lacks = useLacks(stage)
   if (working) {
     return (
       <div role="status">
@@ -48,6 +49,7 @@ export function PlanEmpty({ s, onGenerate }: PlanEmptyProps) {
       icon={CalendarRange}
       title="Plan the build phases"
       description={`${product} reads ${inputNames(s.state)} and splits the features in scope into phases, with weeks, exit criteria, risks and the assumptions it makes. You move features between phases, confirm the assumptions, then approve Build-plan.md.`}
+      lacks={lacks}
       label="Plan phases"
       onStart={onGenerate}
       failure={error !== null && <PlanError s={s} stacked />}

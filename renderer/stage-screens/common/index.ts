@@ -7,7 +7,14 @@ export {
   type StageAgent,
   stageModel,
 } from './agent/agents'
-export { SessionAgentProvider, StageAgentProvider, usePlovinModel, useStageAgent } from './agent/stage-agent'
+export {
+  SessionAgentProvider,
+  StageAgentProvider,
+  useHere,
+  useLacks,
+  usePlovinModel,
+  useStageAgent,
+} from './agent/stage-agent'
 export { AutoFixBar, type AutoFixBarProps } from './deploy/auto-fix-bar'
 export { Code, CopyButton } from './deploy/code'
 export { fixingGate } from './deploy/fixing'
@@ -31,6 +38,7 @@ export { useStageGit } from './git/stage-git'
 export { backlogFeedback, CarriedBanner } from './notices/carried-banner'
 export { ChangePipeline } from './notices/change-pipeline'
 export { FailedElsewhere } from './notices/failed-elsewhere'
+export { Lacks } from './notices/lacks'
 export { MissingRepository } from './notices/missing-repository'
 export { LockedStage, notApproved, OpenStage } from './notices/open-stage'
 export { Refusal } from './notices/refusal'

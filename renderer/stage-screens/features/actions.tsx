@@ -3,7 +3,14 @@ import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
-import { ApproveButton, ApprovedActions, ApproveUnavailable, OnlineButton, useApprove } from '../common'
+import {
+  ApproveButton,
+  ApprovedActions,
+  ApproveUnavailable,
+  OnlineButton,
+  useApprove,
+  useLacks,
+} from '../common'
 import type { LoadedStage02 } from './use-stage02'
 
 /** Why a list in review can’t be approved; null: it can. */
@@ -50,6 +57,7 @@ export function Actions02({
 }: Actions02Props) {
   const { busy } = s
   const { stage, phase, productName } = s.state
+  const lacks = useLacks(stage)
   const { approve, approving } = useApprove(s, next, s.approve)
   const label = `Approve ${productName}`
   const unavailable = (
@@ -73,7 +81,7 @@ export function Actions02({
     case 'not_started':
       return (
         <>
-          <OnlineButton icon={Sparkles} disabled={busy} onClick={onGenerate}>
+          <OnlineButton icon={Sparkles} lacks={lacks} disabled={busy} onClick={onGenerate}>
             Generate features
           </OnlineButton>
           {unavailable}

@@ -1,5 +1,6 @@
 /** What can be done with stage 03 as a whole, in the top bar. */
 import { Check, RotateCcw, Sparkles } from 'lucide-react'
+import type { Lack } from '../../../common/who-can'
 import type { Stage } from '../../../main/session/records'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
 import { ApproveButton, ApprovedActions, OnlineButton, unfinished, useApprove } from '../common'
@@ -22,6 +23,8 @@ export interface Actions03Props {
   canRegenerate: boolean
   /** What a generation would do now. */
   task: IdentityTask
+  /** What is missing for that. */
+  lacks: readonly Lack[]
   /** To start is what leads on, and nothing else on the screen offers it. */
   leads: boolean
   onGenerate: () => void
@@ -35,6 +38,7 @@ export function Actions03({
   s,
   canRegenerate,
   task,
+  lacks,
   leads,
   onGenerate,
   onRegenerate,
@@ -56,6 +60,7 @@ export function Actions03({
         <OnlineButton
           variant={leads ? 'primary' : 'secondary'}
           icon={startIcon(task)}
+          lacks={lacks}
           disabled={busy}
           onClick={onGenerate}
         >

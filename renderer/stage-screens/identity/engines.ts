@@ -1,9 +1,7 @@
 /** Who designs the identity, and how the screen speaks of them. */
+import { type Lack, type ToolHere, type ToolsHere, whoCan } from '../../../common/who-can'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
-import { stageTools } from '../../projects/pipeline/stages/rules'
-import { useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
-import { usable } from '../../ui/format'
-import { useStageAgent } from '../common'
+import { useHere } from '../common'
 
 type Engine = Stage03View['engine']
 
@@ -23,19 +21,30 @@ export const engineName = (engine: Engine) => NAMES[engine]
 
 type Ran = Pick<Stage03View, 'run' | 'engine' | 'engineRun'>
 
-export function identityEngines({ run, engine, engineRun }: Ran, tools: readonly string[]): Engines {
-  const next = (['chatgpt', 'opencode'] as const).find(each => tools.includes(each)) ?? 'claude_code'
-  return { next, current: run && engineRun === run.number ? engine : next }
+export const identityEngines = ({ run, engine, engineRun }: Ran, next: Engine): Engines => ({
+  next,
+  current: run && engineRun === run.number ? engine : next,
+})
+
+/** With what is missing for a run that would do this. */
+export function useIdentityEngines(
+  state: Stage03View,
+  task: IdentityTask,
+): Engines & { lacks: readonly Lack[] } {
+  const here = useHere()
+  const { agent, lacks } = whoCan({ ...state.stage, hasLogo: task !== 'directions' }, known(here, state))
+  const next = agent === 'chatgpt' ? agent : agent?.engine === 'opencode' ? 'opencode' : 'claude_code'
+  return { ...identityEngines(state, next), lacks: task === 'as_is' ? [] : lacks }
 }
 
-export function useIdentityEngines(state: Stage03View): Engines {
-  const agent = useStageAgent()
-  const statuses = useToolStatuses()
-  const tools = stageTools(state.stage, statuses, agent.id)
-  // Where nobody else can draw, ChatGPT does, whomever the pipeline names.
-  const draws =
-    (state.noImages || state.engine === 'chatgpt') && statuses !== null && usable(statuses.get('chatgpt'))
-  return identityEngines(state, draws ? ['chatgpt'] : tools)
+/** A run was refused because nobody could draw: that holds until more is known. */
+function known(here: ToolsHere | null, { noImages }: Stage03View): ToolsHere {
+  const platform = here?.get('plovin_platform')
+  if (!noImages || platform?.models?.images !== undefined) return here ?? new Map()
+  return new Map<string, ToolHere>([
+    ...(here ?? [['chatgpt', { status: 'disconnected' }]]),
+    ['plovin_platform', { status: null, ...platform, models: { images: false } }],
+  ])
 }
 
 export const GENERATE_LABEL: Record<IdentityTask, string> = {

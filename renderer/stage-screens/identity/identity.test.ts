@@ -103,10 +103,9 @@ test('a color is called by its name and role, and by itself without them', () =>
   ])
 })
 
-test('who has worked is told by the run, who will by the tools', () => {
-  const tools = ['claude_code', 'plovin_platform']
-  expect(identityEngines(picked, tools)).toEqual({ next: 'claude_code', current: 'chatgpt' })
-  expect(identityEngines({ ...picked, engineRun: 7 }, tools).current).toBe('claude_code')
+test('who has worked is told by the run, whoever will', () => {
+  expect(identityEngines(picked, 'claude_code')).toEqual({ next: 'claude_code', current: 'chatgpt' })
+  expect(identityEngines({ ...picked, engineRun: 7 }, 'claude_code').current).toBe('claude_code')
 })
 
 const flow = { number: 4, name: 'Screen flow', tools: ['pen_dev'] }

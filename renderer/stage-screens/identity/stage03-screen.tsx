@@ -51,7 +51,6 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
   const { state, busy, remembered } = s
   const { phase, working, stage, run, directions, mode } = state
   const { canRun } = useStageAccess()
-  const engines = useIdentityEngines(state)
   const brief = useBriefDraft(state)
   const kit = useKitDraft(state)
   const [feedback, setFeedback] = useFeedbackDraft(`stage03:${project.id}`, remembered ? null : run, working)
@@ -65,12 +64,13 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
   const editable = canRun && !busy && phase === 'review'
   const showKit = mode === 'brand_kit' || state.kit !== null || kitAsked || kit.changed
   const task = showKit ? draftTask(kit.value) : 'directions'
+  const engines = useIdentityEngines(state, task)
   const selected = directions.find(({ id }) => id === state.selected) ?? null
   const shown = shownDirection(state)
   // Others may select another one meanwhile.
   const retouched = open?.dialog === 'tokens' && directions.find(({ id }) => id === open.directionId)
   const edited = brief.changed || kit.changed
-  const undrawable = state.noImages && !working && task === 'directions' && engines.next !== 'chatgpt'
+  const undrawable = !working && engines.lacks.some(({ why }) => why === 'no_images')
   const failed = canRetry(state) && !edited
   // What a failed rework leaves in review can still be approved.
   const held = (undrawable || failed) && phase !== 'approved' && stage.status !== 'needs_review'
@@ -135,6 +135,7 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
               s={s}
               canRegenerate={canRegenerate}
               task={task}
+              lacks={engines.lacks}
               leads={canRetry(state) && !held}
               onGenerate={generate}
               onRegenerate={() => setOpen({ dialog: 'regenerate' })}

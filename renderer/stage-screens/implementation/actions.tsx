@@ -7,7 +7,7 @@ import { ToolBrandIcon } from '../../integrations/catalog'
 import { pad2 } from '../../ui/format'
 import { Button, ButtonLink, type KitIcon } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, OnlineButton, useStageAgent } from '../common'
+import { ApprovedActions, OnlineButton, useLacks, useStageAgent } from '../common'
 import styles from './stage06-screen.module.css'
 import type { LoadedStage06 } from './use-stage06'
 import { currentPhase, isCutShort, nextTaskIn, phaseNumbered, taskAt } from './words'
@@ -59,6 +59,7 @@ export const StartButton = ({
   <OnlineButton
     variant={variant}
     icon={Play}
+    lacks={useLacks(s.state.stage)}
     loading={s.pending}
     disabled={s.busy && !s.pending}
     onClick={s.start}

@@ -13,6 +13,7 @@ import {
   StageLoading,
   StagePage,
   useAutoStart,
+  useLacks,
 } from '../common'
 import { Actions } from './actions'
 import { Conversation } from './conversation/conversation'
@@ -40,10 +41,13 @@ export function Stage01Screen(props: Stage01ScreenProps) {
   )
 }
 
+const LACKING = ['agent_missing', 'vask_missing']
+
 function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedStage01 }) {
   const { state, busy } = s
   const { stage, phase, working, spec, brainstorm } = state
   const { canRun } = useStageAccess()
+  const lacks = useLacks(stage)
   const composer = useRef<HTMLTextAreaElement>(null)
 
   const newest: DocumentName = spec ? 'SPEC.md' : 'brainstorm.md'
@@ -58,7 +62,8 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
     <StagePage
       project={project}
       title={title}
-      s={s}
+      // What is missing stands where the stage would be started.
+      s={lacks.length && LACKING.includes(s.errorCode ?? '') ? { ...s, error: null } : s}
       actions={<Actions s={s} onChange={() => composer.current?.focus()} next={next} />}
       head={<Header state={state} next={next} />}
       goOn={s.retry}

@@ -1,9 +1,8 @@
 /** Why the last run of stage 04 stopped, or can’t begin, and the ways on. */
 import { Lock, Plug, RotateCcw, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useNavigate } from 'react-router'
 import type { DesignTool, Stage04View } from '../../../main/stages/design/screen-flow/records'
-import { integrationPath } from '../../integrations/catalog'
+import { useOpenIntegrations } from '../../integrations/catalog'
 import { OS } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
@@ -87,7 +86,7 @@ interface ToolProblemProps {
 }
 
 function ToolProblem({ s, toolId, title, again, lead, stacked = false, children }: ToolProblemProps) {
-  const navigate = useNavigate()
+  const openIntegrations = useOpenIntegrations()
   const { state, held, reload } = s
   // One that is there only has to be started, or to be shown the right document.
   const isMissing = toolId === 'pen_dev' && !state.pen.installed
@@ -110,7 +109,7 @@ function ToolProblem({ s, toolId, title, again, lead, stacked = false, children 
         size="sm"
         variant={lead && isMissing ? 'primary' : 'secondary'}
         icon={Plug}
-        onClick={() => navigate(integrationPath(toolId))}
+        onClick={() => openIntegrations(toolId)}
       >
         Open Integrations
       </Button>

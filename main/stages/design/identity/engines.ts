@@ -44,7 +44,7 @@ export async function resolveEngine(
   const asksForChatGpt = preferredEngine(stage) === 'chatgpt'
   const here = new Map(await agentsHere(env))
   const images = asksForChatGpt || !draws || (platformDraws ?? (await canDraw()).ok)
-  here.set('plovin_platform', { status: null, models: { images } })
+  here.set('plovin_platform', { ...here.get('plovin_platform')!, models: { images } })
   const chatGpt = here.get('chatgpt')!
   if ((asksForChatGpt || !images) && !lackOfChatGpt(here) && !(await isSignedIn(env)))
     here.set('chatgpt', { ...chatGpt, signedOut: true })

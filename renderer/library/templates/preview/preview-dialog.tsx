@@ -121,7 +121,7 @@ function BlockedTools({
   const blocked = [...new Set(held)]
   if (!blocked.length) return null
   const named = blocked.map(tool => {
-    const { label } = STATUS_META[toolStatus.get(tool) ?? 'disconnected']
+    const { label } = STATUS_META[toolStatus.get(tool)?.status ?? 'disconnected']
     return `${toolName(tool)} (${label.toLowerCase()})`
   })
   return (

@@ -72,7 +72,7 @@ function AddTool({ tools, toolStatus, onAdd }: AddToolProps) {
       {close => (
         <>
           {others.map(({ id, name, purpose }) => {
-            const status = toolStatus?.get(id)
+            const status = toolStatus?.get(id)?.status
             const ready = usable(status)
             return (
               <MenuItem

@@ -67,7 +67,7 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
       {tools.length > 0 && (
         <div className={styles.tools}>
           {tools.map(tool => (
-            <ToolChip key={tool} label={toolName(tool)} status={chipStatus(statuses?.get(tool))} />
+            <ToolChip key={tool} label={toolName(tool)} status={chipStatus(statuses?.get(tool)?.status)} />
           ))}
         </div>
       )}

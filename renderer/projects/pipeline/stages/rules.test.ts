@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { TOOLS } from '../../../../common/tools'
 import type { IntegrationStatus } from '../../../../main/integrations/records'
 import type { Run, Stage } from '../../../../main/session/records'
 import {
@@ -13,7 +14,7 @@ import {
 } from './rules'
 
 const statuses = (of: Partial<Record<string, IntegrationStatus>>) =>
-  new Map(Object.entries(of) as [string, IntegrationStatus][])
+  new Map(Object.keys(TOOLS).map(id => [id, { status: of[id] ?? 'disconnected' }] as const))
 const NOTHING = statuses({})
 
 const stage = (more: Partial<Stage> = {}) =>

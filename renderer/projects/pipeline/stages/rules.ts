@@ -1,7 +1,7 @@
 /** What is said of a stage, and why it can't be started or approved right now: the same on every screen. */
 import { standsAt } from '../../../../common/runs'
 import { kindOf, makes } from '../../../../common/stage-kinds'
-import type { IntegrationStatus } from '../../../../main/integrations/records'
+import { type ToolsHere, workerOf } from '../../../../common/who-can'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
 import { heldTool } from '../../../integrations/catalog/wording'
 import { NEEDS_CONNECTION } from '../../../ui/data'
@@ -17,30 +17,26 @@ import {
   usable,
 } from '../../../ui/format'
 
-/** By tool id; null until they are known, and then no tool is held against a stage. */
-export type ToolStatuses = ReadonlyMap<string, IntegrationStatus> | null
+/** Null until they are known, and then no tool is held against a stage. */
+export type ToolStatuses = ToolsHere | null
+
+const UNKNOWN: ToolsHere = new Map()
 
 /** The coding agent that a stage with these tools runs. */
-export function stageAgent(tools: readonly string[], statuses: ToolStatuses): string {
-  const works = (tool: string) => !statuses || usable(statuses.get(tool))
-  if (!tools.includes('claude_code')) {
-    if (tools.includes('gemini') && works('gemini')) return 'gemini'
-    if (tools.includes('opencode')) return 'opencode'
-  }
-  return works('claude_code') || !works('opencode') ? 'claude_code' : 'opencode'
-}
+export const stageAgent = (tools: readonly string[], statuses: ToolStatuses) =>
+  workerOf(tools, statuses ?? UNKNOWN)
 
 /** The tools that the stage will really use, in the order in which they are shown. */
 export function stageTools(
   stage: Pick<Stage, 'tools' | 'number' | 'kind'>,
   statuses: ToolStatuses = null,
-  agent = stageAgent(stage.tools, statuses),
+  agent: string = stageAgent(stage.tools, statuses),
 ): string[] {
   const { tools } = stage
   const kind = kindOf(stage)
   if (!kind || makes(kind, 'deployment')) return tools
   if (kind === 'visual_identity') {
-    const chatgpt = tools.includes('chatgpt') && (!statuses || usable(statuses.get('chatgpt')))
+    const chatgpt = tools.includes('chatgpt') && (!statuses || usable(statuses.get('chatgpt')?.status))
     return chatgpt ? ['chatgpt'] : [agent, 'plovin_platform']
   }
   const others = tools.filter(tool => !CODING_AGENTS.includes(tool))

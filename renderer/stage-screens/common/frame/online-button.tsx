@@ -1,8 +1,21 @@
 /** For what the services have to take at once: without them it would only fail. */
+import { type Lack, lackText } from '../../../../common/who-can'
 import { NEEDS_CONNECTION, useConnectivity } from '../../../ui/data'
 import { Button, type ButtonProps } from '../../../ui/kit'
 
-export function OnlineButton({ disabled, title, ...rest }: ButtonProps) {
+export interface OnlineButtonProps extends ButtonProps {
+  /** Of a start that nobody here could follow: what is missing for it. */
+  lacks?: readonly Lack[]
+}
+
+export function OnlineButton({ lacks = [], disabled, title, ...rest }: OnlineButtonProps) {
   const { online } = useConnectivity()
-  return <Button {...rest} disabled={disabled || !online} title={online ? title : NEEDS_CONNECTION} />
+  const [lack] = lacks
+  return (
+    <Button
+      {...rest}
+      disabled={disabled || !online || lack !== undefined}
+      title={online ? (lack ? lackText(lack) : title) : NEEDS_CONNECTION}
+    />
+  )
 }

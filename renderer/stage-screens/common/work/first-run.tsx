@@ -1,11 +1,13 @@
 /** In the place of what an agent will bring: what that is, where it works, and the button that starts it. */
 import { Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { Lack } from '../../../../common/who-can'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { EmptyState, type KitIcon } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { OnlineButton } from '../frame/online-button'
 import type { Shown, StageHandle } from '../frame/stage-view'
+import { Lacks } from '../notices/lacks'
 import styles from './first-run.module.css'
 
 export interface FirstRunProps {
@@ -18,6 +20,8 @@ export interface FirstRunProps {
   /** Of the button. */
   label: string
   startIcon?: KitIcon
+  /** What is missing for it here. */
+  lacks: readonly Lack[]
   onStart: () => void
   /** Why the last attempt failed, with its own way to try again. */
   failure: ReactNode
@@ -30,6 +34,7 @@ export const FirstRun = ({
   description,
   label,
   startIcon = Sparkles,
+  lacks,
   onStart,
   failure,
 }: FirstRunProps) => (
@@ -47,6 +52,7 @@ export const FirstRun = ({
       }
       actions={
         !failure &&
+        !lacks.length &&
         !s.state.elsewhere && (
           <StageActionsGuard>
             <OnlineButton variant="primary" icon={startIcon} disabled={s.held} onClick={onStart}>
@@ -56,6 +62,6 @@ export const FirstRun = ({
         )
       }
     />
-    {failure && <div className={styles.failure}>{failure}</div>}
+    {failure ? <div className={styles.failure}>{failure}</div> : <Lacks lacks={lacks} onMended={onStart} />}
   </div>
 )

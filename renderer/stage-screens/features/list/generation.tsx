@@ -2,7 +2,15 @@
 import { List, Lock } from 'lucide-react'
 import { counted, pad2 } from '../../../ui/format'
 import { EmptyState } from '../../../ui/kit'
-import { AgentProgress, FAILURE_TITLE, FirstRun, LockedStage, StepFailure, useStageAgent } from '../../common'
+import {
+  AgentProgress,
+  FAILURE_TITLE,
+  FirstRun,
+  LockedStage,
+  StepFailure,
+  useLacks,
+  useStageAgent,
+} from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
 
 export function Progress({ s }: { s: LoadedStage02 }) {
@@ -34,7 +42,8 @@ export interface EmptyProps {
 }
 
 export function Empty({ s, premise, onGenerate }: EmptyProps) {
-  const { working, phase, error } = s.state
+  const { stage, working, phase, error } = s.state
+  const lacks = useLacks(stage)
   if (working) return <Progress s={s} />
   if (phase === 'locked') return <Locked premise={premise} />
   return (
@@ -47,6 +56,7 @@ export function Empty({ s, premise, onGenerate }: EmptyProps) {
           : `Generate iteration ${s.state.iteration}’s features`
       }
       description={<Proposal s={s} />}
+      lacks={lacks}
       label="Generate features"
       onStart={onGenerate}
       failure={error !== null && <GenerationError s={s} stacked />}

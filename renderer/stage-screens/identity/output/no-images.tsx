@@ -1,7 +1,6 @@
 /** Nobody here can draw logos: what helps, and the way to each of it. */
 import { ImageOff, Plug, RotateCcw, Upload } from 'lucide-react'
-import { useNavigate } from 'react-router'
-import { integrationPath } from '../../../integrations/catalog'
+import { useOpenIntegrations } from '../../../integrations/catalog'
 import { Button, EmptyState, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { ChangePipeline, OnlineButton } from '../../common'
@@ -20,7 +19,7 @@ export interface NoImagesProps {
 }
 
 export function NoImages({ s, onUpload, leads, isNew }: NoImagesProps) {
-  const navigate = useNavigate()
+  const openIntegrations = useOpenIntegrations()
   const size = isNew ? 'md' : 'sm'
   const title = 'Nobody here can draw the logos yet'
   const help =
@@ -32,7 +31,7 @@ export function NoImages({ s, onUpload, leads, isNew }: NoImagesProps) {
         size={size}
         variant={leads ? 'primary' : 'secondary'}
         icon={Plug}
-        onClick={() => navigate(integrationPath('chatgpt'))}
+        onClick={() => openIntegrations('chatgpt')}
       >
         Connect ChatGPT
       </Button>

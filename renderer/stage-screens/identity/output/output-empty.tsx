@@ -1,6 +1,7 @@
 /** In the place of the logos while there are none: what a run will do, how far it is, or what it waits for. */
 import { Palette } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { Lack } from '../../../../common/who-can'
 import type { IdentityTask, Stage03View } from '../../../../main/stages/design/identity/records'
 import { AgentProgress, FirstRun, LockedStage, useStageAgent } from '../../common'
 import { startIcon } from '../actions'
@@ -12,13 +13,14 @@ import styles from './output.module.css'
 export interface OutputEmptyProps {
   s: LoadedStage03
   engines: Engines
+  lacks: readonly Lack[]
   task: IdentityTask
   onGenerate: () => void
   /** What keeps a run from beginning or ending well. */
   failure: ReactNode
 }
 
-export function OutputEmpty({ s, engines, task, onGenerate, failure }: OutputEmptyProps) {
+export function OutputEmpty({ s, engines, lacks, task, onGenerate, failure }: OutputEmptyProps) {
   const { state } = s
   if (state.working) return <Progress s={s} engine={engines.current} />
   if (state.phase === 'locked' && state.pendingStage) {
@@ -40,6 +42,7 @@ export function OutputEmpty({ s, engines, task, onGenerate, failure }: OutputEmp
           : 'Generate the visual identity'
       }
       description={<Purpose state={state} engine={engines.next} task={task} />}
+      lacks={lacks}
       label={GENERATE_LABEL[task]}
       startIcon={startIcon(task)}
       onStart={onGenerate}

@@ -1,4 +1,5 @@
 /** What the stage brings: the logos, the tokens and files that come of them, or what stands in their place. */
+import type { Lack } from '../../../../common/who-can'
 import type { Deliverable, IdentityTask } from '../../../../main/stages/design/identity/records'
 import { Pane, PaneBody, PaneHead } from '../../common'
 import { type Engines, engineName } from '../engines'
@@ -12,7 +13,7 @@ import { Styleguide } from './styleguide'
 
 export interface OutputPaneProps {
   s: LoadedStage03
-  engines: Engines
+  engines: Engines & { lacks: readonly Lack[] }
   /** What a generation would do now. */
   task: IdentityTask
   editable: boolean
@@ -51,7 +52,14 @@ export function OutputPane(props: OutputPaneProps) {
       {isNew ? (
         <div className={styles.middle}>
           {undrawn || (
-            <OutputEmpty s={s} engines={engines} task={task} onGenerate={onGenerate} failure={failure} />
+            <OutputEmpty
+              s={s}
+              engines={engines}
+              lacks={engines.lacks}
+              task={task}
+              onGenerate={onGenerate}
+              failure={failure}
+            />
           )}
         </div>
       ) : (

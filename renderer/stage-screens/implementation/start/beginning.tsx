@@ -7,7 +7,7 @@ import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses
 import { counted, pad2, toolName, toolsLabel } from '../../../ui/format'
 import { EmptyState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { LockedStage, OpenStage } from '../../common'
+import { Lacks, LockedStage, OpenStage, useLacks } from '../../common'
 import { StartButton } from '../actions'
 import type { LoadedStage06 } from '../use-stage06'
 import { phaseTitle } from '../words'
@@ -21,7 +21,8 @@ export interface BeginningProps extends Pick<BuildErrorProps, 'onSkip'> {
 }
 
 export function Beginning({ s, upstream, onSkip }: BeginningProps) {
-  const { phase, unplanned, singlePhase, elsewhere, error } = s.state
+  const { stage, phase, unplanned, singlePhase, elsewhere, error } = s.state
+  const lacks = useLacks(stage)
   if (unplanned && phase === 'not_started') return <Unplanned {...unplanned} />
   if (phase === 'locked') return <Locked upstream={upstream} singlePhase={singlePhase} />
   if (phase === 'approved') {
@@ -43,7 +44,7 @@ export function Beginning({ s, upstream, onSkip }: BeginningProps) {
       )}
       {error === null && !elsewhere && (
         <StageActionsGuard>
-          <StartButton s={s} />
+          {lacks.length ? <Lacks lacks={lacks} onMended={s.start} /> : <StartButton s={s} />}
         </StageActionsGuard>
       )}
     </div>

@@ -1,12 +1,13 @@
 /** What stands in the conversation before the stage’s first turn on this machine. */
 import { Play } from 'lucide-react'
 import { StageActionsGuard } from '../../../ui/session'
-import { OnlineButton, useStageAgent } from '../../common'
+import { Lacks, OnlineButton, useLacks, useStageAgent } from '../../common'
 import type { LoadedStage01 } from '../use-stage01'
 import styles from './conversation.module.css'
 
 export function StartCard({ s: { state, pending, held, start } }: { s: LoadedStage01 }) {
   const agent = useStageAgent()
+  const lacks = useLacks(state.stage)
   const run = (
     <>
       <code>/vask:start</code> with your premise in {agent.product}
@@ -15,7 +16,7 @@ export function StartCard({ s: { state, pending, held, start } }: { s: LoadedSta
   return (
     <section aria-labelledby="ready-to-start" className={styles.start}>
       <h3 id="ready-to-start" className={styles.startTitle}>
-        Ready to start
+        {lacks.length ? 'What this stage needs first' : 'Ready to start'}
       </h3>
       <p className={styles.startText}>
         {state.checkout ? (
@@ -32,9 +33,13 @@ export function StartCard({ s: { state, pending, held, start } }: { s: LoadedSta
         to review.
       </p>
       <StageActionsGuard>
-        <OnlineButton variant="primary" icon={Play} loading={pending} disabled={held} onClick={start}>
-          Start stage 01
-        </OnlineButton>
+        {lacks.length ? (
+          <Lacks lacks={lacks} onMended={start} />
+        ) : (
+          <OnlineButton variant="primary" icon={Play} loading={pending} disabled={held} onClick={start}>
+            Start stage 01
+          </OnlineButton>
+        )}
       </StageActionsGuard>
     </section>
   )

@@ -1,7 +1,6 @@
 /** What must hold before a release, row by row, and what mends a row that doesn't. */
 import { Check, Plug, RefreshCw, X } from 'lucide-react'
-import { useNavigate } from 'react-router'
-import { integrationPath } from '../../../integrations/catalog'
+import { useOpenIntegrations } from '../../../integrations/catalog'
 import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { OpenStage } from '../../common'
@@ -21,7 +20,7 @@ export interface ChecklistProps {
 export function Checklist({ s, nameWidth }: ChecklistProps) {
   const { state } = s
   const { preflight, checking } = state
-  const navigate = useNavigate()
+  const openIntegrations = useOpenIntegrations()
   const passed = preflight.filter(row => row.passed).length
   const hasFailed = preflight.some(row => row.passed === false)
   const isOver = preflight.length > 0 && preflight.every(row => row.passed !== null)
@@ -64,7 +63,7 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
                   </Button>
                 </StageActionsGuard>
               ) : row.passed === false && row.toolId ? (
-                <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(row.toolId!))}>
+                <Button size="sm" icon={Plug} onClick={() => openIntegrations(row.toolId)}>
                   Open Integrations
                 </Button>
               ) : row.stageNumber !== null ? (

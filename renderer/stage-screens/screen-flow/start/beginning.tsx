@@ -5,7 +5,7 @@ import type { Stage } from '../../../../main/session/records'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { EmptyState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { LockedStage, OnlineButton, Pane, PaneBody, useStageAgent } from '../../common'
+import { Lacks, LockedStage, OnlineButton, Pane, PaneBody, useLacks, useStageAgent } from '../../common'
 import { FlowError, PenMissing } from '../notices'
 import type { LoadedStage04 } from '../use-stage04'
 import { inputsOf } from '../words'
@@ -57,7 +57,9 @@ function Locked({ state: { mode, featuresDoc }, waitsFor: { number, name } }: Lo
 
 function FirstDesign({ s, onGenerate }: Pick<BeginningProps, 's' | 'onGenerate'>) {
   const { product } = useStageAgent()
-  const { mode, checkout, repository, pen, error, failedTool, elsewhere } = s.state
+  const { stage, mode, checkout, repository, pen, error, failedTool, elsewhere } = s.state
+  // Without Pen.dev there is more to say.
+  const lacks = useLacks(stage).filter(({ toolId }) => toolId !== 'pen_dev')
   const isPage = mode === 'single_page'
   const inputs = inputsOf(s.state).join(' and ')
   return (
@@ -81,6 +83,7 @@ function FirstDesign({ s, onGenerate }: Pick<BeginningProps, 's' | 'onGenerate'>
         }
         actions={
           pen.installed &&
+          !lacks.length &&
           error === null &&
           !elsewhere && (
             <StageActionsGuard>
@@ -93,6 +96,7 @@ function FirstDesign({ s, onGenerate }: Pick<BeginningProps, 's' | 'onGenerate'>
         className={styles.intro}
       />
       {error !== null ? <FlowError s={s} lead stacked /> : !pen.installed && <PenMissing s={s} />}
+      {error === null && pen.installed && <Lacks lacks={lacks} onMended={onGenerate} />}
     </div>
   )
 }

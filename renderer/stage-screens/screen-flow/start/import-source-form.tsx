@@ -1,9 +1,8 @@
 /** Chooses the design that is imported: a Pen.dev document of this computer, or what is open in Figma. */
 import { CircleCheck, FileUp } from 'lucide-react'
 import { useId, useState } from 'react'
-import { useNavigate } from 'react-router'
 import type { ImportOption } from '../../../../main/stages/design/screen-flow/records'
-import { integrationPath, ToolBrandIcon } from '../../../integrations/catalog'
+import { ToolBrandIcon, useOpenIntegrations } from '../../../integrations/catalog'
 import { OS } from '../../../ui/format'
 import { Button, Field, InlineAlert, Input, Pill, RadioCard } from '../../../ui/kit'
 import type { LoadedStage04 } from '../use-stage04'
@@ -84,7 +83,7 @@ const SourceName = ({ option: { toolId, name, ready } }: { option: ImportOption 
 )
 
 function AboutSource({ option: { toolId, ready, reason } }: { option: ImportOption }) {
-  const navigate = useNavigate()
+  const openIntegrations = useOpenIntegrations()
   return (
     <>
       {ABOUT[toolId]}
@@ -96,7 +95,7 @@ function AboutSource({ option: { toolId, ready, reason } }: { option: ImportOpti
             onClick={event => {
               // It is about the tool, and chooses nothing.
               event.preventDefault()
-              void navigate(integrationPath(toolId))
+              openIntegrations(toolId)
             }}
           >
             Set up in Integrations

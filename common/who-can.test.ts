@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import type { StageKind } from './stage-kinds'
+import { lackText, mendOf, type ToolHere, whoCan } from './who-can'
+
+const CLAUDE = { claude_code: { status: 'connected', installed: true } } as const
+const CHATGPT = { chatgpt: { status: 'connected', installed: true } } as const
+const away = (toolId: string) => ({ [toolId]: { status: 'disconnected', installed: false } as const })
+const NOBODY = { ...away('claude_code'), ...away('opencode'), ...away('chatgpt'), ...away('pen_dev') }
+const gateway = (images: boolean) => ({
+  plovin_platform: { status: null, models: { chat: true, images } } as const,
+})
+const vask = (...worksIn: ('claude_code' | 'opencode')[]) => ({ vask: { status: null, worksIn } as const })
+
+test.each<[StageKind, readonly string[], Record<string, ToolHere>, string[]]>([
+  ['premise', ['claude_code', 'vask'], { ...CLAUDE, ...vask('claude_code') }, []],
+  ['premise', ['claude_code', 'vask'], { ...CLAUDE, ...vask('opencode') }, ['vask not_installed']],
+  [
+    'premise',
+    ['claude_code', 'vask'],
+    { ...NOBODY, ...vask() },
+    ['claude_code not_connected', 'vask not_installed'],
+  ],
+  ['features', ['claude_code'], {}, []],
+  ['visual_identity', ['chatgpt'], { ...NOBODY, ...CHATGPT, ...gateway(false) }, []],
+  ['visual_identity', ['claude_code'], { ...NOBODY, ...CHATGPT, ...gateway(false) }, []],
+  ['visual_identity', ['chatgpt'], { ...NOBODY, ...CLAUDE, ...gateway(true) }, []],
+  ['visual_identity', ['chatgpt'], { ...NOBODY, ...CLAUDE, ...gateway(false) }, ['chatgpt no_images']],
+  ['visual_identity', ['chatgpt'], { ...NOBODY, ...gateway(true) }, ['chatgpt not_connected']],
+  ['screen_flow', ['pen_dev'], { ...NOBODY, ...CLAUDE }, ['pen_dev not_installed']],
+  ['screen_flow', ['pen_dev'], CLAUDE, []],
+  ['testing', ['semgrep'], NOBODY, []],
+  ['deploy_production', ['docker'], NOBODY, []],
+])('a stage of the kind %s with %j: %j lacks %j', (kind, tools, here, lacks) => {
+  const found = whoCan({ number: 1, kind, tools }, new Map(Object.entries(here))).lacks
+  expect(found.map(({ toolId, why }) => `${toolId} ${why}`)).toEqual(lacks)
+})
+
+test('a logo of the user’s own needs nobody who draws, and an imported design no Pen.dev', () => {
+  const here = new Map<string, ToolHere>(Object.entries({ ...NOBODY, ...CLAUDE, ...gateway(false) }))
+  const lacksOf = (stage: object) => whoCan({ number: 1, tools: ['chatgpt'], ...stage }, here).lacks
+  expect(lacksOf({ kind: 'visual_identity', hasLogo: true })).toEqual([])
+  expect(lacksOf({ kind: 'screen_flow', mode: 'import' })).toEqual([])
+})
+
+test('a limit says until when, and leads to whoever may work meanwhile', () => {
+  const limit = { toolId: 'claude_code', why: 'over_limit', until: '2030-07-01T03:00:00' } as const
+  expect(lackText(limit)).toBe(
+    'Claude Code is over its usage limit until Jul 1, 03:00, and nobody else here can do its work.',
+  )
+  expect(mendOf(limit)).toEqual({ open: 'integrations' })
+  expect(mendOf({ toolId: 'vask', why: 'not_installed' })).toEqual({ open: 'install', toolId: 'vask' })
+})
