@@ -1,6 +1,5 @@
 // The way from a premise to an approved build plan as a user takes it in the window, whichever program is the agent.
 
-import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished } from 'vitest'
@@ -8,8 +7,6 @@ import { type Repository, startGitHub } from '../doubles/github'
 import { type ProgramDoubles, programDoubles } from '../doubles/programs'
 import { openWorld, signIn, startApplication } from './application'
 import { planTheBuild } from './build-plan'
-
-const root = join(import.meta.dirname, '..', '..')
 
 export const PREMISE = 'Guests of a small hotel leave a greeting that the host looks after.'
 export const CHANGE = 'Greetings are at most 200 letters long.'
@@ -31,22 +28,11 @@ export async function fromPremiseToBuildPlan(
   onTestFinished(() => github.close())
   const programs = programDoubles(join(world.folder, 'programs'), ['npm'])
   addClaude(programs)
-  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
-    env: programs.env,
-  })
   const application = await startApplication({ world, env: { ...github.env, ...programs.env } })
   const { page } = application
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 
   await signIn(page, 'ines@halden.example', 'Halden Works')
-  await page.getByRole('link', { name: 'Integrations' }).click()
-  await page
-    .locator('[data-tool="claude_code"]')
-    .getByRole('button', { name: /^Claude Code/ })
-    .click()
-  await button('Connect Claude Code').click()
-  await page.getByText('Connected to the pipeline').waitFor()
-  await page.getByRole('link', { name: 'Projects' }).click()
   await button('Import repository').first().click()
   await button('Authorize GitHub').click()
   await page.getByPlaceholder(/repositor/i).waitFor()
@@ -56,7 +42,22 @@ export async function fromPremiseToBuildPlan(
   await page.getByLabel('Project name').fill('Guest Book')
   await page.getByLabel('Premise').fill(PREMISE)
   await page.getByLabel('Owner').selectOption('acme')
+  await page.getByText('Stage 01 can’t begin here yet').waitFor()
+  await picture(page, 'new-project')
   await button('Create project').click()
+
+  // The stage says what it needs, and begins once that is there.
+  await page.getByText('What this stage needs first').waitFor()
+  await picture(page, 'nothing-connected')
+  await button('Connect Claude Code').click()
+  const claude = page.getByRole('region', { name: 'Claude Code' })
+  await claude.getByRole('button', { name: 'Connect Claude Code' }).click()
+  await page.getByText('Connected to the pipeline').waitFor()
+  await picture(page, 'connected')
+  await button('Back to stage 01').click()
+  await button('Connect Claude Code').waitFor({ state: 'detached' })
+  await picture(page, 'without-vask')
+  await button('Install VASK').click()
 
   // The agent asks, writes a brainstorm, and from it the SPEC. Each waits for its approval.
   await page.getByText('Guests', { exact: true }).click()

@@ -17,6 +17,12 @@ test('a connection that comes back is no failure; one that doesn’t is its own'
     ok: false,
     error: 'exceeded retry limit, last status: 429 Too Many Requests',
   })
+  const refused = 'unexpected status 401 Unauthorized: Incorrect API key provided'
+  agents.planTurn(/Four/, [{ fail: refused }])
+  expect(await runCodexTurn(agents.turn('Four'))).toMatchObject({
+    code: 'signed_out',
+    way: { open: 'integrations', toolId: 'chatgpt' },
+  })
   agents.planTurn(/Three/, [reconnects, { exit: 1 }])
   expect(await runCodexTurn(agents.turn('Three'))).toMatchObject({ ok: false, error: lost.message })
 })

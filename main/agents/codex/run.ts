@@ -3,7 +3,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
-import type { Failure } from '../../core/result'
+import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { linksOut } from '../../git'
 import { used } from '../../integrations'
@@ -89,7 +89,7 @@ async function turn(bin: string, options: CodexTurnOptions, model: string | null
   return { ...result, model, durationMs: Math.round(performance.now() - started) }
 }
 
-function codexStream({ cwd, onBlock }: CodexTurnOptions) {
+function codexStream({ cwd, onBlock, plovin }: CodexTurnOptions) {
   const texts: string[] = []
   let sessionId: string | null = null
   let usage: TurnUsage | null = null
@@ -130,7 +130,7 @@ function codexStream({ cwd, onBlock }: CodexTurnOptions) {
       take[textOf(event.type) ?? '']?.(event, fieldsOf(event.item), finished),
     result(ended: EndedAgent, timeoutMs: number): Omit<TurnResult, 'model' | 'durationMs'> {
       return {
-        ...endedWith(failureOf(ended, timeoutMs, completed, error)),
+        ...endedWith(failureOf(ended, timeoutMs, completed, error, !plovin)),
         sessionId,
         text: joinTexts(texts),
         costUsd: 0,
@@ -145,14 +145,26 @@ function failureOf(
   timeoutMs: number,
   completed: boolean,
   error: string | null,
+  isOwn: boolean,
 ): Failure | null {
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (completed) return null
-  if (error) return saidFailure(error)
-  if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
-  return saidFailure(explainEnd(ended))
+  if (!error && ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
+  const said = error ?? explainEnd(ended)
+  return isOwn && REFUSES_ACCOUNT.test(said) ? signedOut(said) : saidFailure(said)
 }
+
+/** Also an API key that isn’t valid. */
+const REFUSES_ACCOUNT =
+  /\b401\b|unauthorized|not logged in|log ?in again|(?:incorrect|invalid) api key|refresh token/i
+
+const signedOut = (said: string): Failure =>
+  newFailure(
+    'signed_out',
+    `ChatGPT isn’t signed in (or its sign-in expired). Sign in again in Integrations › ChatGPT. (${said})`,
+    inIntegrations('chatgpt'),
+  )
 
 function codexUsage(usage: Fields): TurnUsage {
   const cached = numberOf(usage.cached_input_tokens)

@@ -9,6 +9,8 @@ const SIGNED_OUT_CODE = 41
 const SIGNED_OUT =
   /Please set an Auth method|Manual authorization is required|FatalAuthenticationError|Failed to authenticate|invalid_grant|Authentication cancelled|Authentication timed out/i
 
+const KEY_REFUSED = /API[ _]key (?:not valid|not found|expired|is invalid)|API_KEY_INVALID/i
+
 /** All that it says of a connection that drops. */
 const LOST = /\bfetch failed\b|^terminated$/
 
@@ -30,6 +32,11 @@ export function explainGeminiError(message: string, code: number | null): Failur
       `Gemini CLI isn’t signed in (or its sign-in expired). Sign in again in Integrations › Gemini. (${reason})`,
       inIntegrations('gemini'),
     )
+  }
+  if (KEY_REFUSED.test(message)) {
+    const reason = line.slice(0, LONGEST_REASON)
+    const words = `Google refused the Gemini API key. Set another one in Integrations › Gemini. (${reason})`
+    return newFailure('refused', words, inIntegrations('gemini'))
   }
   if (!line) return newFailure('error', GEMINI_FAILED)
   const lost = LOST.exec(line)

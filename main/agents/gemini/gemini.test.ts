@@ -223,6 +223,11 @@ test.each([
   ['terminated', 1, 'Gemini CLI lost the connection to its model: terminated'],
   [' \n ', 1, 'Gemini CLI reported an error.'],
   ['invalid_grant', 1, expect.stringMatching(/^Gemini CLI isn’t signed in .* \(invalid_grant\)$/)],
+  [
+    '[API Error: {"error":{"message":"API key not valid. Please pass a valid API key."}}]',
+    1,
+    expect.stringMatching(/^Google refused the Gemini API key\..* \(API key not valid\./),
+  ],
   ['Whatever', 41, expect.stringMatching(/^Gemini CLI isn’t signed in/)],
 ])('explains %j with code %d', (message, code, words) =>
   expect(explainGeminiError(message, code).message).toEqual(words),

@@ -31,6 +31,7 @@ export function Chips() {
           <ToolChip
             key={label}
             label={label}
+            status="connected"
             onRemove={() => setTools(list => list.filter(tool => tool !== label))}
           />
         ))}

@@ -64,7 +64,7 @@ export function Deployment() {
                 number={index + 1}
                 name={name}
                 detail={<code>{detail}</code>}
-                tool={<ToolChip label="Docker" />}
+                tool={<ToolChip label="Docker" status="connected" />}
                 time={time}
               />
             ))}

@@ -3,9 +3,11 @@ import { RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import type { PipelineTemplate } from '../../../main/session/records'
 import { mergeIntegrations } from '../../integrations/catalog'
+import { toolsOf } from '../../projects/pipeline/stages/tool-statuses'
+import { needsOf } from '../../projects/stage-needs'
 import { Missing } from '../../settings/notices'
 import { ask, NO_ANSWER, useApi } from '../../ui/data'
-import { OS } from '../../ui/format'
+import { OS, toolName } from '../../ui/format'
 import { Button, Loading } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
 import { ErrorBanner, WizardFooter, WizardStep } from '../frame/parts'
@@ -47,12 +49,17 @@ export function StepIntegrations({
     .filter(({ stages }) => stages.length > 0)
   const { scans, scanOne, scanAll } = useScans(called.map(({ row }) => row.toolId))
   const tools = called.map(({ row, stages }) => {
-    const known = { ...row, status: workspace.loading ? null : row.status }
+    const known = {
+      ...row,
+      status: workspace.loading ? null : row.status,
+      models: here?.get(row.toolId)?.models,
+    }
     return { row, stages, view: viewOf(known, scans[row.toolId]) }
   })
-  const first = tools
+  const here = workspace.data && toolsOf(workspace.data)
+  const first = needsOf(template, here)
     .filter(({ stages }) => stages.includes(1))
-    .map(({ row }) => row.name)
+    .map(({ toolId }) => toolName(toolId))
     .join(' and ')
   const openedRow = called.find(({ row }) => row.toolId === opened)?.row
 
@@ -92,7 +99,7 @@ export function StepIntegrations({
   return (
     <WizardStep
       title="Set up your integrations"
-      subtitle={`We scanned ${OS.thisDevice} for ${wantedTools(tools.length, template)}. A stage can’t start while one of its tools needs attention.${first && ` The first one needs ${first}: the rest can wait.`}`}
+      subtitle={`We scanned ${OS.thisDevice} for ${wantedTools(tools.length, template)}. A stage can’t start while one of its tools needs attention.${first && ` The first one still needs ${first}: the rest can wait.`}`}
       footer={
         <WizardFooter
           onBack={onBack}

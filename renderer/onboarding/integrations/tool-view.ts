@@ -2,6 +2,7 @@
 import { Check, CircleDashed, LoaderCircle, TriangleAlert } from 'lucide-react'
 import type { ConnectorKind, ConnectorStatus, GitHubStatus } from '../../../common/connections'
 import { needsAttention, type ServiceId } from '../../../common/tools'
+import type { ToolHere } from '../../../common/who-can'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import type { Step2, ToolStatus } from '../../../main/integrations/tool-adapter'
 import { type IntegrationRow, STATUS_META } from '../../integrations/catalog'
@@ -55,14 +56,25 @@ const notInstalled = (detail: string, action = 'Install'): ToolView => ({
 export interface KnownTool extends Pick<IntegrationRow, 'toolId' | 'setup' | 'config'> {
   /** Null until the workspace has answered. */
   status: IntegrationStatus | null
+  /** Of the Plovin Platform: what it serves whoever is signed in to Plovin. */
+  models?: ToolHere['models']
 }
 
-export function viewOf({ toolId, setup, status, config }: KnownTool, scan: Scan | undefined): ToolView {
+export function viewOf(
+  { toolId, setup, status, config, models }: KnownTool,
+  scan: Scan | undefined,
+): ToolView {
   if (!setup) {
     if (!status) return CHECKING
     return status === 'connected'
       ? { ...READY, detail: config.url ?? config.instance ?? config.server ?? 'connected' }
       : { ...AWAY, label: 'Not set up', detail: `not available on ${OS.thisDevice} yet`, later: true }
+  }
+  // No stage needs more of it than that.
+  if (toolId === 'plovin_platform' && models && (!status || status === 'disconnected')) {
+    return models.chat
+      ? { ...READY, detail: 'with your Plovin account' }
+      : { ...AWAY, label: 'No models', detail: 'this server serves none', later: true }
   }
   if (!scan || scan === 'checking') return CHECKING
   if ('error' in scan) {

@@ -7,8 +7,8 @@ import type { Project } from '../../../main/session/records'
 import { useApi } from '../../ui/data'
 import { Button, Dialog, Field, InlineAlert, Input, SegmentedControl } from '../../ui/kit'
 import { usePublishedTemplates } from '../new-project/template-choice'
-import { NoAgentNotice } from '../no-agent'
 import { useRepositoryPipelineFile } from '../pipeline-file'
+import { StageNeeds, useStageNeeds } from '../stage-needs'
 import { orderBranches } from './branch-list'
 import { BranchPicker } from './branch-picker'
 import { ChoiceOfTwo } from './choice-of-two'
@@ -140,7 +140,7 @@ export function ImportRepositoryDialog({
       }
     >
       <div className={styles.form}>
-        <NoAgentNotice onLeave={onClose} />
+        <StageNeeds needs={useStageNeeds(template)} onLeave={onClose} />
         <div className={styles.choice}>
           <span className={styles.label}>Source</span>
           <SegmentedControl label="Source" options={SOURCES} value={source} onChange={changeSource} />

@@ -7,6 +7,7 @@ import type { Project } from '../../../main/session/records'
 import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push, resetBridge } from '../../for-tests/fake-bridge'
 import { card, me, SIGNED_IN } from '../../for-tests/people'
+import { recordOf } from '../../integrations/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { onProjectCreated } from '../celebration/announcements'
@@ -373,20 +374,23 @@ describe('a new project', () => {
     await expectPath('/settings/repositories')
   })
 
-  test.each([
-    ['the platform has no model either', null, 1],
-    ['the platform’s models do the work', 'm1', 0],
-  ])('without a coding agent, where %s', async (_, effective, notices) => {
-    answer({
-      'integrations:list': () => ok([]),
-      'integrations:plovin-models': () => ok({ effective }) as never,
+  test('without an agent it says which stages wait for one, and leads to it', async () => {
+    const records = Object.entries({
+      claude_code: { installed: false },
+      opencode: { installed: false },
+      vask: { worksIn: [] },
     })
+    const notHere = records.map(([toolId, here]) => ({
+      ...recordOf(toolId, { status: 'disconnected' }),
+      here: { status: 'disconnected' as const, ...here },
+    }))
+    answer({ 'integrations:list': () => ok(notHere) })
     await open()
-    await expect.poll(() => callsOf('integrations:plovin-models')).toHaveLength(1)
-    const notice = page.getByText('No coding agent is connected')
-    await expect.poll(() => notice.elements()).toHaveLength(notices)
-    if (!notices) return
-    await button('Connect Claude Code').click()
+    const notice = page.getByRole('status').filter({ hasText: 'Stage 01 can’t begin here yet' })
+    await expect
+      .element(notice)
+      .toHaveTextContent(/missing: Claude Code for stages 01, 02,.* VASK for stage 01/)
+    await button('Set up Claude Code').click()
     await expectPath('/integrations')
   })
 })

@@ -4,7 +4,7 @@ import type { Project } from '../../../main/session/records'
 import { useApi, useDraft } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Input, Textarea } from '../../ui/kit'
-import { NoAgentNotice } from '../no-agent'
+import { StageNeeds, useStageNeeds } from '../stage-needs'
 import { useMadeOnce } from './made-once'
 import styles from './new-project.module.css'
 import { useNewRepository } from './new-repository'
@@ -33,6 +33,8 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
   const made = useMadeOnce(product)
   const repository = useNewRepository(projectName, existingRepos, made)
 
+  const needs = useStageNeeds(choice.selected)
+  const isReady = !needs.some(({ stages }) => stages.includes(1))
   const fromPremise = (choice.selected?.stages[0]?.kind ?? 'premise') === 'premise'
   const canCreate = Boolean(product.name && product.premise) && repository.available && choice.known
 
@@ -54,7 +56,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
   return (
     <Dialog
       title="New project"
-      subtitle={`Stage 01 ${fromPremise ? 'starts' : 'opens'} as soon as the project is created.`}
+      subtitle={`Stage 01 ${fromPremise && isReady ? 'starts' : 'opens'} as soon as the project is created.`}
       busy={submitting}
       onClose={onClose}
       onSubmit={submit}
@@ -71,7 +73,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
       }
     >
       <div className={styles.form}>
-        <NoAgentNotice onLeave={onClose} />
+        <StageNeeds needs={needs} onLeave={onClose} />
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
         <Field label="Project name">
           <Input

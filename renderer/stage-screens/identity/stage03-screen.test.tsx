@@ -193,7 +193,7 @@ test('without images the screen leads to ChatGPT and to another pipeline', async
   await open({ ...withoutImages, noImages: false, error: null })
   await button('Generate directions').first().click()
   await expect.element(page.getByText(withoutImages.error!)).toBeVisible()
-  await button('Change pipeline').click()
+  await button('Go on without this stage').click()
   await expect.element(page.getByRole('dialog', { name: 'Change pipeline' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
   const places = placesShown()

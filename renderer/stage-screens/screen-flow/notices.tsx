@@ -104,7 +104,7 @@ function ToolProblem({ s, toolId, title, again, lead, stacked = false, children 
         </Button>
       </StageActionsGuard>
       {/* A stage with work in it stays in its pipeline. */}
-      {!state.screens.length && <ChangePipeline projectId={state.projectId} />}
+      {!state.screens.length && <ChangePipeline projectId={state.projectId} stage={state.stage} />}
       <Button
         size="sm"
         variant={lead && isMissing ? 'primary' : 'secondary'}

@@ -2,6 +2,8 @@ import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
+import { STAGE_KINDS } from '../../../common/stage-kinds'
+import type { TemplateInput } from '../../../main/session/records'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { expectAccessible } from '../../for-tests/accessibility'
 import { drawing } from '../../for-tests/drawings'
@@ -9,6 +11,7 @@ import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { me } from '../../for-tests/people'
 import { ok, openProjectScreen, placesShown, refused } from '../../for-tests/project-screen'
 import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
+import { BUILT_IN_STANDARD } from '../../projects/template-model'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
@@ -357,13 +360,33 @@ test('DESIGN.md is read without its front matter, and as it stands', async () =>
   await expect.element(page.getByText('primary: "#10758A"')).toBeVisible()
 })
 
-test('without Pen.dev the project can go on with another pipeline', async () => {
-  answer({ 'templates:list': () => ok([]) })
+test('without Pen.dev the project can go on in a pipeline without this stage', async () => {
+  const shelf = [BUILT_IN_STANDARD]
+  answer({
+    'pipeline:get-project': () => ok({ ...projectOf(stagesOf([])), templateId: BUILT_IN_STANDARD.id }),
+    'templates:list': () => ok([...shelf]),
+    'templates:create': input => ok({ ...BUILT_IN_STANDARD, ...input, id: 'tpl_2', status: 'draft' }),
+    'templates:publish': id => {
+      const [created] = callsOf('templates:create')
+      const made = { ...BUILT_IN_STANDARD, ...(created![0] as TemplateInput), id }
+      shelf.push(made)
+      return ok(made)
+    },
+  })
   await open(penMissing)
   await button('Check again').click()
   expect(callsOf('pipeline:stage04-state').at(-1)).toEqual([PROJECT, true])
-  await button('Change pipeline').click()
-  await expect.element(dialogOf('Change pipeline')).toBeVisible()
+  await button('Go on without this stage').click()
+  const copy = dialogOf('Change pipeline').getByRole('radio', { name: /^Standard MVP without Screen flow/ })
+  await expect.element(copy).toBeChecked()
+  // The next click finds it again.
+  await userEvent.keyboard('{Escape}')
+  await button('Go on without this stage').click()
+  await expect.element(copy).toBeChecked()
+  const made = callsOf('templates:create').map(([input]) => (input as TemplateInput).stages)
+  expect(made.map(stages => stages.map(({ kind }) => kind))).toEqual([
+    STAGE_KINDS.filter(kind => kind !== 'screen_flow'),
+  ])
 })
 
 test('whoever may only comment changes nothing, yet sees everything', async () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config } from '../../../core/config'
+import { wayOf } from '../../../core/result'
 import { onPushing } from '../../../git'
 import { createPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -234,6 +235,10 @@ test('a plan that can’t be built is made again, and what others push to the br
     write: `.vask/tasks/feature-basket/${name}.md`,
     content: `---\nid: ${id}\ntitle: ${name.slice(4)}\nstatus: para implementar\n---\n`,
   })
+  t.planTurn(/^Prepare phase 1 /m, [{ fail: 'Not logged in · Please run /login' }])
+  await t.build()
+  expect(wayOf(r.error)).toEqual({ open: 'integrations', toolId: 'claude_code' })
+
   t.planTurn(/^Prepare phase 1 /m, [
     file('001-first', '1'),
     file('002-second', '1'),
@@ -258,7 +263,7 @@ test('a plan that can’t be built is made again, and what others push to the br
   await t.github!.repository.commit({ 'theirs.js': 'theirs\n' }, { branch: row.branch! })
   await t.idle()
   expect([r.error, r.gitError, stagePhase(r)]).toEqual([null, null, 'review'])
-  expect(t.turns().filter(({ prompt }) => String(prompt).startsWith('Prepare phase'))[1]?.prompt).toContain(
+  expect(t.turns().filter(({ prompt }) => String(prompt).startsWith('Prepare phase'))[2]?.prompt).toContain(
     twice,
   )
   const files = t.remote.git('ls-tree', '--name-only', row.branch!).split('\n')

@@ -2,6 +2,7 @@
 
 import { posix } from 'node:path'
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
+import { Failed, newFailure } from '../../../core/result'
 import { readInside, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
@@ -43,7 +44,7 @@ export async function planPhase(r: Stage06Memory, drive: Drive, tree: Tree, row:
   return withTerminal(r, drive, tree, scene, async tracker => {
     const head = await tree.head()
     const answer = await askForTasks(r, drive, tree, row, { tracker, firstTask })
-    const { ok, error, costUsd } = answer
+    const { ok, error, code, way, costUsd } = answer
     const tasks = ok ? await tasksIn(tree, row, firstTask) : []
     const leak = await leakIn(tree, drive, head)
     const problem = ok ? (problemOf(tasks, answer) ?? leak) : `Planning ${phaseTitle(row)} failed: ${error}`
@@ -53,7 +54,7 @@ export async function planPhase(r: Stage06Memory, drive: Drive, tree: Tree, row:
       log(r, drive.run, { type: 'plan-failed', ...ofPhase(row), error: reason, costUsd, tokens })
       patchCost(r, drive.run)
       if (isStopped(drive)) return false
-      throw new Error(problem)
+      throw new Failed(newFailure(code ?? 'error', problem, way))
     }
     const plan = { tasks: orderTasks(tasks), features: row.features, model: r.model }
     log(r, drive.run, { type: 'plan', ...ofPhase(row), ...plan, costUsd, tokens })

@@ -1,9 +1,8 @@
 /** The stage that comes next, and what it waits for. */
 import type { Project } from '../../../../main/session/records'
-import { heldTool } from '../../../integrations/catalog'
-import { heldReason, pad2 } from '../../../ui/format'
+import { pad2 } from '../../../ui/format'
 import { Card, CardTitle } from '../../../ui/kit'
-import type { ToolStatuses } from '../stages/rules'
+import { missingFor, type ToolStatuses } from '../stages/rules'
 import styles from './rail.module.css'
 
 export type NextUp = NonNullable<Project['nextUp']>
@@ -17,8 +16,8 @@ export function nextUpOf(
   const ready =
     next?.status === 'not_started' &&
     stages.every(({ number, status }) => number >= next.number || status === 'done')
-  const held = ready && heldTool(next, statuses)
-  return nextUp && held ? { ...nextUp, description: heldReason(held) } : nextUp
+  const missing = ready && missingFor(next, statuses)
+  return nextUp && missing ? { ...nextUp, description: missing.reason } : nextUp
 }
 
 export function NextUpCard({ stageNumber, title, description, blockedBy }: NextUp) {

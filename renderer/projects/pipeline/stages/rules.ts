@@ -1,7 +1,7 @@
 /** What is said of a stage, and why it can't be started or approved right now: the same on every screen. */
 import { standsAt } from '../../../../common/runs'
-import { kindOf, makes } from '../../../../common/stage-kinds'
-import { type ToolsHere, workerOf } from '../../../../common/who-can'
+import { kindOf, makes, traitsOf } from '../../../../common/stage-kinds'
+import { lackText, type ToolsHere, whoCan, workerOf } from '../../../../common/who-can'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
 import { heldTool } from '../../../integrations/catalog/wording'
 import { NEEDS_CONNECTION } from '../../../ui/data'
@@ -141,8 +141,19 @@ export function startBlock(
   if (earlier) return { reason: approveFirst(earlier.number) }
   if (project.paused) return { reason: 'The pipeline is paused. Resume it to start a stage.' }
   if (!online) return { reason: NEEDS_CONNECTION }
+  return missingFor(stage, statuses) ?? { reason: null }
+}
+
+/** A tool that needs attention, or nobody here who can do it. Null: the stage can be done, or says itself what it lacks. */
+export function missingFor(
+  stage: Pick<Stage, 'number' | 'kind' | 'tools'>,
+  statuses: ToolStatuses,
+): { reason: string; toolId: string } | null {
   const held = heldTool(stage, statuses)
-  return held ? { reason: heldReason(held), toolId: held.toolId } : { reason: null }
+  if (held) return { reason: heldReason(held), toolId: held.toolId }
+  if (!statuses || traitsOf(kindOf(stage))?.worksWithoutTools) return null
+  const [lack] = whoCan(stage, statuses).lacks
+  return lack ? { reason: lackText(lack), toolId: lack.toolId } : null
 }
 
 /** It has never run, and nothing holds it: starting it is what leads on. */

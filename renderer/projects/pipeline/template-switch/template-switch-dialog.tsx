@@ -36,15 +36,22 @@ async function loadTemplates(): Promise<Result<Templates>> {
 
 export interface TemplateSwitchDialogProps {
   project: Project
+  /** The template that is picked at first. */
+  pick?: string | null
   onClose: () => void
   /** The project is out of date. */
   onChanged: () => void
 }
 
-export function TemplateSwitchDialog({ project, onClose, onChanged }: TemplateSwitchDialogProps) {
+export function TemplateSwitchDialog({
+  project,
+  pick = null,
+  onClose,
+  onChanged,
+}: TemplateSwitchDialogProps) {
   const { online } = useConnectivity()
   const templates = useApi('templates.switchable', loadTemplates)
-  const [picked, setPicked] = useState<string | null>(null)
+  const [picked, setPicked] = useState(pick)
   const [error, setError] = useState<string | null>(null)
   const { busy, run } = useAction<'switch'>()
   const applying = busy !== null

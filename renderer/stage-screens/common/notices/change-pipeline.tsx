@@ -1,35 +1,48 @@
 /** The way out of a stage that can’t work here: the project’s pipeline goes on without it. */
-import { ArrowLeftRight } from 'lucide-react'
+import { SkipForward } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
+import type { Stage } from '../../../../main/session/records'
 import { TemplateSwitchDialog } from '../../../projects/pipeline/template-switch/template-switch-dialog'
-import { useApi } from '../../../ui/data'
+import { publishWithout } from '../../../projects/pipeline/template-switch/without-stage'
+import { ask, useApi } from '../../../ui/data'
 import { Button, type ButtonProps } from '../../../ui/kit'
-import { StageActionsGuard } from '../../../ui/session'
+import { StageActionsGuard, useWorkspace } from '../../../ui/session'
 
 export interface ChangePipelineProps extends Pick<ButtonProps, 'size'> {
   projectId: string
+  stage: Stage
 }
 
-export function ChangePipeline({ projectId, size = 'sm' }: ChangePipelineProps) {
+/** The dialog says what changes before anything does. Whoever may make no templates picks one that there is. */
+export function ChangePipeline({ projectId, stage, size = 'sm' }: ChangePipelineProps) {
   const { data: project } = useApi(
     'pipeline.getProject',
     () => window.plovin!.pipeline.getProject(projectId),
     [projectId],
   )
   const navigate = useNavigate()
-  const [open, setOpen] = useState(false)
+  const mayMake = useWorkspace().me?.permissions.canManageTemplates ?? false
+  const [making, setMaking] = useState(false)
+  const [open, setOpen] = useState<{ pick: string | null } | null>(null)
+  const leaveOut = async () => {
+    setMaking(true)
+    const made = mayMake ? await ask(() => publishWithout(project!, stage)) : null
+    setMaking(false)
+    setOpen({ pick: made?.ok ? made.data : null })
+  }
   return (
     <>
       <StageActionsGuard>
-        <Button size={size} icon={ArrowLeftRight} disabled={!project} onClick={() => setOpen(true)}>
-          Change pipeline
+        <Button size={size} icon={SkipForward} loading={making} disabled={!project} onClick={leaveOut}>
+          Go on without this stage
         </Button>
       </StageActionsGuard>
       {open && project && (
         <TemplateSwitchDialog
           project={project}
-          onClose={() => setOpen(false)}
+          pick={open.pick}
+          onClose={() => setOpen(null)}
           // The stage may be gone, or have another number.
           onChanged={() => navigate('/pipeline')}
         />

@@ -47,7 +47,7 @@ export function NoImages({ s, onUpload, leads, isNew }: NoImagesProps) {
           </OnlineButton>
         </StageActionsGuard>
       )}
-      <ChangePipeline projectId={s.state.projectId} size={size} />
+      <ChangePipeline projectId={s.state.projectId} stage={s.state.stage} size={size} />
     </>
   )
   if (isNew) return <EmptyState icon={ImageOff} title={title} description={help} actions={ways} />

@@ -1,5 +1,6 @@
 /** What stands in the conversation before the stage’s first turn on this machine. */
 import { Play } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { StageActionsGuard } from '../../../ui/session'
 import { Lacks, OnlineButton, useLacks, useStageAgent } from '../../common'
 import type { LoadedStage01 } from '../use-stage01'
@@ -13,11 +14,15 @@ export function StartCard({ s: { state, pending, held, start } }: { s: LoadedSta
       <code>/vask:start</code> with your premise in {agent.product}
     </>
   )
+  if (lacks.length) {
+    return (
+      <Card title="What this stage needs first">
+        <Lacks lacks={lacks} onMended={start} />
+      </Card>
+    )
+  }
   return (
-    <section aria-labelledby="ready-to-start" className={styles.start}>
-      <h3 id="ready-to-start" className={styles.startTitle}>
-        {lacks.length ? 'What this stage needs first' : 'Ready to start'}
-      </h3>
+    <Card title="Ready to start">
       <p className={styles.startText}>
         {state.checkout ? (
           <>
@@ -33,14 +38,19 @@ export function StartCard({ s: { state, pending, held, start } }: { s: LoadedSta
         to review.
       </p>
       <StageActionsGuard>
-        {lacks.length ? (
-          <Lacks lacks={lacks} onMended={start} />
-        ) : (
-          <OnlineButton variant="primary" icon={Play} loading={pending} disabled={held} onClick={start}>
-            Start stage 01
-          </OnlineButton>
-        )}
+        <OnlineButton variant="primary" icon={Play} loading={pending} disabled={held} onClick={start}>
+          Start stage 01
+        </OnlineButton>
       </StageActionsGuard>
-    </section>
+    </Card>
   )
 }
+
+const Card = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section aria-labelledby="ready-to-start" className={styles.start}>
+    <h3 id="ready-to-start" className={styles.startTitle}>
+      {title}
+    </h3>
+    {children}
+  </section>
+)

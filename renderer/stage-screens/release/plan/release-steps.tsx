@@ -1,7 +1,9 @@
 /** The steps of a release: first what they will do, then how each one stands and what it has printed. */
 import { useState } from 'react'
 import type { ReleaseStepView, Stage10View } from '../../../../main/stages/release/records'
+import { chipStatus } from '../../../ui/format'
 import { List, ListRow, PaneHead, ToolChip } from '../../../ui/kit'
+import { useHere } from '../../common'
 import { LikelyCauses } from '../../common/deploy/likely-causes'
 import { StepLog } from '../../common/deploy/step-log'
 import { Reason, StepRow, WholeError } from '../../common/deploy/step-row'
@@ -15,8 +17,14 @@ export interface ReleaseStepsProps {
 }
 
 export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
-  const { steps, deployment } = s.state
+  const { steps, deployment, preflight } = s.state
   const isRelease = isShowingRelease(s.state)
+  const here = useHere()
+  /** What the pre-flight has found out counts more than what the workspace knows. */
+  const statusOf = (toolId: string) =>
+    preflight.some(row => row.toolId === toolId && row.passed === false)
+      ? 'error'
+      : chipStatus(here?.get(toolId === 'github_actions' ? 'github' : toolId)?.status)
   return (
     <section aria-label="What will happen">
       <PaneHead
@@ -38,13 +46,13 @@ export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
           // Another release begins with nothing opened.
           <Steps key={deployment?.deploymentId} s={s} />
         ) : (
-          steps.map(({ key, label, detail, tool }, index) => (
+          steps.map(({ key, label, detail, tool, toolId }, index) => (
             <ListRow
               key={key}
               number={index + 1}
               name={label}
               detail={detail && <Reason>{detail}</Reason>}
-              tool={<ToolChip label={tool} className={styles.tool} />}
+              tool={<ToolChip label={tool} status={statusOf(toolId)} className={styles.tool} />}
             />
           ))
         )}

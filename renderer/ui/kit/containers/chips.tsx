@@ -9,14 +9,14 @@ const DOT_TONE = { connected: 'success', warning: 'warning', error: 'danger', of
 
 export interface ToolChipProps extends Omit<ComponentProps<'span'>, 'children'> {
   label: string
-  status?: keyof typeof DOT_TONE
+  status: keyof typeof DOT_TONE
   onRemove?: () => void
   removeLabel?: string
 }
 
 export function ToolChip({
   label,
-  status = 'connected',
+  status,
   onRemove,
   removeLabel = `Remove ${label}`,
   className,
