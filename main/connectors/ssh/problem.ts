@@ -9,6 +9,7 @@ import {
   shortened,
   sshFailure,
   sshOutput,
+  stripAnsi,
 } from '../../core/process'
 import { expectedSsh } from './client'
 
@@ -28,8 +29,10 @@ type Words = Record<SshFailure, SshProblem>
 export function explainSsh(result: ChildRunResult, words: Words): SshProblem {
   const failure = sshFailure(result)
   if (failure) return words[failure]
-  const said = shortened(lastLine(sshOutput(result)), LONGEST_SAYING)
-  return { message: said || `ssh exited with code ${result.code}.`, causes: [] }
+  const said = shortened(lastLine(stripAnsi(result.stderr)), LONGEST_SAYING)
+  // What the command itself has printed by then is no reason.
+  const otherwise = result.stdout ? 'The connection broke off.' : `ssh exited with code ${result.code}.`
+  return { message: said || otherwise, causes: [] }
 }
 
 /** What every machine's failures have in common; each kind of machine puts its own words over some. */

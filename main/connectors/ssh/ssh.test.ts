@@ -92,6 +92,12 @@ test.each([
   expect(sshProblem(result, HOST).message).toBe(message)
 })
 
+test('what a command has printed before its connection was lost is no reason', async () => {
+  useProgram('echo cd6ff07241cc; exit 255')
+  const result = await ssh(HOST, 'docker run -d shop', process.env)
+  expect(sshProblem(result, HOST).message).toBe('The connection broke off.')
+})
+
 test('a command’s own failure is no failure of ssh, and a missing program is one', async () => {
   useProgram('exit 3')
   expect(sshFailed(await ssh(HOST, 'false', process.env))).toBe(false)

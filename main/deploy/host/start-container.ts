@@ -28,6 +28,7 @@ import {
 import { holdsData } from './holds-data'
 import { onHost, toItsEnd } from './on-host'
 import { imageToRun } from './passed'
+import { mustHaveRoom } from './room'
 import { PortTaken, runSingle } from './run-single'
 import { hasStoredData } from './stored-data'
 import { untilItAnswers } from './until-it-answers'
@@ -220,6 +221,7 @@ async function freePorts(
       await remove(context, other)
       continue
     }
+    await mustHaveRoom(context)
     await stopLive(context, other, `to free port ${port}: the new version takes the same ports`, 10)
   }
 }
@@ -253,6 +255,7 @@ async function stopHolder(context: StepContext, others: readonly HostContainer[]
   if (!live || context.plan.compose) return
   const holder = await holdsData(context, live.name)
   if (!holder) return
+  await mustHaveRoom(context)
   context.plan.alone = true
   const why = `first: it has the stored data for itself (${holder}), and the new version needs it`
   await stopLive(context, live, why, WRITES_S)

@@ -35,6 +35,8 @@ export interface ToolFailure {
   toolId?: string | null
   /** It didn't answer. */
   unreachable?: boolean
+  /** What the step has begun may go on there. */
+  goesOn?: boolean
   latencyMs?: number
   way?: WayOn
   code?: StepCode

@@ -155,7 +155,7 @@ export type Stage10Event =
       key: DeployStepKey
       status: DeployStep['status']
       detail: string | null
-      /** Somebody has stopped it. */
+      /** Nobody has seen its end: somebody has stopped it, or the connection is lost. */
       isCut?: boolean
     }
   | { type: 'canceled'; deploymentId: string }

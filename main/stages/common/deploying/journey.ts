@@ -73,6 +73,8 @@ export interface Problem {
   /** The tool to blame; null: none is. */
   toolId: string | null
   unreachable: boolean
+  /** What the step has begun may go on all the same. */
+  goesOn?: boolean
   latencyMs?: number
   way?: WayOn
   code?: StepCode
@@ -85,13 +87,14 @@ export function problemOf(error: unknown, key: DeployStepKey | null): Problem {
   const {
     toolId = key && !CODE_STEPS.has(key) ? STEP_META[key].toolId : null,
     unreachable = false,
+    goesOn,
     latencyMs,
     way,
     code,
     status,
   } = failure
   const message = (error instanceof Error && error.message) || 'Unexpected error.'
-  return { message, causes, toolId, unreachable, latencyMs, way, code, status }
+  return { message, causes, toolId, unreachable, goesOn, latencyMs, way, code, status }
 }
 
 export function putStep(

@@ -48,7 +48,9 @@ export function failSteps(journey: Journey, problem: Problem): void {
   for (const { key } of open) {
     const isFailed = key === failed
     const detail = isFailed ? mask(problem.message) : NOT_RUN
-    run.tell({ type: 'step', deploymentId, key, status: isFailed ? 'failed' : 'skipped', detail })
+    const isCut = isFailed && problem.goesOn
+    const status = isFailed ? 'failed' : 'skipped'
+    run.tell({ type: 'step', deploymentId, key, status, detail, ...(isCut && { isCut }) })
   }
 }
 

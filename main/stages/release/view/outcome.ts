@@ -75,13 +75,13 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
   if (r.live?.version === null && passed(r).length) return `Nothing answers at ${address}.`
   if (r.live && liveNow === itsVersion) return `${address} shows ${version}.`
   const entry = r.entries[newest.id]
-  const start = newest.steps.find(({ key }) => key === 'start_container')
   // Migrations may have been the first to need its data.
-  if (entry?.plan.alone) {
+  const wasStopped = lastEvent(r, 'undone', newest.id)?.undone.some(({ kind }) => kind === 'container')
+  if (wasStopped && entry?.plan.alone) {
     const now = live === null ? '' : ` ${live} is live again.`
     return `The live version was stopped for ${version}: visitors saw nothing for a while.${now}`
   }
-  if (newest.route === 'docker' && entry?.config.ports.length && start?.startedAt) {
+  if (wasStopped) {
     // The address leads to them, whichever version has them.
     const now = live === null ? '' : ` ${live} is live again.`
     return `${version} takes the live version’s ports: visitors may have seen it, or nothing, for a while.${now}`

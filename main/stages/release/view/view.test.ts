@@ -378,11 +378,31 @@ test('only what is true is said of a first release, of fixed ports and of a vers
   const entry = entryFor(failed)
   const ports = [{ container: 3000, host: 9000 }]
   const fixed = { ...entry, config: { ...entry.config, ports } }
-  const more = { deployments: [failed, v2], entries: { [failed.id]: fixed, [v2.id]: entryFor(v2) } }
+  const stopped = ({ id: deploymentId }: typeof failed) => {
+    const undone = [{ kind: 'container' as const, name: 'shop-v2', to: 'shop-v2 running again', error: null }]
+    return logged({ type: 'undone', deploymentId, undone })
+  }
+  const more = {
+    ...{ deployments: [failed, v2], entries: { [failed.id]: fixed, [v2.id]: entryFor(v2) } },
+    events: stopped(failed),
+  }
   expect(outcome(more)).toContain('visitors may have seen it, or nothing, for a while. v2 is live again.')
   const early = release('v3', { at: 'push', status: 'failed' })
   const alone = { [early.id]: entryFor(early, { alone: true }) }
-  expect(outcome({ deployments: [early, v2], entries: alone })).toContain('visitors saw nothing for a while.')
+  const events = stopped(early)
+  expect(outcome({ deployments: [early, v2], entries: alone, events })).toContain('visitors saw nothing for')
+  // The disk was full, say, and so the live version was left alone.
+  expect(outcome({ deployments: [early, v2], entries: alone })).toContain('Nothing new was exposed')
+  const cut = {
+    deploymentId: early.id,
+    key: 'push',
+    status: 'failed',
+    detail: 'Broken pipe',
+    isCut: true,
+  } as const
+  expect(outcome({ deployments: [early, v2], events: logged({ type: 'step', ...cut }) })).toContain(
+    'Its migrations may still run',
+  )
 
   const githubActions = { workflow: 'release.yml', workflowId: 1, runId: 7, runUrl: null, url: null }
   const told = { [v2.id]: entryFor(v2, { githubActions }) }

@@ -15,10 +15,16 @@ await describeOnHost('migrations on a host', host => {
   const { version } = versionsOn(host)
 
   test('migrations run once, whatever happens to the connection, and whoever comes next waits for them', async () => {
-    const breaks = join(engine.folder, 'breaks')
+    const [breaks, cutsOff] = ['breaks', 'cuts-off'].map(name => join(engine.folder, name)) as [
+      string,
+      string,
+    ]
     const unsteady = join(engine.folder, 'unsteady-ssh')
     const script = `#!/bin/sh
-case "$*" in *"docker logs --follow"*) test -e ${breaks} && broken=1;; esac
+case "$*" in
+*"docker logs --follow"*) test -e ${breaks} && broken=1;;
+*"sh -s") if [ -e ${cutsOff} ]; then rm ${cutsOff}; ${sshCommand} "$@"; exit 255; fi;;
+esac
 if [ -z "$broken" ]; then exec ${sshCommand} "$@"; fi
 rm ${breaks}
 ${sshCommand} "$@" & sleep 1; kill $!; exit 255
@@ -49,7 +55,7 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     expect(await migrate(step, soon)).toEqual({ detail: 'Migrations run → exit 0', used: true })
     const said = step.lines.join('\n')
     expect(said).toContain('Migrations are running on testhost already: waiting for them.')
-    expect(said).toContain('broke off: the migrations go on there.')
+    expect(said).toContain('broke off: what has begun there goes on.')
     expect(said).toContain('a secret token and done')
     // The application died before it noted that they had run.
     await migrate(step, soon)
@@ -59,6 +65,8 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     await expect(migrate(next, soon)).rejects.toThrow('The migrations failed: exit 3')
     expect(next.lines.join('\n')).toContain('no such table')
     next.migrationCommand = 'echo mended'
+    // It is cut off when the container has begun, and only its id has come back.
+    writeFileSync(cutsOff, '')
     await migrate(next, soon)
     expect(starts()).toBe(3)
     expect(

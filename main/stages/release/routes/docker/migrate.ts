@@ -53,7 +53,7 @@ export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {})
       await onHost(context, `docker rm ${shellQuoted(container)}`, { echo: false })
     }
     // Somebody else may have been quicker.
-    if (!(await begin(context, container, mark, migrationCommand))) continue
+    if (!(await begin(context, container, { mark, command: migrationCommand, secondMs }))) continue
     const code = await exitOf(context, container, secondMs)
     if (code === 0) return PASSED
     throw new StepError(`The migrations failed: exit ${code}`, [
@@ -83,8 +83,7 @@ async function lookFor(context: ReleaseContext, container: string) {
 async function begin(
   context: ReleaseContext,
   container: string,
-  mark: string,
-  command: string,
+  { mark, command, secondMs }: { mark: string; command: string; secondMs: number },
 ): Promise<boolean> {
   const { plan, setup, add } = context
   // A database may be a file, or start along with them.
@@ -101,7 +100,9 @@ async function begin(
   // The container has them by then.
   const input = `${given.prepare}\n${run}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
   // Whoever brings the live version back after a cancel looks for them first.
-  const started = await onHost(toItsEnd(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
+  const start = () => onHost(toItsEnd(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
+  // Cut off, it may have begun all the same: then the next try finds its name taken.
+  const started = await untilReached(context, start, secondMs)
   throwIfCanceled(context.signal)
   const { code, stdout, stderr } = started
   throwIfNotWritten(context, { stdout, stderr })
@@ -140,17 +141,30 @@ async function exitOf(context: ReleaseContext, container: string, secondMs: numb
   for (;;) {
     activity('Waiting for the migrations…')
     try {
-      return await withRetry(context, attempt, {
-        transient: error => error instanceof StepError && error.failure.unreachable === true,
-        onFirstError: () =>
-          add(`The connection to ${plan.host} broke off: the migrations go on there.`, 'warn'),
-        secondMs,
-      })
+      return await untilReached(context, attempt, secondMs)
     } catch (error) {
-      if (error === late) continue
-      if (!(error instanceof StepError) || !error.failure.unreachable) throw error
-      const causes = [`The migrations may go on there: a retry waits for them.`, ...error.causes]
-      throw new StepError(error.message, causes, error.failure)
+      if (error !== late) throw error
     }
+  }
+}
+
+const isUnreachable = (error: unknown): error is StepError =>
+  error instanceof StepError && error.failure.unreachable === true
+
+/** Through lost connections: what was begun on the host goes on there. */
+async function untilReached<T>(
+  context: ReleaseContext,
+  work: () => Promise<T>,
+  secondMs: number,
+): Promise<T> {
+  const { plan, add } = context
+  const onFirstError = () =>
+    add(`The connection to ${plan.host} broke off: what has begun there goes on.`, 'warn')
+  try {
+    return await withRetry(context, work, { transient: isUnreachable, onFirstError, secondMs })
+  } catch (error) {
+    if (!isUnreachable(error)) throw error
+    const causes = ['The migrations may go on there: a retry waits for them.', ...error.causes]
+    throw new StepError(error.message, causes, { ...error.failure, goesOn: true })
   }
 }
