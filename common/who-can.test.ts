@@ -35,18 +35,21 @@ test.each<[StageKind, readonly string[], Record<string, ToolHere>, string[]]>([
   expect(found.map(({ toolId, why }) => `${toolId} ${why}`)).toEqual(lacks)
 })
 
-test('a logo of the user’s own needs nobody who draws, and an imported design no Pen.dev', () => {
+test('a logo of the user’s own needs nobody who draws, and a design in Figma no Pen.dev', () => {
   const here = new Map<string, ToolHere>(Object.entries({ ...NOBODY, ...CLAUDE, ...gateway(false) }))
   const lacksOf = (stage: object) => whoCan({ number: 1, tools: ['chatgpt'], ...stage }, here).lacks
   expect(lacksOf({ kind: 'visual_identity', hasLogo: true })).toEqual([])
+  expect(lacksOf({ kind: 'visual_identity', mode: 'brand_kit' })).toEqual([])
   expect(lacksOf({ kind: 'screen_flow', mode: 'import' })).toEqual([])
+  here.set('figma', { status: null, installed: false })
+  expect(lacksOf({ kind: 'screen_flow', mode: 'import' })).toMatchObject([{ toolId: 'pen_dev' }])
 })
 
-test('a limit says until when, and leads to whoever may work meanwhile', () => {
+test('a limit says until when, and where it can be tested', () => {
   const limit = { toolId: 'claude_code', why: 'over_limit', until: '2030-07-01T03:00:00' } as const
   expect(lackText(limit)).toBe(
     'Claude Code is over its usage limit until Jul 1, 03:00, and nobody else here can do its work.',
   )
-  expect(mendOf(limit)).toEqual({ open: 'integrations' })
+  expect(mendOf(limit)).toEqual({ open: 'integrations', toolId: 'claude_code' })
   expect(mendOf({ toolId: 'vask', why: 'not_installed' })).toEqual({ open: 'install', toolId: 'vask' })
 })

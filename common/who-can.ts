@@ -131,11 +131,6 @@ const byAgent: Answer = ({ tools }, here) => {
   return { agent, lacks: lack ? [agent.insteadOf ?? lack] : [] }
 }
 
-const withTool = (toolId: string, here: ToolsHere, { agent, lacks }: WhoCan): WhoCan =>
-  here.get(toolId)?.installed === false
-    ? { agent, lacks: [...lacks, { toolId, why: 'not_installed' }] }
-    : { agent, lacks }
-
 /** They run without an agent, or go on without what is missing and say so. */
 const byThemselves: Answer = () => ({ agent: null, lacks: [] })
 
@@ -148,8 +143,13 @@ const WORK: Readonly<Record<StageKind, Answer>> = {
   },
   features: byAgent,
   visual_identity: designer,
-  screen_flow: (stage, here) =>
-    stage.mode === 'import' ? byAgent(stage, here) : withTool('pen_dev', here, byAgent(stage, here)),
+  screen_flow(stage, here) {
+    const agent = byAgent(stage, here)
+    const isInFigma = stage.mode === 'import' && here.get('figma')?.installed !== false
+    return isInFigma || here.get('pen_dev')?.installed !== false
+      ? agent
+      : { ...agent, lacks: [...agent.lacks, { toolId: 'pen_dev', why: 'not_installed' }] }
+  },
   phase_breakdown: byAgent,
   implementation: byAgent,
   testing: byThemselves,
@@ -174,7 +174,7 @@ export function lackOfChatGpt(here: ToolsHere): Lack | null {
 
 /** ChatGPT draws the logos itself; for all others the platform does, or ChatGPT takes the whole work. */
 function designer(stage: StageAsked, here: ToolsHere): WhoCan {
-  const { tools, hasLogo = false } = stage
+  const { tools, mode, hasLogo = mode === 'brand_kit' } = stage
   const asksForChatGpt = tools.includes('chatgpt') || !tools.includes('claude_code')
   const isUndrawn = !hasLogo && here.get('plovin_platform')?.models?.images === false
   const chatGpt = lackOfChatGpt(here)
@@ -188,12 +188,9 @@ function designer(stage: StageAsked, here: ToolsHere): WhoCan {
 
 // ── What is said of it ───────────────────────────────────────────────────────────────────────────────────────────
 
-/** The one click that mends it. */
-export const mendOf = ({ toolId, why }: Lack): WayOn => {
-  if (toolId === 'vask') return { open: 'install', toolId }
-  // Somebody else may take the work until then.
-  return why === 'over_limit' ? inIntegrations() : inIntegrations(toolId)
-}
+/** The one click that mends it. At a limit, a test there tells whether it is over, and another agent can be connected. */
+export const mendOf = ({ toolId }: Lack): WayOn =>
+  toolId === 'vask' ? { open: 'install', toolId } : inIntegrations(toolId)
 
 export function lackText({ toolId, why, until }: Lack): string {
   const name = toolName(toolId)

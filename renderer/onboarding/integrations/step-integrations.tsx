@@ -44,6 +44,7 @@ export function StepIntegrations({
   // Until the workspace tells what has become of it.
   const connecting = tested && (!tested.done || workspace.refreshing) ? tested.toolId : null
 
+  const here = workspace.data && toolsOf(workspace.data)
   const called = mergeIntegrations(workspace.data ?? [])
     .map(row => ({ row, stages: stagesWith(row.toolId, template) }))
     .filter(({ stages }) => stages.length > 0)
@@ -56,7 +57,6 @@ export function StepIntegrations({
     }
     return { row, stages, view: viewOf(known, scans[row.toolId]) }
   })
-  const here = workspace.data && toolsOf(workspace.data)
   const first = needsOf(template, here)
     .filter(({ stages }) => stages.includes(1))
     .map(({ toolId }) => toolName(toolId))

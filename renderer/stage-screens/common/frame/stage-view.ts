@@ -2,13 +2,14 @@
  * What the main process shows of a stage, as its screen follows it: what was known last time at once, then the loaded
  * view, then every one that is pushed or that answers an action. A refused action leaves the view as it was.
  */
-import { useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { STAGE_KINDS } from '../../../../common/stage-kinds'
 import { type WayOn, wayOf } from '../../../../common/way-on'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import type { StageViews } from '../../../../main/core/bridge/stage-views'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { StageKind } from '../../../../main/session/records'
+import { notifyIntegrationsChanged } from '../../../integrations/catalog'
 import { ask, type Loaded, NO_ANSWER, useApi, useOnReturn, usePolling } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
 import { useRefusal, useUnderWay } from './under-way'
@@ -85,6 +86,9 @@ export function useStageView<K extends StageKind>(
   })
   const { data: state, remembered, set, load } = loaded
   const isKnown = state !== null && !remembered
+  const isAtWork = isKnown && Boolean(state.working)
+  // Limits and sign-outs show in an agent’s work.
+  useEffect(() => (isAtWork ? notifyIntegrationsChanged : undefined), [isAtWork])
   const { refusal, tell, hasLeft } = useRefusal(`${kind}:${projectId}`)
   const [pending, during] = useUnderWay(`${kind}:${projectId}`)
   const edits = useRef(new Set<Promise<Failure | null>>())
