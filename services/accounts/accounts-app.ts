@@ -10,7 +10,7 @@ import { answerFailures } from '../http/answers'
 import { readBody } from '../http/body'
 import { Refusal } from '../http/refusal'
 import { sourceOf } from '../http/source'
-import { type Holder, holderOf, isComplete } from './callers'
+import { type Holder, holderOf, isComplete, workspaceOf } from './callers'
 import { givenEmail } from './email'
 import { keysOf, teamKeyOf } from './gateway-keys'
 import { anyWorkspace } from './sign-in'
@@ -79,22 +79,18 @@ export function accountsApp(house: House): Hono<WithHolder> {
   app.get('/auth/litellm-token', async c => {
     const holder = c.get('holder')
     const keys = await keysOf(house, holder)
+    // Nobody comes back to the gateway with a session from before their removal.
+    if (!(await workspaceOf(house.db, holder))) keys.gatewayToken = keys.token
     return c.json({
-      data: house.embedded ? keys : { ...keys, teamToken: await teamKeyOf(house, holder.id) },
+      data: house.embedded ? keys : { ...keys, teamToken: await teamKeyOf(house, holder) },
     })
   })
 
   // Everybody's key changes with it, so it is for those who look after the secrets.
   app.post('/auth/litellm-token', async c => {
     const holder = c.get('holder')
-    const admin = await house.db
-      .selectFrom('members')
-      .select('id')
-      .where('user_id', '=', holder.id)
-      .where('role', 'in', PERMISSIONS.canManageSecrets)
-      .where('joined_at', 'is not', null)
-      .executeTakeFirst()
-    if (!admin) throw new Refusal('forbidden', 'Only admins can do this.')
+    if (!(await workspaceOf(house.db, holder, PERMISSIONS.canManageSecrets)))
+      throw new Refusal('forbidden', 'Only admins can do this.')
     await house.gatewaySecret.beginAnew()
     return c.json({ data: await keysOf(house, holder) })
   })

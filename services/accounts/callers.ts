@@ -1,10 +1,13 @@
 // Turns the token and the workspace header of a request into the person who asks and their place in the workspace.
 
 import type { MiddlewareHandler } from 'hono'
+import { type Expression, type SqlBool, sql } from 'kysely'
 import { ACCESS_DENIED, NOT_A_MEMBER } from '../../common/refusals'
+import { ROLES, type Role } from '../../common/roles'
 import type { House } from '../house'
 import type { DriveMark, Vars } from '../http/caller'
 import { Refusal } from '../http/refusal'
+import type { Db } from '../storage/records'
 import type { SessionKind } from './tables'
 import { readToken } from './tokens'
 
@@ -14,6 +17,13 @@ export const notAMember = () =>
   new Refusal(ACCESS_DENIED, 'You are not a member of this workspace.', {
     reason: NOT_A_MEMBER,
   })
+
+/**
+ * Whether a session that began then counts for a row of `members`. Whoever was removed comes back with a new sign-in: the
+ * old one may be on a computer that somebody else has by now.
+ */
+export const isSinceRemoval = (signedInAt: string | Expression<string> = sql.ref('sessions.created_at')) =>
+  sql<SqlBool>`(members.removed_at is null or members.removed_at < ${signedInAt})`
 
 /** The person whose session a request's token belongs to, whatever that session may still lack. */
 export async function holderOf(house: House, authorization: string | undefined, kind: SessionKind) {
@@ -32,7 +42,7 @@ async function sessionOf(house: House, authorization: string | undefined, kind: 
     .selectFrom('sessions')
     .innerJoin('users', 'users.id', 'sessions.user_id')
     .selectAll('users')
-    .select(['sessions.two_factor_at', 'sessions.id as session_id'])
+    .select(['sessions.two_factor_at', 'sessions.id as session_id', 'sessions.created_at as signedInAt'])
     .where('sessions.id', '=', claim.sessionId)
     .where('sessions.kind', '=', kind)
     .where('users.id', '=', claim.userId)
@@ -45,6 +55,21 @@ export type Holder = Awaited<ReturnType<typeof holderOf>>
 export const isComplete = (holder: Holder) =>
   holder.is_active === 1 && (!holder.two_factor || holder.two_factor_at !== null)
 
+/** A workspace that this session lets its holder into, as one of these. */
+export const workspaceOf = (
+  db: Db,
+  holder: Pick<Holder, 'id' | 'signedInAt'>,
+  roles: readonly Role[] = ROLES,
+) =>
+  db
+    .selectFrom('members')
+    .select('workspace_id as id')
+    .where('user_id', '=', holder.id)
+    .where('role', 'in', roles)
+    .where('joined_at', 'is not', null)
+    .where(isSinceRemoval(holder.signedInAt))
+    .executeTakeFirst()
+
 /** For routes that anyone signed in may ask, member of the workspace or not. */
 export function signedIn(house: House): MiddlewareHandler<Vars> {
   return async (c, next) => {
@@ -56,6 +81,7 @@ export function signedIn(house: House): MiddlewareHandler<Vars> {
         join
           .onRef('members.user_id', '=', 'users.id')
           .on('members.joined_at', 'is not', null)
+          .on(isSinceRemoval())
           .$call(on => (asked ? on.on('members.workspace_id', '=', asked) : on)),
       )
       .select(['members.id as member_id', 'members.workspace_id', 'members.role'])
@@ -67,6 +93,7 @@ export function signedIn(house: House): MiddlewareHandler<Vars> {
       email: holder.email,
       displayName: holder.display_name,
       sessionId: holder.session_id,
+      signedInAt: holder.signedInAt,
     })
     const { member_id: memberId, workspace_id: workspaceId, role } = holder
     c.set('membership', memberId && workspaceId && role ? { memberId, workspaceId, role } : null)

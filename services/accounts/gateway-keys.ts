@@ -1,11 +1,13 @@
 // Every person's keys: one that the secrets in their vault are sealed under, which follows from who they are and never
 // changes, and one to the model gateway. They are the same until the person gets a new password: then the gateway no
-// longer takes the one that somebody else may have.
+// longer takes the one that somebody else may have. So it is when they come back after a removal.
 
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { Selectable } from 'kysely'
 import { PERMISSIONS } from '../../common/roles'
 import type { House } from '../house'
+import type { Db } from '../storage/records'
+import { workspaceOf } from './callers'
 import type { AccountTables } from './tables'
 
 const FORM = /^plv-(usr_[a-z0-9]+)-[\w-]+$/
@@ -29,16 +31,21 @@ async function keyOf(house: House, owner: string, passwordNumber: number): Promi
  * What a team's secrets are sealed under, so that its stages get them on whichever computer they run: for everybody who
  * may run any.
  */
-export async function teamKeyOf(house: House, userId: string): Promise<string | null> {
-  const member = await house.db
-    .selectFrom('members')
-    .select('workspace_id')
-    .where('user_id', '=', userId)
-    .where('role', 'in', PERMISSIONS.canApproveDocuments)
-    .where('joined_at', 'is not', null)
-    .executeTakeFirst()
-  return member ? keyOf(house, member.workspace_id, 0) : null
+export async function teamKeyOf(
+  house: House,
+  holder: Parameters<typeof workspaceOf>[1],
+): Promise<string | null> {
+  const workspace = await workspaceOf(house.db, holder, PERMISSIONS.canApproveDocuments)
+  return workspace ? keyOf(house, workspace.id, 0) : null
 }
+
+/** For somebody who comes back: whoever has the computer from before must not come back with them. */
+export const renewGatewayKey = (db: Db, userId: string) =>
+  db
+    .updateTable('users')
+    .set(of => ({ password_number: of('password_number', '+', 1) }))
+    .where('id', '=', userId)
+    .execute()
 
 /** Who holds this key; null when nobody with an active account does. Somebody who was removed from the workspace has theirs still. */
 export async function holderOfKey(house: House, key: string): Promise<{ isMember: boolean } | null> {

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
 import { testHouse } from '../for-tests'
+import { bearer } from '../for-tests/server'
+import { newId } from '../house'
+import { accountsApp } from './accounts-app'
+import { holderOfKey, keysOf } from './gateway-keys'
+import { openSession } from './sessions'
+import { toAccount } from './sign-in'
+import { signToken } from './tokens'
 
 const DAY_MS = 24 * 60 * 60_000
 
@@ -72,7 +79,8 @@ test('an invite that no mail brings is passed on by whoever may invite, until it
 })
 
 test('a workspace keeps an admin, and a removed member comes back as who they were', async () => {
-  const { workspaceId, admin, member } = await home()
+  const { house, clock, workspaceId, workspace, admin, member } = await home()
+  const accounts = accountsApp(house)
   const people = await Promise.all(
     [admin, await member(workspaceId, 'admin', 'Otto')].map(async ask => {
       const { user, membership } = (await ask('GET', '/me')).data
@@ -97,9 +105,62 @@ test('a workspace keeps an admin, and a removed member comes back as who they we
   })
   expect((await stayed.ask('GET', '/workspace/members')).data).toHaveLength(1)
 
+  // Who asks for a workspace of their own holds up nobody.
+  expect(
+    (await left.ask('POST', '/workspace', { name: 'Mine' }, { 'x-workspace-id': '' })).error,
+  ).toMatchObject({
+    code: 'workspace_invitation_required',
+    data: { removedFrom: 'Home' },
+  })
+
+  // The computer from before may be somebody else's by now: only a new sign-in brings them back.
+  clock.now = new Date(clock.now.getTime() + 1000)
+  await stayed.ask('POST', '/workspace/members', { email: left.email, role: 'admin' })
+  const account = await house.db
+    .selectFrom('users')
+    .selectAll()
+    .where('email', '=', left.email)
+    .executeTakeFirstOrThrow()
+  const before = await keysOf(house, { ...account, password_number: 0 })
+  const stolen = await house.db
+    .selectFrom('sessions')
+    .selectAll()
+    .where('user_id', '=', account.id)
+    .executeTakeFirstOrThrow()
+  const elsewhere = await workspace('Elsewhere')
+  const isOut = async () => {
+    const asked = await left.ask('GET', '/me', undefined, { 'x-workspace-id': '' })
+    expect(asked.error).toEqual({ code: 'unauthorized', message: expect.stringContaining('“Home”') })
+    expect((await left.ask('GET', '/secrets')).error?.code).toBe('workspace_access_denied')
+    expect((await left.ask('GET', '/workspaces')).data).toEqual([])
+    const keys = await accounts.request('/auth/litellm-token', {
+      headers: bearer(await signToken(house, toAccount(account), stolen.id)),
+    })
+    const { token, gatewayToken, teamToken } = (await keys.json()).data
+    expect([token, teamToken]).toEqual([before.token, null])
+    expect((await holderOfKey(house, gatewayToken))?.isMember).not.toBe(true)
+  }
+  await isOut()
+  const session = await openSession(house, toAccount(account), 'app')
+  const auth = bearer(session?.idToken ?? '')
+  const back = (await left.ask('GET', '/me', undefined, auth)).data
   // Comments and approvals name the member by this id.
-  await stayed.ask('POST', '/workspace/members', { email: left.email, role: 'product_builder' })
-  const back = (await left.ask('GET', '/me')).data
-  expect(back.membership).toMatchObject({ role: 'product_builder' })
   expect(left.path).toBe(`/workspace/members/${back.membership.id}`)
+  await isOut()
+  expect(await holderOfKey(house, before.gatewayToken)).toBeNull()
+  expect((await left.ask('GET', '/secrets', undefined, auth)).status).toBe(200)
+
+  // What else they belong to stays open at the old one.
+  await house.db
+    .insertInto('members')
+    .values({
+      id: newId('mbr'),
+      workspace_id: elsewhere,
+      user_id: account.id,
+      email: left.email,
+      role: 'reviewer',
+      joined_at: clock.now.toISOString(),
+    })
+    .execute()
+  expect((await left.ask('GET', '/workspaces', undefined)).data).toMatchObject([{ id: elsewhere }])
 })

@@ -53,7 +53,6 @@ export function memberRoutes(app: App, house: House): void {
       invited_at: now.toISOString(),
       invite_expires_at: inviteExpiry(now),
       invite_mailed_at: null,
-      removed_at: null,
     }
     const id = await house.db.transaction().execute(async tx => {
       await hold(tx, 'workspaces', caller.workspaceId)
@@ -135,6 +134,13 @@ export function memberRoutes(app: App, house: House): void {
         .set({ removed_at: house.now().toISOString(), joined_at: null, invite_expires_at: null })
         .where('id', '=', member.id)
         .execute()
+      // Their other sessions go on, for what else they belong to. An open account page would begin new ones.
+      if (!member.user_id) return
+      await tx
+        .deleteFrom('sessions')
+        .where('user_id', '=', member.user_id)
+        .where('kind', '=', 'portal')
+        .execute()
     })
     await endDrivesOf(house, caller, c.req.param('id'))
     return c.body(null, 204)
@@ -210,7 +216,7 @@ const listed = (db: Db, workspaceId: string) =>
     .selectAll('members')
     .select(['users.display_name', 'users.is_active'])
     .where('members.workspace_id', '=', workspaceId)
-    .where('members.removed_at', 'is', null)
+    .where(of => of.or([of('joined_at', 'is not', null), of('invite_expires_at', 'is not', null)]))
 
 async function one(db: Db, caller: Caller, id: string) {
   const row = await listed(db, caller.workspaceId).where('members.id', '=', id).executeTakeFirst()

@@ -92,7 +92,7 @@ export function secretRoutes(app: App, house: House): void {
     const value = await readBody(c, NewValue)
     const id = c.req.param('id')
     const now = house.now().toISOString()
-    const teamKey = house.embedded ? null : await teamKeyOf(house, caller.id)
+    const teamKey = house.embedded ? null : await teamKeyOf(house, caller)
     const changed = await house.db.transaction().execute(async tx => {
       await hold(tx, 'secrets', id)
       const before = secretRecord(await one(tx, caller, id))

@@ -11,7 +11,7 @@ export interface AccountTables {
     display_name: string
     /** Salted and slow to compute; null until the person has set a password. */
     password: string | null
-    /** Counts their passwords: what an earlier one let in, or was about to, counts no more. */
+    /** Counts their passwords, and each return after a removal: what was let in before, or was about to be, counts no more. */
     password_number: Generated<number>
     is_active: 0 | 1
     two_factor: 0 | 1
@@ -66,7 +66,10 @@ export interface AccountTables {
     /** When the invite last went out by mail; null when it didn't. */
     invite_mailed_at: string | null
     joined_at: string | null
-    /** The row of a removed member stays: their comments and approvals name it, and a new invite brings it back. */
+    /**
+     * When they were last removed. The row stays: their comments and approvals name it, and a new invite brings it back. Sessions
+     * from before never do.
+     */
     removed_at: string | null
   }
   secrets: {

@@ -11,7 +11,8 @@ import { type App, mustBeAllowed, type Person } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import { takeTurns } from '../storage/database'
 import type { Db } from '../storage/records'
-import { notAMember } from './callers'
+import { isSinceRemoval, notAMember } from './callers'
+import { renewGatewayKey } from './gateway-keys'
 import { anyWorkspace } from './sign-in'
 
 const Named = z.object({
@@ -43,7 +44,7 @@ export function workspaceRoutes(app: App, house: House): void {
     await house.db.transaction().execute(async tx => {
       await takeTurns(tx)
       if (await anyWorkspace(tx)) {
-        if ((await membershipsOf(tx, person)).length === 0) throw await notInvited(house.db, person)
+        if ((await membershipsOf(tx, person)).length === 0) throw await notInvited(house, tx, person)
         throw new Refusal('conflict', 'This server has its workspace already.')
       }
       await tx
@@ -81,15 +82,21 @@ export function renameRoute(app: App, house: House): void {
   })
 }
 
-async function notInvited(db: Db, person: Person): Promise<Refusal> {
+async function notInvited(house: House, db: Db, person: Person): Promise<Refusal> {
   const left = await db
     .selectFrom('members')
     .innerJoin('workspaces', 'workspaces.id', 'members.workspace_id')
-    .select('workspaces.name')
+    .select(['workspaces.name', 'members.joined_at', 'members.invite_expires_at'])
     .where('members.user_id', '=', person.id)
     .where('members.removed_at', 'is not', null)
     .orderBy('members.removed_at', 'desc')
     .executeTakeFirst()
+  if (left && (left.joined_at || (left.invite_expires_at ?? '') > house.now().toISOString())) {
+    return new Refusal(
+      'unauthorized',
+      `You were invited to “${left.name}” again. Sign in once more to open it.`,
+    )
+  }
   return new Refusal(
     'workspace_invitation_required',
     'Only people who were invited can open this workspace.',
@@ -103,7 +110,7 @@ async function me(house: House, person: Person, asked: string | undefined): Prom
   const current = asked ? memberships.find(each => each.workspace_id === asked) : memberships[0]
   if (!current) {
     if (asked) throw notAMember()
-    if (await anyWorkspace(house.db)) throw await notInvited(house.db, person)
+    if (await anyWorkspace(house.db)) throw await notInvited(house, house.db, person)
     return {
       user,
       workspace: null,
@@ -128,13 +135,16 @@ async function me(house: House, person: Person, asked: string | undefined): Prom
 /** An account proves its address, so an invite to that address is for its owner. */
 async function acceptInvites(house: House, person: Person): Promise<void> {
   const now = house.now().toISOString()
-  await house.db
+  const joined = await house.db
     .updateTable('members')
     .set({ user_id: person.id, joined_at: now, invite_expires_at: null })
     .where('email', '=', person.email)
     .where('joined_at', 'is', null)
     .where('invite_expires_at', '>', now)
+    .where(isSinceRemoval(person.signedInAt))
+    .returning('removed_at')
     .execute()
+  if (joined.some(({ removed_at }) => removed_at)) await renewGatewayKey(house.db, person.id)
 }
 
 const membershipsOf = (db: Db, person: Person) =>
@@ -157,6 +167,7 @@ const membershipsOf = (db: Db, person: Person) =>
     ])
     .where('members.user_id', '=', person.id)
     .where('members.joined_at', 'is not', null)
+    .where(isSinceRemoval(person.signedInAt))
     .orderBy('members.joined_at')
     .execute()
 

@@ -34,7 +34,7 @@ export function gatewayApp(house: House): Hono {
       return refuse(
         c,
         401,
-        'This gateway key isn’t known here. If you have chosen a new password, update Plovin Arbenza.',
+        'This gateway key isn’t known here. If you have chosen a new password or were invited again, update Plovin Arbenza.',
       )
     if (!holder.isMember) return refuse(c, 403, 'Only members of the workspace can use its AI models.')
     await next()

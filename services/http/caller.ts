@@ -9,6 +9,8 @@ export interface Person {
   email: string
   displayName: string
   sessionId: string
+  /** When their session began. */
+  signedInAt: string
 }
 
 export interface Membership {

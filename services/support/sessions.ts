@@ -3,6 +3,7 @@
 
 import { createHash } from 'node:crypto'
 import { hashedForm, normalizeCode } from '../../common/support'
+import { isSinceRemoval } from '../accounts/callers'
 import type { House } from '../house'
 import { follow, keptIn } from '../storage/passing'
 import type { Helper, Session } from './records'
@@ -113,14 +114,15 @@ export async function mayHelp(house: House, sessionId: string, userId: string): 
   const found = await house.db
     .selectFrom('sessions')
     .innerJoin('users', 'users.id', 'sessions.user_id')
-    .innerJoin('members as helper', 'helper.user_id', 'users.id')
-    .innerJoin('members as helped', 'helped.workspace_id', 'helper.workspace_id')
+    .innerJoin('members', 'members.user_id', 'users.id')
+    .innerJoin('members as helped', 'helped.workspace_id', 'members.workspace_id')
     .select('sessions.id')
     .where('sessions.id', '=', sessionId)
     .where('sessions.kind', '=', 'mcp')
     .where('users.is_active', '=', 1)
-    .where('helper.role', '=', 'admin')
-    .where('helper.joined_at', 'is not', null)
+    .where('members.role', '=', 'admin')
+    .where('members.joined_at', 'is not', null)
+    .where(isSinceRemoval())
     .where('helped.user_id', '=', userId)
     .where('helped.joined_at', 'is not', null)
     .executeTakeFirst()
