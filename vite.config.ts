@@ -36,6 +36,7 @@ export default defineConfig({
             services: `${root}/services/main.ts`,
             // An installation has no libraries for it beside it, as a checkout does.
             'mcp-bridge': `${root}/bridge-tool/mcp-bridge.mjs`,
+            'compare-worker': `${root}/services/pipeline/compare-worker.ts`,
             'trace-worker': `${root}/main/stages/design/logos/tracing/worker.ts`,
             'design-worker': `${root}/main/stages/design/pen-dev/worker.ts`,
           },

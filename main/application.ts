@@ -1,6 +1,7 @@
 // What the application is made of, begun in its fixed order.
 
 import { join } from 'node:path'
+import { setCompareWorker } from '../services'
 import { startAgents } from './agents'
 import {
   exportDocuments,
@@ -103,6 +104,7 @@ function start(window: WindowSetup, build: string, update: Start): void {
   })
   setTraceWorker(join(build, 'main'))
   setDesignWorker(join(build, 'main'))
+  setCompareWorker(join(build, 'main'))
   registerStages()
   exportDocumentsWith(exportDocuments)
   registerConnectivityHandlers()

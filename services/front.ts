@@ -7,10 +7,9 @@ import { forgottenApp } from './accounts/forgotten'
 import { identityApp, tokenApp } from './accounts/identity'
 import { DOCS_PATH, LIBRARY_PATH, RELEASES_PATH, TOKEN_PATH } from './addresses'
 import { type House, PIPELINE_PATH, portalAddress } from './house'
+import { SMALL_BYTES } from './http/large'
 import { pipelineApp } from './pipeline-app'
 import { releasesApp } from './releases'
-
-const BODY_BYTES = 1024 * 1024
 
 /** `identityPath` is where people sign in. Embedded in the application, it is a secret that nobody else knows. */
 export function front(house: House, identityPath: string): Hono {
@@ -34,8 +33,8 @@ export function front(house: House, identityPath: string): Hono {
     await next()
   })
 
-  // The pipeline has a limit of its own, and the gateway passes on what it gets without keeping it.
-  const limited = bodyLimit({ maxSize: BODY_BYTES })
+  // Here anybody may ask. The pipeline has a limit of its own, and the gateway passes on what it gets without keeping it.
+  const limited = bodyLimit({ maxSize: SMALL_BYTES })
   app.use((c, next) => (/^\/(pipeline\/)?v1\//.test(c.req.path) ? next() : limited(c, next)))
 
   const serve = (path: string, service: { fetch: Hono['fetch'] }) =>

@@ -197,3 +197,18 @@ test('closing finishes the request that is under way and leaves no connection', 
   await expect(fetch(`${server.at.pipeline}/health`)).rejects.toThrow()
   await server.restart()
 })
+
+test('a connection has a few requests waiting, and not thousands', async () => {
+  const { services } = await testServices()
+  const { host, port } = new URL(services.addresses.PLOVIN_B2C_URL)
+  const ask = async (times: number) => {
+    const socket = connect(Number(port), '127.0.0.1').on('error', () => {})
+    const one = `GET /api/config/installation HTTP/1.1\r\nhost: ${host}\r\n`
+    socket.write(`${`${one}\r\n`.repeat(times - 1)}${one}connection: close\r\n\r\n`)
+    let text = ''
+    for await (const part of socket.setEncoding('utf8')) text += part
+    return text.match(/HTTP\/1\.1 200/g)?.length ?? 0
+  }
+  expect(await ask(5)).toBe(5)
+  expect(await ask(1000).catch(() => 0)).toBeLessThan(20)
+})

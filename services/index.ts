@@ -11,6 +11,7 @@ import type { ServicesOptions } from './options'
 import { lockFolder } from './storage/folder'
 
 export { modelServer } from './gateway/models'
+export { setCompareWorker } from './pipeline/compare-apart'
 export { copyOf } from './storage/copy'
 
 export type Addresses = ReturnType<typeof addressesAt>

@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import { replaceFile } from '../common/node/replace-file'
 import { backUpServer } from './backup'
-import { startServices } from './index'
+import { setCompareWorker, startServices } from './index'
 import { teamServer } from './settings'
 
 const [task, place] = process.argv.slice(2)
@@ -16,6 +16,7 @@ async function backUpNow(): Promise<void> {
 const isHere = (address: string) => /^(localhost|127\..*|0\.0\.0\.0)$/.test(new URL(address).hostname)
 
 async function serve(): Promise<void> {
+  setCompareWorker(import.meta.dirname)
   const server = teamServer(process.env)
   const services = await startServices(server)
   // For the packages that are made from here: they lead to this server.

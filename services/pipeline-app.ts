@@ -16,6 +16,7 @@ import { type House, PIPELINE_PATH } from './house'
 import { answerFailures } from './http/answers'
 import type { Vars } from './http/caller'
 import { onceByKey } from './http/idempotency'
+import { largeInLine } from './http/large'
 import { Refusal } from './http/refusal'
 import { projectAreaRoutes } from './pipeline/routes'
 import { uploadRoute } from './storage/contents'
@@ -62,6 +63,8 @@ export function pipelineApp(house: House): Hono<Vars> {
     return c.json({ data: { status: 'ok' } })
   })
   uploadRoute(app, house)
+  // First, so that nobody unknown has anything read.
+  app.use(signedIn(house))
   app.use((c, next) => {
     // The limiter rebuilds a request that doesn't say its length, as deletions don't, and can't do so from the
     // listener's own form of one.
@@ -76,7 +79,7 @@ export function pipelineApp(house: House): Hono<Vars> {
       },
     }),
   )
-  app.use(signedIn(house))
+  app.use(largeInLine)
   // Routes for people who may not be members of a workspace yet stand above the next line.
   workspaceRoutes(app, house)
   app.use(inWorkspace)

@@ -14,6 +14,9 @@ export const Whole = z.int().min(-LARGEST).max(LARGEST)
 /** How long something took, or how many there were: some clients send halves. */
 export const Amount = z.number().min(0).max(Number.MAX_SAFE_INTEGER).transform(Math.round)
 
+/** Nobody reads more of them. */
+const MOST_ISSUES = 100
+
 const withoutNul = (_key: string, value: unknown) =>
   typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '') : value
 
@@ -28,7 +31,9 @@ export async function readBody<T>(c: { req: Pick<Request['req'], 'text'> }, sche
   }
   const read = schema.safeParse(body)
   if (read.success) return read.data
-  const issues = read.error.issues.map(issue => ({ field: issue.path.join('.'), issue: issue.message }))
+  const issues = read.error.issues
+    .slice(0, MOST_ISSUES)
+    .map(issue => ({ field: issue.path.join('.'), issue: issue.message }))
   const first = issues[0]
   throw new Refusal(
     'validation_failed',

@@ -22,6 +22,8 @@ const OWN_PORTS = { from: 20_000, to: 32_000 }
 const TRIES = 20
 /** A client that takes up a connection in the moment in which it is closed loses its request: so that is rare. */
 const IDLE_MS = 75_000
+/** Clients wait for an answer before they ask again on the same connection. Thousands at once would keep everybody waiting. */
+const MOST_AT_ONCE = 10
 /** Large files come over slow lines. */
 const REQUEST_MS = 60 * 60_000
 
@@ -57,7 +59,7 @@ export async function listen(
   handle: RequestListener,
   upgrade?: Upgrade,
 ): Promise<Listener> {
-  const server = createServer({ keepAliveTimeout: IDLE_MS, requestTimeout: REQUEST_MS }, handle)
+  const server = createServer({ keepAliveTimeout: IDLE_MS, requestTimeout: REQUEST_MS }, fewAtOnce(handle))
   if (upgrade) server.on('upgrade', upgrade)
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
@@ -67,6 +69,21 @@ export async function listen(
   return {
     port: typeof address === 'object' && address ? address.port : place.port,
     close: closer(server),
+  }
+}
+
+function fewAtOnce(handle: RequestListener): RequestListener {
+  const waiting = new WeakMap<Socket, number>()
+  const change = (socket: Socket, by: number) => {
+    const now = (waiting.get(socket) ?? 0) + by
+    waiting.set(socket, now)
+    return now
+  }
+  return (request, response) => {
+    const { socket } = request
+    if (change(socket, 1) > MOST_AT_ONCE) return void socket.destroy()
+    response.on('close', () => change(socket, -1))
+    handle(request, response)
   }
 }
 

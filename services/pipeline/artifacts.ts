@@ -1,7 +1,6 @@
 // The artifacts' routes: what a stage has made is stored here, read, compared and replaced by newer versions.
 
 import { isUtf8 } from 'node:buffer'
-import { createTwoFilesPatch, FILE_HEADERS_ONLY } from 'diff'
 import { z } from 'zod'
 import type { Artifact } from '../../main/session/records'
 import { type House, newId } from '../house'
@@ -12,6 +11,7 @@ import { Refusal } from '../http/refusal'
 import { offerUpload, readContent, storeText, takeOverContent } from '../storage/contents'
 import type { Tx } from '../storage/records'
 import { artifactFor, artifactsOf, versionOf, versionsOf } from './artifact-store'
+import { compareApart } from './compare-apart'
 import type { Row } from './rows'
 import { afterEdit } from './rules/completing'
 import { inProject, projectFor, runFor, saveProject } from './store'
@@ -19,7 +19,6 @@ import { inProject, projectFor, runFor, saveProject } from './store'
 const FILE_BYTES = 64 * 1024 * 1024
 /** Longer texts aren't compared line by line. */
 const COMPARED_BYTES = 4 * 1024 * 1024
-const COMPARING_MS = 3000
 
 // It comes back as a header, which takes no other letters.
 const ContentType = z
@@ -191,7 +190,9 @@ export function artifactRoutes(app: App, house: House): void {
     const [from, to] = [await version('from'), await version('to')]
     const [before, after] = [await comparedText(from), await comparedText(to)]
     if (before === null || after === null) return answer(c, { patch: '' })
-    return answer(c, { patch: await compare(artifact.fileName, before, after) })
+    return answer(c, {
+      patch: await compareApart(c.get('person').id, artifact.fileName, before, after),
+    })
   })
 
   /** The contents are on the disk before any row speaks of them. */
@@ -241,27 +242,4 @@ export function artifactRoutes(app: App, house: House): void {
     const bytes = Buffer.from(await new Response(await readContent(house, version.content_id)).arrayBuffer())
     return isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : null
   }
-}
-
-/** Texts that have too little in common are shown as taken out and put in whole. */
-function compare(fileName: string, before: string, after: string): Promise<string> {
-  return new Promise(resolve => {
-    createTwoFilesPatch(fileName, fileName, before, after, undefined, undefined, {
-      headerOptions: FILE_HEADERS_ONLY,
-      timeout: COMPARING_MS,
-      callback: patch => resolve(patch ?? replacedWhole(fileName, before, after)),
-    })
-  })
-}
-
-function replacedWhole(fileName: string, before: string, after: string): string {
-  const [old, fresh] = [before.split('\n'), after.split('\n')]
-  return [
-    `--- ${fileName}`,
-    `+++ ${fileName}`,
-    `@@ -1,${old.length} +1,${fresh.length} @@`,
-    ...old.map(line => `-${line}`),
-    ...fresh.map(line => `+${line}`),
-    '',
-  ].join('\n')
 }

@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { runThread } from '../../../core/thread'
+import { runThread } from '../../../../common/node/thread'
 import { WORK } from './whole'
 
 type Work = typeof WORK

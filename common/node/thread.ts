@@ -1,4 +1,4 @@
-// Runs heavy work in a thread of its own, so that the application never stands still for it.
+// Runs heavy work in a thread of its own, so that nobody else waits for it.
 
 import { type ResourceLimits, type TransferListItem, Worker } from 'node:worker_threads'
 

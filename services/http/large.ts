@@ -1,0 +1,87 @@
+// What one sender can cost the others. Everybody is answered by one thread, and reading costs by the value: a text of many
+// megabytes takes a moment, a list of as many empty things half a minute.
+
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { MiddlewareHandler } from 'hono'
+import type { Vars } from './caller'
+import { Refusal } from './refusal'
+
+/** For everything that needs no account, and whatever else is small. */
+export const SMALL_BYTES = 16 * 1024
+/** Ten thousand lines of a log have fewer. */
+const MOST_VALUES = 100_000
+/** Of one sender, with all that they bring. */
+const MOST_WAITING = 50
+/** Everybody else's turn, after each. */
+const LONGEST_REST_MS = 250
+
+const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{')
+
+/** Whether a JSON text has more values than anybody sends who means well. Texts in it are skipped at once. */
+export function hasTooMany(json: Buffer, most = MOST_VALUES): boolean {
+  let values = 0
+  for (let at = 0; at < json.length; at++) {
+    const sign = json[at]
+    if (sign === QUOTE) at = endOfText(json, at)
+    else if ((sign === COMMA || sign === LIST || sign === RECORD) && ++values > most) return true
+  }
+  return false
+}
+
+function endOfText(json: Buffer, begin: number): number {
+  for (let end = json.indexOf('"', begin + 1); end >= 0; end = json.indexOf('"', end + 1)) {
+    let before = end - 1
+    while (json[before] === BACKSLASH) before--
+    if ((end - before) % 2) return end
+  }
+  return json.length
+}
+
+interface Line {
+  waiting: number
+  last: Promise<unknown>
+}
+const lines = new Map<string, Line>()
+
+/**
+ * Does what is costly one after the other for each sender, and rests in between for as long as it took. What it needs is
+ * fetched before its turn comes, so a slow connection holds up nothing else.
+ */
+export async function inLine<T>(
+  sender: string,
+  work: () => Promise<T>,
+  fetch: () => Promise<unknown> = async () => {},
+): Promise<T> {
+  const line = lines.get(sender) ?? { waiting: 0, last: Promise.resolve() }
+  if (line.waiting >= MOST_WAITING)
+    throw new Refusal('rate_limited', 'That was too much at once. Try again in a moment.', { retryAfter: 5 })
+  lines.set(sender, line)
+  line.waiting++
+  try {
+    await fetch()
+    let begun = 0
+    const done = line.last.then(() => {
+      begun = performance.now()
+      return work()
+    })
+    const rested = () => sleep(Math.min(LONGEST_REST_MS, performance.now() - begun))
+    line.last = done.then(rested, rested)
+    return await done
+  } finally {
+    line.waiting--
+    void line.last.then(() => line.waiting || lines.delete(sender))
+  }
+}
+
+/** Stands behind what says who asks. Small requests pass. */
+export const largeInLine: MiddlewareHandler<Vars> = async (c, next) => {
+  if (!c.req.raw.body) return next()
+  // What doesn't say its length is here already.
+  const length = c.req.header('content-length') ?? (await c.req.arrayBuffer()).byteLength
+  if (Number(length) <= SMALL_BYTES) return next()
+  return inLine(c.get('person').id, next, async () => {
+    const body = Buffer.from(await c.req.arrayBuffer())
+    if (hasTooMany(body))
+      throw new Refusal('payload_too_large', 'This has too many parts to be read at once.')
+  })
+}
