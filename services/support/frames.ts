@@ -2,6 +2,10 @@
 
 import { z } from 'zod'
 import type { ClientFrame, ResultFrame } from '../../main/mcp-support/support/protocol'
+import { hasTooMany } from '../http/large'
+
+/** An application offers some dozen tools. */
+const MOST_VALUES = 10_000
 
 const Offer = {
   groups: z.object({
@@ -45,6 +49,7 @@ const Frame = z.union([
 
 /** Null for what this server doesn't know. */
 export function readFrame(text: string): ClientFrame | null {
+  if (hasTooMany(Buffer.from(text), MOST_VALUES)) return null
   try {
     return Frame.parse(JSON.parse(text))
   } catch {

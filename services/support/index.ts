@@ -11,7 +11,7 @@ import { type House, newId } from '../house'
 import { openWire } from '../storage/wire'
 import { type Answer, failure } from './frames'
 import type { Session, Support } from './records'
-import { accountOf, NOT_CONNECTED, openTunnel, type Tunnel } from './tunnel'
+import { memberOf, NOT_CONNECTED, openTunnel, type Tunnel } from './tunnel'
 
 const TUNNEL_PATH = '/api/support/tunnel'
 /** A little longer than an application gives a tool. */
@@ -51,11 +51,11 @@ export async function openSupport(house: House, database: string | undefined): P
     const { pathname } = new URL(request.url ?? '', house.address)
     if (pathname !== TUNNEL_PATH) return refuse(socket, '404 Not Found')
     if (request.headers['sec-websocket-protocol'] !== SUBPROTOCOL) return refuse(socket, '400 Bad Request')
-    const userId = await accountOf(house, request.headers.authorization)
-    if (!userId) return refuse(socket, '401 Unauthorized')
+    const member = await memberOf(house, request.headers.authorization)
+    if (!member) return refuse(socket, '401 Unauthorized')
     request.socket.setKeepAlive(true, QUIET_MS)
     sockets.handleUpgrade(request, socket, head, opened => {
-      const tunnel = openTunnel(house, opened, userId, { server: wire.name, lookAt })
+      const tunnel = openTunnel(house, opened, member, { server: wire.name, lookAt })
       tunnels.set(tunnel.id, tunnel)
       void tunnel.closed.then(() => tunnels.delete(tunnel.id))
     })

@@ -3,13 +3,18 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { expect, onTestFinished, test } from 'vitest'
-import { WebSocket } from 'ws'
+import { WebSocket, WebSocketServer } from 'ws'
 import type { Role } from '../../common/roles'
 import { hashCode } from '../../main/mcp-support/support/support-code'
+import { signToken } from '../accounts/tokens'
+import { testHouse } from '../for-tests'
 import { bearer, PASSWORD, send, testServices } from '../for-tests/server'
 import { assistantOf } from '../gateway/for-tests'
+import { begin } from './sessions'
+import { memberOf, openTunnel } from './tunnel'
 
 const CODE = 'PLV-ABCD-2345'
 const MINUTE = 60_000
@@ -17,6 +22,10 @@ const TOOLS = [
   { name: 'read_log', group: 'diagnostics', description: 'Reads the log.', inputSchema: { type: 'object' } },
 ]
 const GROUPS = { diagnostics: true, pipeline: true, screenshot: true, code: false }
+const HELLO = {
+  ...{ t: 'hello', v: 1, groups: GROUPS, tools: TOOLS },
+  app: { version: '1.0.0', platform: 'linux', arch: 'x64' },
+}
 
 /** Ines and Rui, both admins, and Mia, who isn't. */
 async function teamServer() {
@@ -57,6 +66,8 @@ async function teamServer() {
     tokenOf,
     changeRole: (name: string, role: Role) =>
       send('PATCH', `${pipeline}/workspace/members/${ids[name]}`, { role }, bearer(ines)),
+    remove: (name: string) =>
+      send('DELETE', `${pipeline}/workspace/members/${ids[name]}`, undefined, bearer(ines)),
     assistant: (name: string) => assistantOf(server.services.addresses, { email: `${name}@example.com` }),
     later: (ms: number) => {
       server.clock.now = new Date(server.clock.now.getTime() + ms)
@@ -81,10 +92,7 @@ async function application(team: Team, token: string, { code = CODE, ttlMin = 60
   const closed = once(socket, 'close').then(([code]) => code)
   const tell = (frame: object) => socket.send(JSON.stringify(frame))
   await once(socket, 'open')
-  tell({
-    ...{ t: 'hello', v: 1, codeHash: hashCode(code), ttlMin, idToken: token, groups: GROUPS, tools: TOOLS },
-    app: { version: '1.0.0', platform: 'linux', arch: 'x64' },
-  })
+  tell({ ...HELLO, codeHash: hashCode(code), ttlMin, idToken: token })
   return {
     tell,
     closed,
@@ -227,7 +235,7 @@ test('a session goes on over a restart of the server, but never longer than firs
   expect(await elsewhere.closed).toBe(4401)
 })
 
-test('only the tunnel is opened, and only with a token', async () => {
+test('only the tunnel is opened, and only for members', async () => {
   const team = await teamServer()
   const token = await team.tokenOf('ines')
   const refusalOf = async (url: string, headers = {}) => {
@@ -240,4 +248,48 @@ test('only the tunnel is opened, and only with a token', async () => {
   expect(await refusalOf(`${team.url}s`, bearer(token))).toBe(404)
   expect(await refusalOf(team.url)).toBe(401)
   expect(await refusalOf(team.url, bearer(`${token}x`))).toBe(401)
+
+  const left = await team.tokenOf('mia')
+  const mia = await application(team, left)
+  expect(await mia.next()).toMatchObject({ t: 'ready' })
+  expect((await team.remove('mia')).status).toBe(204)
+  mia.tell({ t: 'ping', n: 1 })
+  expect(await mia.closed).toBe(4401)
+  expect(await refusalOf(team.url, bearer(left))).toBe(401)
+})
+
+test('an application that sends faster than it is heard has to wait', async () => {
+  const { house, workspace, member } = await testHouse()
+  await member(await workspace('Home'), 'admin')
+  const { user_id: id, id: sessionId } = await house.db
+    .selectFrom('sessions')
+    .selectAll()
+    .executeTakeFirstOrThrow()
+  const idToken = await signToken(house, { id, email: '', displayName: '' }, sessionId)
+  const holder = await memberOf(house, `Bearer ${idToken}`)
+  const sockets = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  onTestFinished(() => void sockets.close())
+  await once(sockets, 'listening')
+
+  // The server is busy with the connection from before.
+  const before = { id: 'before', server: 'elsewhere' }
+  await begin(house, id, { codeHash: hashCode(CODE) ?? '', ttlMin: 60, tunnel: before })
+  let hear = () => {}
+  const busy = new Promise<void>(resolve => {
+    hear = resolve
+  })
+  const opened = once(sockets, 'connection').then(([socket]) =>
+    openTunnel(house, socket, holder!, { server: 'here', lookAt: () => busy }),
+  )
+  const socket = new WebSocket(`ws://127.0.0.1:${(sockets.address() as AddressInfo).port}`)
+  await once(socket, 'open')
+  const tunnel = await opened
+  socket.send(JSON.stringify({ ...HELLO, codeHash: hashCode(CODE), ttlMin: 60, idToken }))
+  const ping = JSON.stringify({ t: 'ping', n: 1, more: 'x'.repeat(64 * 1024) })
+  for (let sent = 0; sent < 1000; sent++) socket.send(ping)
+  await sleep(500)
+  expect(socket.bufferedAmount).toBeGreaterThan(0)
+  socket.terminate()
+  hear()
+  await tunnel.closed
 })

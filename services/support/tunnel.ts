@@ -4,7 +4,7 @@
 import type { WebSocket } from 'ws'
 import { CLOSE } from '../../common/support'
 import type { CallFrame, CapsFrame, ServerFrame } from '../../main/mcp-support/support/protocol'
-import { holderOf, isComplete } from '../accounts/callers'
+import { type Holder, holderOf, isComplete, workspaceOf } from '../accounts/callers'
 import { type House, newId } from '../house'
 import { Refusal } from '../http/refusal'
 import { type Answer, failure, readFrame } from './frames'
@@ -13,6 +13,7 @@ import { begin, disconnected, end, isAway, leave, mayHelp, sessionOf } from './s
 
 const UNREADABLE = 1002
 const FAILED = 1011
+const MOST_UNREAD = 20
 
 /** An application has it about itself, so it isn't asked. */
 export const LIST_TOOLS = 'support_list_tools'
@@ -33,11 +34,11 @@ export interface Tunnel {
   closed: Promise<void>
 }
 
-/** The account that a token belongs to, or null when it opens nothing. */
-export async function accountOf(house: House, authorization: string | undefined): Promise<string | null> {
+/** Whose token it is, or null when it opens nothing: so it is also for who was removed from the workspace. */
+export async function memberOf(house: House, authorization: string | undefined): Promise<Holder | null> {
   try {
     const holder = await holderOf(house, authorization, 'app')
-    return isComplete(holder) ? holder.id : null
+    return isComplete(holder) && (await workspaceOf(house.db, holder)) ? holder : null
   } catch (error) {
     if (error instanceof Refusal) return null
     throw error
@@ -54,9 +55,10 @@ export interface TunnelPlace {
 export function openTunnel(
   house: House,
   socket: WebSocket,
-  userId: string,
+  member: Holder,
   { server, lookAt }: TunnelPlace,
 ): Tunnel {
+  const userId = member.id
   const id = newId('tunnel')
   const waiting = new Map<string, (answer: Answer) => void>()
   let codeHash: string | null = null
@@ -78,6 +80,7 @@ export function openTunnel(
   }
 
   async function look(): Promise<void> {
+    if (!(await workspaceOf(house.db, member))) return socket.close(CLOSE.auth)
     const session = await sessionOf(house, userId)
     if (!session) return socket.close(CLOSE.expired)
     if (session.tunnel?.id !== id) {
@@ -99,12 +102,15 @@ export function openTunnel(
     send({ t: 'attached', staff: { name, email }, at: since })
   }
 
+  const isTheirs = async (idToken: string) => (await memberOf(house, `Bearer ${idToken}`))?.id === userId
+
   async function take(text: string): Promise<void> {
     const frame = readFrame(text)
+    if (socket.readyState !== socket.OPEN && frame?.t !== 'bye') return
     if (!offer && frame?.t !== 'hello') return socket.close(UNREADABLE)
     switch (frame?.t) {
       case 'hello': {
-        if ((await accountOf(house, `Bearer ${frame.idToken}`)) !== userId) return socket.close(CLOSE.auth)
+        if (!(await isTheirs(frame.idToken))) return socket.close(CLOSE.auth)
         const { ttlMin, groups, tools } = frame
         const begun = await begin(house, userId, {
           ...{ codeHash: frame.codeHash, ttlMin },
@@ -127,7 +133,7 @@ export function openTunnel(
         send({ t: 'pong' })
         return look()
       case 'auth':
-        if ((await accountOf(house, `Bearer ${frame.idToken}`)) !== userId) socket.close(CLOSE.auth)
+        if (!(await isTheirs(frame.idToken))) socket.close(CLOSE.auth)
         return
       case 'caps':
         offer = { groups: frame.groups, tools: frame.tools }
@@ -143,8 +149,12 @@ export function openTunnel(
     }
   }
   socket.on('error', () => {})
+  let unread = 0
   socket.on('message', (data, isBinary) => {
-    if (!isBinary) inTurn(() => take(String(data)))
+    if (isBinary) return
+    // Whoever sends faster than this is done has to wait.
+    if (++unread === MOST_UNREAD) socket.pause()
+    void inTurn(() => take(String(data))).then(() => --unread || socket.resume())
   })
   const closed = new Promise<void>(resolve => {
     socket.on('close', () => {
