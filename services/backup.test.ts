@@ -97,7 +97,7 @@ test('a backup that is started without the settings of the server doesn’t pass
   const folder = mkdtempSync(join(tmpdir(), 'backup-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   writeFileSync(join(folder, 'keys.json'), '{}')
-  const into = join(folder, 'copy')
+  const into = join(folder, 'backups', 'today')
   await expect(backUpServer({ folder }, into)).rejects.toThrow(`There is no data in ${folder}`)
   expect(existsSync(into)).toBe(false)
   const database = 'postgresql://db.example.com/plovin'

@@ -3,7 +3,7 @@
 
 import { existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir, readdir } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import Sqlite from 'libsql'
 import type { ServicesOptions } from './options'
 import { copyData } from './storage/copy'
@@ -19,7 +19,7 @@ export async function backUpServer(
   into: string,
 ): Promise<string> {
   const from = resolve(folder)
-  if (!database && !existsSync(join(from, DATA_FILE)))
+  if (!existsSync(database ? from : join(from, DATA_FILE)))
     throw new Error(`There is no data in ${from}. Start the backup with the settings of the server.`)
   await backUp(from, into)
   return database
@@ -30,6 +30,7 @@ export async function backUpServer(
 /** `into` is made by it. What is there once it returns can take the place of the folder. */
 export async function backUp(folder: string, into: string): Promise<void> {
   const files = await readdir(folder)
+  await mkdir(dirname(resolve(into)), { recursive: true, mode: 0o700 })
   await mkdir(into, { mode: 0o700 })
   // The data before the uploads that it names: those never change.
   if (files.includes(DATA_FILE)) {

@@ -83,6 +83,7 @@ export function pipelineApp(house: House): Hono<Vars> {
   // Routes for people who may not be members of a workspace yet stand above the next line.
   workspaceRoutes(app, house)
   app.use(inWorkspace)
+  firstRoutes(app, house)
   app.use(onceByKey(house))
   renameRoute(app, house)
   memberRoutes(app, house)
@@ -91,7 +92,6 @@ export function pipelineApp(house: House): Hono<Vars> {
   integrationRoutes(app, house)
   presenceRoutes(app, house)
   overviewRoutes(app, house)
-  firstRoutes(app)
   conversationRoutes(app, house)
   messageRoutes(app, house)
   commentRoutes(app, house)

@@ -30,16 +30,32 @@ test('a request that is sent several times at once is carried out once, on howev
 })
 
 test('what was refused can be tried again, and what a server left undone when it died is taken up', async () => {
-  const { house, here, ines } = await company()
+  const { house, here, ines, member } = await company()
   const headers = { 'idempotency-key': 'one' }
   expect((await ines('POST', '/projects', { ...NEW_PROJECT, name: '' }, headers)).status).toBe(400)
   expect((await ines('POST', '/projects', NEW_PROJECT, headers)).status).toBe(201)
+
+  // Somebody else’s answer is nobody’s business, whoever knows its key.
+  const reviewer = await member(here, 'reviewer', 'Rui')
+  expect((await reviewer('POST', '/projects', NEW_PROJECT, headers)).status).toBe(403)
+  // But what several may notice is told by one of them.
+  const first = ([ines, reviewer] as const).map((ask, by) =>
+    ask('POST', '/team/first', { by: `${by}` }, { 'idempotency-key': 'event' }),
+  )
+  expect(new Set((await Promise.all(first)).map(({ data }) => data.by)).size).toBe(1)
+  const { membership } = (await ines('GET', '/me')).data
 
   // A server whose database was away for a moment couldn't say how its request ended, and still runs.
   const { server: alive } = await house.db.selectFrom('answers').select('server').executeTakeFirstOrThrow()
   for (const server of ['dead', alive]) {
     const key = `left by ${server}`
-    const request = { workspace_id: here, key, request: 'POST /projects', status: 0, body: '' }
+    const request = {
+      workspace_id: here,
+      key: `${membership.id} ${key}`,
+      request: 'POST /projects',
+      status: 0,
+      body: '',
+    }
     await house.db
       .insertInto('answers')
       .values({ ...request, at: house.now().toISOString(), server, until: Date.now() + 300 })

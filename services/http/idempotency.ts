@@ -1,4 +1,4 @@
-// A request that carries a key is carried out once: the same key gets the first answer again for a day. The key is
+// A request that carries a key is carried out once: its sender gets the first answer again for a day. The key is
 // stored before the work begins, so that this also holds while the answer isn't there yet, and for a second server.
 
 import { randomUUID } from 'node:crypto'
@@ -46,7 +46,8 @@ export function onceByKey(house: House): MiddlewareHandler<Vars> {
     if (key.length > KEY_LENGTH) throw new Refusal('validation_failed', 'The idempotency key is too long.')
 
     const request = `${c.req.method} ${c.req.path}`
-    const place = { workspace_id: c.get('caller').workspaceId, key }
+    const { workspaceId, memberId } = c.get('caller')
+    const place = { workspace_id: workspaceId, key: `${memberId} ${key}` }
     // Each try has a name of its own: an earlier one of this server may have been unable to say how it ended.
     const mine = { ...place, server: `${server} ${begun++}` }
     const begin = () =>

@@ -119,27 +119,36 @@ export function phaseRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const phase = await phaseFor(db, caller, c.req.param('id'))
     const { externalId, name, status } = await readBody(c, NewTask)
-    const row = await asDriver(house, caller, tx =>
-      tx
-        .insertInto('tasks')
-        .values({
-          id: newId('task'),
-          project_id: phase.project_id,
-          phase_id: phase.id,
-          external_id: externalId ?? null,
-          name,
-          status,
-          steps: '[]',
-          files_changed: '[]',
-          pull_request: null,
-          origin: 'plan',
-          finding_id: null,
-          commit_sha: null,
-          reason: null,
-        })
-        .returningAll()
-        .executeTakeFirstOrThrow(),
-    )
+    const row = await asDriver(house, caller, async tx => {
+      // Whoever takes over a run plans the same tasks once more.
+      const known = tx
+        .selectFrom('tasks')
+        .selectAll()
+        .where('phase_id', '=', phase.id)
+        .where('external_id', '=', externalId ?? null)
+      return (
+        (await known.executeTakeFirst()) ??
+        tx
+          .insertInto('tasks')
+          .values({
+            id: newId('task'),
+            project_id: phase.project_id,
+            phase_id: phase.id,
+            external_id: externalId ?? null,
+            name,
+            status,
+            steps: '[]',
+            files_changed: '[]',
+            pull_request: null,
+            origin: 'plan',
+            finding_id: null,
+            commit_sha: null,
+            reason: null,
+          })
+          .returningAll()
+          .executeTakeFirstOrThrow()
+      )
+    })
     return answer(c, taskRecord(row), 201)
   })
 
