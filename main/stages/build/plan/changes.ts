@@ -31,8 +31,8 @@ export function changesOf(
   return [...built].flatMap((name): Change[] => {
     const feature = [...scope, ...known].find(each => each.name === name)
     const id = feature?.id ?? idOf(name)
-    // One that is still to be built has no other text since.
-    const open = known.find(({ changes, ...work }) => changes?.id === id && !built.has(work.name))
+    // The text may have stayed since that was planned, and the change is still to be built.
+    const open = known.find(each => each.changes?.id === id && !built.has(each.name))
     if (!open && before.get(name) === now.get(name)) return []
     let count = 1
     const nameOfWork = () => `${name} (change${count > 1 ? ` ${count}` : ''})`
@@ -63,8 +63,17 @@ export async function textsAt(
   if (version >= currentVersion) return parseFeatureTexts(now)
   const diff = await getArtifactDiff(id, version, currentVersion)
   if (!diff.ok) throw new Error(`Couldn’t read ${fileName} v${version}: ${diff.error.message}`)
-  const [patch] = parsePatch(diff.data.patch)
-  return parseFeatureTexts((patch && applyPatch(now, reversePatch(patch))) || now)
+  return parseFeatureTexts(textBefore(now, diff.data.patch))
+}
+
+/** Of a patch that doesn't fit, only what it tells itself: whoever plans then sees more changes than there are, and judges them. */
+export function textBefore(now: string, text: string): string {
+  const [patch] = parsePatch(text)
+  if (!patch) return now
+  const before = applyPatch(now, reversePatch(patch))
+  if (before !== false) return before
+  const lines = patch.hunks.flatMap(hunk => hunk.lines)
+  return lines.flatMap(line => (/^[ -]/.test(line) ? line.slice(1) : [])).join('\n')
 }
 
 const GRANTED = { changed: 'changes-need-no-work', dropped: 'dropped-features-stay' }

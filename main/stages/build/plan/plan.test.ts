@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { idOf } from '../../common/text'
 import { keepBegun } from './begun'
-import { changesOf, withChanges } from './changes'
+import { changesOf, textBefore, withChanges } from './changes'
 import { applyDecisions } from './curate'
 import { featureTally, renderBuildPlan } from './document'
 import { cleanDecision } from './fields'
@@ -529,6 +529,16 @@ test('a built feature that a new plan puts into a later phase isn’t built ther
     ['Money', ['feature']],
   ])
 })
+
+test.each([
+  ['a\nb\nc\n', '@@ -1,3 +1,3 @@\n a\n-old\n+b\n c\n', 'a\nold\nc\n'],
+  ['a\n', '', 'a\n'],
+  // Replaced as a whole, or changed again meanwhile.
+  ['a\n', '@@ -1,3 +1,2 @@\n-x\n-y\n-\n+a\n+\n', 'x\ny\n'],
+  ['other\n', '@@ -1,2 +1,2 @@\n a\n-old\n+b\n', 'a\nold'],
+])('what %j was before %j', (now, hunks, before) =>
+  expect(textBefore(now, hunks && `--- P\n+++ P\n${hunks}`)).toBe(before),
+)
 
 test('each change of a built feature is work of its own, until that is built as well', () => {
   const said = (text: string) => new Map([['Refunds', text]])
