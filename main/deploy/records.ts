@@ -78,7 +78,7 @@ export interface ReleaseNotes {
   updatedAt: string
 }
 
-/** What a container was given besides its image, by name alone: the values stay on the host. */
+/** What a container was given besides its image, by name alone: no value is kept. */
 export interface Given {
   variables: string[]
   /** Names that only this container resolves. */

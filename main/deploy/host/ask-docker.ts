@@ -3,7 +3,7 @@
 import type { ChildRunResult } from '../../core/process'
 import { StepError } from '../steps/errors'
 import { tail } from '../steps/text'
-import { onHost } from './on-host'
+import { type OnHostOptions, onHost } from './on-host'
 
 /** Prints "present" or "gone", and fails while Docker doesn't answer: it has lost nothing then. Most of the time it's one question. */
 export const isPresent = (look: string): string =>
@@ -18,10 +18,12 @@ export async function askDocker(
   context: Parameters<typeof onHost>[0],
   command: string,
   what: string,
+  options: Pick<OnHostOptions, 'isPrivate'> = {},
 ): Promise<ChildRunResult> {
-  const answer = await onHost(context, command, { echo: false })
+  const ask = () => onHost(context, command, { ...options, echo: false })
+  const answer = await ask()
   if (answer.code === 0) return answer
   const { code, stderr } = await onHost(context, 'docker ps -q >/dev/null', { echo: false })
-  if (code === 0) return onHost(context, command, { echo: false })
+  if (code === 0) return ask()
   throw new StepError(`Docker can’t tell ${what}: ${tail(stderr, 1) || `exit ${code}`}`)
 }

@@ -72,7 +72,9 @@ const PARTS = '{{json .Config}}{{println}}{{json .HostConfig.ExtraHosts}}{{print
 export async function wasGiven(context: Parameters<typeof askDocker>[0], container: string): Promise<Given> {
   const name = shellQuoted(container)
   const look = `docker inspect --format '${PARTS}' ${name} && docker image inspect --format '{{json .Config}}' "$(docker inspect --format '{{.Image}}' ${name})"`
-  const { code, stdout, stderr } = await askDocker(context, look, `what ${container} was given`)
+  const { code, stdout, stderr } = await askDocker(context, look, `what ${container} was given`, {
+    isPrivate: true,
+  })
   if (code !== 0) throw new Error(`docker inspect ${container}: ${tail(stderr, 1)}`)
   // A login may print lines of its own.
   const parts = stdout.trimEnd().split('\n').slice(-4)

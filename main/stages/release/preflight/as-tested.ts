@@ -1,8 +1,32 @@
 // Whether production's container gets all that the version was tested with.
 
+import { within } from '../../../core/time-limit'
+import { allContainers, type HostContainer, type HostContext } from '../../../deploy/host/containers'
+import { wasGiven } from '../../../deploy/host/given'
 import { astrayText, type Lacks, lacksOf, missingText } from '../../common/deploying/lacks'
 import type { Stage10Memory } from '../memory'
+import { contextFor } from '../record/live'
 import { setupForSteps } from '../setup/for-steps'
+
+const ON_HOST_MS = 45_000
+
+/** The tested version's own, while it is on the host. */
+export const testedContainer = async (
+  { project, image }: Stage10Memory,
+  context: HostContext,
+): Promise<HostContainer | undefined> =>
+  (await allContainers(context)).find(
+    one => one.project === project.id && !one.own && one.version === image?.version,
+  )
+
+/** Asks its container where no log tells it: an application of an earlier version has tested it, say. */
+export async function readGiven(r: Stage10Memory): Promise<void> {
+  const { image, host } = r
+  if (!image || image.given || !host) return
+  const context = await contextFor(r, within(ON_HOST_MS))
+  const tested = await testedContainer(r, context)
+  if (tested) image.given = await wasGiven(context, tested.name)
+}
 
 /** Null: nobody can tell yet. */
 export const lacksNow = (r: Stage10Memory): Lacks | null =>

@@ -24,6 +24,7 @@ async function shop() {
   const programs = programDoubles(folder, ['docker'])
   const world = await published({ sshCommand })
   const r = memory({ deployments: [release('v1')], setup: testProduction({ hostname: world.hostname }) })
+  r.image!.given = { variables: [], hosts: [], mounts: [], settings: [] }
   r.proxyHost = '127.0.0.1'
   placeConfig(r)
   // One for each image.

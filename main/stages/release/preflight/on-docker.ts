@@ -29,7 +29,7 @@ import { nameOf } from '../record/versions'
 import type { LocalCheck, ProductionConfig } from '../records'
 import { freeCheck } from './address'
 import { aloneCheck } from './alone'
-import { asTestedChecks } from './as-tested'
+import { asTestedChecks, readGiven } from './as-tested'
 import { cloudflareItem } from './cloudflare'
 import { keptForRollback, keptText, rolledBackDays } from './rollback'
 import { storedCheck, untold } from './stored'
@@ -53,6 +53,7 @@ export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> 
     isKnown ? storedCheck(r, live).catch(() => stored_data) : stored_data,
     isKnown ? aloneCheck(r, live).catch(() => served_throughout) : served_throughout,
     freeCheck(r, live).catch(() => address_free),
+    readGiven(r).catch(() => {}),
   ])
   return {
     ...(image && { image_signed_scanned: image }),

@@ -1,13 +1,13 @@
 // Whether the live version has stored something where the next one wouldn't find it.
 
 import { within } from '../../../core/time-limit'
-import { allContainers } from '../../../deploy/host/containers'
 import { placesOf, shownFiles, writtenOutside } from '../../../deploy/host/written'
 import { passed } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
 import { contextFor } from '../record/live'
 import { calledOf, nameOf } from '../record/versions'
 import type { LocalCheck } from '../records'
+import { testedContainer } from './as-tested'
 
 const ON_HOST_MS = 45_000
 
@@ -16,11 +16,7 @@ export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<
   if (!r.host || !r.image) return null
   const context = await contextFor(r, within(ON_HOST_MS))
   const isFirst = !live?.container && !passed(r).length
-  const tested = isFirst
-    ? (await allContainers(context)).find(
-        one => one.project === r.project.id && !one.own && one.version === r.image?.version,
-      )
-    : null
+  const tested = isFirst ? await testedContainer(r, context) : null
   // One that has ended still has what it has stored.
   const [last] = passed(r)
   const container = live?.container ?? tested?.name ?? (last && r.entries[last.id]?.plan.container)

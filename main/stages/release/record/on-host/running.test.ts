@@ -8,6 +8,7 @@ import { describeOnHost } from '../../../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../../../core/config'
 import { initDiagnostics } from '../../../../core/diagnostics'
 import { memory, release, testProduction } from '../../for-tests'
+import { asTestedChecks, readGiven } from '../../preflight/as-tested'
 import { changesForLive } from '../../setup/changes'
 import { readRunning } from './running'
 
@@ -34,7 +35,21 @@ await describeOnHost('a released container', ({ engine, login, sshCommand }) => 
     expect(changesForLive(r)).toEqual([])
     r.setup = testProduction({ env: { KEY: env.KEY, TOKEN: 'hunter2-new', NODE_VERSION: 'mine', NEW: '' } })
     expect(changesForLive(r)).toEqual(['NEW added', 'GONE removed', 'TOKEN changed'])
-    const told = JSON.stringify([r.running, log.read({ kind: 'cli' })])
+
+    // One that an application of an earlier version has tested: no log tells what it had.
+    const labels = ['project=p', 'environment=test', 'version=v9'].flatMap(label => [
+      '--label',
+      `plovin.${label}`,
+    ])
+    const settings = ['-e', 'DATABASE_URL=hunter2', '--user', '1000', '--add-host', 'bank:10.0.0.5']
+    engine.docker('create', '--name', 'tested', ...labels, ...settings, 'node:22-slim', 'node')
+    await readGiven(r)
+    const { as_tested } = asTestedChecks(r)
+    expect(as_tested?.detail).toMatch(
+      /^v9 was tested with DATABASE_URL, the host bank, its command, its user, and/,
+    )
+
+    const told = JSON.stringify([r.running, r.image, as_tested, log.read({ kind: 'cli' })])
     expect(told).not.toMatch(/hunter2|two|mine/)
     // One whose image can't be asked any more, or that is gone, tells nothing.
     expect(await readRunning({ ...r, live: { ...live, container: 'shop-v0' } })).toBeNull()
