@@ -4,6 +4,7 @@
 import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { trustSystem } from '../common/node/trust'
 import { version } from '../package.json'
 import { loadConfig, setConfig, testModeProblems } from './core/config'
 import { initDiagnostics } from './core/diagnostics'
@@ -73,6 +74,7 @@ setShell(
         }),
   }),
 )
+trustSystem()
 const { app } = shell()
 const data = app.path('userData')
 try {

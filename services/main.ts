@@ -2,6 +2,7 @@
 
 import { join } from 'node:path'
 import { replaceFile } from '../common/node/replace-file'
+import { trustSystem } from '../common/node/trust'
 import { backUpServer } from './backup'
 import { setCompareWorker, startServices } from './index'
 import { teamServer } from './settings'
@@ -16,6 +17,7 @@ async function backUpNow(): Promise<void> {
 const isHere = (address: string) => /^(localhost|127\..*|0\.0\.0\.0)$/.test(new URL(address).hostname)
 
 async function serve(): Promise<void> {
+  trustSystem()
   setCompareWorker(import.meta.dirname)
   const server = teamServer(process.env)
   const services = await startServices(server)

@@ -4,6 +4,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { ConnectorTool } from '../../common/connections'
+import { certificateProblem, codeOf } from '../../common/node/trust'
 import type { Env } from '../core/platform'
 import { redact, shortened, trackTransport } from '../core/process'
 import { shell } from '../core/shell'
@@ -216,7 +217,7 @@ export function explainMcpError(error: unknown): string {
   if (/ZodError$|^SyntaxError$/.test(name)) return someoneElse
   if (name === 'TimeoutError' || code === NO_ANSWER) return 'The MCP server didn’t answer in time.'
   if (message === 'fetch failed') {
-    const reason = (cause as { code?: string } | undefined)?.code
+    const reason = certificateProblem(cause) ?? codeOf(cause)
     return `Couldn’t reach the MCP server${reason ? ` (${reason})` : ''}.`
   }
   if (typeof code === 'number' && message.startsWith('Streamable HTTP error')) {

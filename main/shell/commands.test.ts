@@ -133,35 +133,25 @@ test.each([
   expect(launcherFor(platform, '/data', 'Plovin Arbenza', start)).toEqual({ path, text }),
 )
 
-test.each<Record<string, string>>([{}, { NODE_EXTRA_CA_CERTS: 'none.pem' }])(
-  'on Windows a link starts the application with its settings, and no command script gets to read it: %j',
-  more => {
-    const folder = mkdtempSync(join(tmpdir(), 'links-'))
-    onTestFinished(() => rmSync(folder, { recursive: true }))
-    const starter = join(folder, `it's "here" 100%.mjs`)
-    writeFileSync(
-      starter,
-      "import 'node:tls'; console.log(JSON.stringify([process.env.DATA, ...process.argv.slice(1)]))",
-    )
-    const env = { DATA: 'C:\\new "data" 100%', ...more }
-    const launcher = launcherFor('win32', '/data', 'Plovin Arbenza', {
-      command: [process.execPath, starter],
-      env,
-    })
-    expect(launcher.path).toBe('\\data\\plovin-arbenza.cmd')
-    expect(launcher.text).toBe(
-      `@chcp 65001 >nul\r\n@start "" /min "${process.execPath}" "\\data\\plovin-arbenza.mjs"\r\n`,
-    )
-    const script = join(folder, 'plovin-arbenza.mjs')
-    writeLauncher({ ...launcher, path: join(folder, 'a.cmd'), script: { ...launcher.script!, path: script } })
-    const { stdout, stderr } = spawnSync(process.execPath, [script, 'plovin-sdlc://x?a=1&b="2"'], {
-      encoding: 'utf8',
-    })
-    // Only Node.js itself looks for it, and only at its start.
-    expect(stderr.includes('extra certs from `none.pem`')).toBe('NODE_EXTRA_CA_CERTS' in more)
-    expect(JSON.parse(stdout)).toEqual([env.DATA, starter, 'plovin-sdlc://x?a=1&b="2"'])
-  },
-)
+test('on Windows a link starts the application with its settings, and no command script gets to read it', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'links-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const starter = join(folder, `it's "here" 100%.mjs`)
+  writeFileSync(starter, 'console.log(JSON.stringify([process.env.DATA, ...process.argv.slice(1)]))')
+  const env = { DATA: 'C:\\new "data" 100%' }
+  const launcher = launcherFor('win32', '/data', 'Plovin Arbenza', {
+    command: [process.execPath, starter],
+    env,
+  })
+  expect(launcher.path).toBe('\\data\\plovin-arbenza.cmd')
+  expect(launcher.text).toBe(
+    `@chcp 65001 >nul\r\n@start "" /min "${process.execPath}" "\\data\\plovin-arbenza.mjs"\r\n`,
+  )
+  const script = join(folder, 'plovin-arbenza.mjs')
+  writeLauncher({ ...launcher, path: join(folder, 'a.cmd'), script: { ...launcher.script!, path: script } })
+  const { stdout } = spawnSync(process.execPath, [script, 'plovin-sdlc://x?a=1&b="2"'], { encoding: 'utf8' })
+  expect(JSON.parse(stdout)).toEqual([env.DATA, starter, 'plovin-sdlc://x?a=1&b="2"'])
+})
 
 test('on macOS a small bundle takes the links, and passes each on as one argument', () => {
   const { path: program } = launcherFor('darwin', '/data', 'Plovin Arbenza', start)

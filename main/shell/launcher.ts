@@ -41,16 +41,12 @@ export function launcherFor(platform: string, folder: string, name: string, star
 /** Beside the launcher. The registry has no place for settings, and a link without them would open another workspace. */
 export const windowsScript = (launcher: string): string => launcher.replace(/\.cmd$/, '.mjs')
 
-/** A certificate counts only for a Node.js that begins with it, so then this one stays and waits for another. */
 const scriptFor = ({ command: [, script = ''], env }: Start): string =>
   [
-    "import { spawnSync } from 'node:child_process'",
     "import { pathToFileURL } from 'node:url'",
-    'const { NODE_EXTRA_CA_CERTS: known } = process.env',
     `Object.assign(process.env, ${JSON.stringify(env)})`,
     `process.argv[1] = ${JSON.stringify(script)}`,
-    'if (process.env.NODE_EXTRA_CA_CERTS === known) await import(pathToFileURL(process.argv[1]))',
-    "else process.exitCode = spawnSync(process.execPath, process.argv.slice(1), { stdio: 'inherit' }).status ?? 1",
+    'await import(pathToFileURL(process.argv[1]))',
     '',
   ].join('\n')
 

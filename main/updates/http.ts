@@ -1,6 +1,7 @@
 // How the updater asks servers: with a time limit for each attempt, a few attempts, and no more read than expected.
 
 import { setTimeout as wait } from 'node:timers/promises'
+import { certificateProblem, codeOf } from '../../common/node/trust'
 import { statusMayPass } from '../core/may-pass'
 import { retry } from '../core/retry'
 import { asFailure, cancelled, UpdateFailure } from './failures'
@@ -58,8 +59,8 @@ export function thrownFailure(thrown: unknown, signal: AbortSignal): UpdateFailu
   if (signal.reason instanceof UpdateFailure) return signal.reason
   if (thrown instanceof UpdateFailure) return thrown
   const { message, cause } = thrown instanceof Error ? thrown : { message: String(thrown), cause: null }
-  const code = (cause as { code?: unknown } | null)?.code
-  return new UpdateFailure('network', code ? `${message} (${code})` : message, { cause: thrown })
+  const reason = certificateProblem(cause) ?? codeOf(cause)
+  return new UpdateFailure('network', reason ? `${message} (${reason})` : message, { cause: thrown })
 }
 
 /** Clear it after the attempt, however that ended. */

@@ -1,6 +1,7 @@
 // Requests to the services that users bring along. Whatever goes wrong on the way comes back as one error with a
 // sentence, and says whether the service was reached at all.
 
+import { certificateProblem, codeOf } from '../../../common/node/trust'
 import { shortened } from '../../core/process'
 import { Failed, newFailure, type WayOn } from '../../core/result'
 import { within } from '../../core/time-limit'
@@ -53,10 +54,10 @@ export async function exchange<T>(
   } catch (error) {
     if (signal?.aborted) throw new ServiceError('Canceled.')
     if (error instanceof ServiceError) throw error
-    const code = codeOf(error)
+    const reason = certificateProblem(error) ?? codeOf(error)
     const message = end.aborted
       ? `${who} didn’t answer within ${timeoutMs / 1000} s.`
-      : `Couldn’t reach ${who}${code ? ` (${code})` : ''}.`
+      : `Couldn’t reach ${who}${reason ? ` (${reason})` : ''}.`
     throw new ServiceError(message, { unreachable: true, cause: error })
   }
 }
@@ -94,11 +95,4 @@ export async function textOf({ body }: Pick<Response, 'body'>): Promise<string |
     text += decoder.decode(part, { stream: true })
   }
   return text + decoder.decode()
-}
-
-/** "ECONNREFUSED": what lies below "fetch failed". */
-export function codeOf(error: unknown): string | null {
-  const { code, cause } = (error ?? {}) as { code?: unknown; cause?: unknown }
-  if (typeof code === 'string') return code
-  return cause ? codeOf(cause) : null
 }

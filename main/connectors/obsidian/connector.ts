@@ -6,6 +6,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { counted } from '../../../common/amounts'
 import type { ConnectorApp, ConnectorStatus, ObsidianAccess } from '../../../common/connections'
+import { codeOf, isCertificateProblem } from '../../../common/node/trust'
 import { OBSIDIAN } from '../../core/apps'
 import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
@@ -20,7 +21,7 @@ import {
 } from '../../integrations'
 import { ensureReadable } from '../common/kept'
 import { messageOf, timed } from '../common/status'
-import { codeOf, ServiceError } from '../common/web'
+import { ServiceError } from '../common/web'
 import {
   ADDRESSES,
   acceptsKey,
@@ -42,7 +43,6 @@ import {
   saveSettings,
   TOOL_ID,
 } from './settings'
-import { isCertificateProblem } from './trust'
 
 const APP: LocalApp = {
   appName: 'Obsidian',

@@ -3,10 +3,11 @@
 
 import { X509Certificate } from 'node:crypto'
 import type { FoundPlugin } from '../../../common/connections'
+import { codeOf, isCertificateProblem } from '../../../common/node/trust'
 import { within } from '../../core/time-limit'
-import { codeOf, ServiceError, textOf } from '../common/web'
+import { ServiceError, textOf } from '../common/web'
 import { type ObsidianSettings, trustOf } from './settings'
-import { isCertificateProblem, type Trust, withTrust } from './trust'
+import { type Trust, withTrust } from './trust'
 
 export interface PluginAddresses {
   secure: string

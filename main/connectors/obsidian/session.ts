@@ -2,12 +2,13 @@
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { ConnectorStatus } from '../../../common/connections'
+import { codeOf, isCertificateProblem } from '../../../common/node/trust'
 import { answerText, explainMcpError, limitedFetch, serverOf, toolList, withMcp } from '../../integrations'
 import { sayingOf } from '../common/status'
-import { codeOf, ServiceError } from '../common/web'
+import { ServiceError } from '../common/web'
 import { CERTIFICATE_CHANGED, KEY_REJECTED, updateNeeded } from './plugin'
 import { type ObsidianSettings, trustOf } from './settings'
-import { isCertificateProblem, withTrust } from './trust'
+import { withTrust } from './trust'
 
 const STEP_MS = 15_000
 

@@ -25,7 +25,3 @@ export async function withTrust<T>(trust: Trust, use: (ask: typeof fetch) => Pro
     await dispatcher.destroy()
   }
 }
-
-/** "DEPTH_ZERO_SELF_SIGNED_CERT", "ERR_TLS_CERT_ALTNAME_INVALID", "UNABLE_TO_VERIFY_LEAF_SIGNATURE" */
-export const isCertificateProblem = (code: string | null): boolean =>
-  /CERT|SELF_SIGNED|UNABLE_TO_VERIFY|UNABLE_TO_GET_ISSUER|ALTNAME/.test(code ?? '')

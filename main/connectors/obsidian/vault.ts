@@ -1,10 +1,10 @@
 // What the pipeline does with the user's vault: agents read in it, and stages copy their documents to a folder there.
 
 import type { ExportSettings } from '../../../common/connections'
+import { codeOf } from '../../../common/node/trust'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
 import { messageOf } from '../common/status'
-import { codeOf } from '../common/web'
 import { inspect, problemOf, vaultName } from './connector'
 import { ADDRESSES, type PluginAddresses } from './plugin'
 import { withVault } from './session'

@@ -199,7 +199,7 @@ test('hears the console, HTTP calls and child processes, and lets go of them', a
     { level: 'warn', kind: 'console', message: 'careful 1 { a: 1 }' },
     { level: 'info', kind: 'http', method: 'POST', url: `${address}/found`, status: 200 },
     { level: 'error', method: 'GET', url: `${address}/missing`, status: 404, message: 'HTTP 404' },
-    { level: 'error', status: 0, message: 'fetch failed' },
+    { level: 'error', status: 0, message: expect.stringMatching(/^fetch failed \(\w+\)$/) },
     { level: 'error', kind: 'cli', bin: 'sh', code: 2, message: 'oh' },
     { level: 'info', code: null },
     { level: 'error', bin: 'sleep', args: ['60'], code: null, message: 'timed out' },

@@ -1,6 +1,7 @@
 // Listens to what the process does anyway: its console, its HTTP calls and its uncaught errors.
 
 import { format } from 'node:util'
+import { certificateProblem, codeOf } from '../../../common/node/trust'
 import { redact } from '../process/redact'
 import type { NewEvent } from './log'
 
@@ -54,7 +55,8 @@ export function hookFetch(record: Record): () => void {
       note(response.status, response.ok ? undefined : `HTTP ${response.status}`)
       return response
     } catch (error) {
-      note(0, error instanceof Error ? error.message : String(error))
+      const reason = certificateProblem(error) ?? codeOf(error)
+      note(0, `${error instanceof Error ? error.message : error}${reason ? ` (${reason})` : ''}`)
       throw error
     }
   }

@@ -24,8 +24,8 @@ export async function exchange(url: string, init: RequestInit = {}): Promise<Ans
     const response = await fetch(url, { ...init, signal: within(LIMIT_MS) })
     const { status, ok, headers } = response
     return { status, ok, headers, json: parseBody(await response.text()) }
-  } catch {
-    throw offline()
+  } catch (error) {
+    throw offline(error)
   }
 }
 

@@ -1,6 +1,7 @@
 // Why signing in, or keeping somebody signed in, didn't work. It stays inside this area and becomes a result, or one
 // of the outcomes of the ID token, at its edge.
 
+import { certificateProblem } from '../../../common/node/trust'
 import type { AuthError } from '../session-types'
 
 export const RETRY_DEFAULT_MS = 30_000
@@ -17,8 +18,11 @@ export class AuthFailure extends Error {
 }
 
 /** Nobody answered. */
-export const offline = () =>
-  new AuthFailure('network_error', 'Can’t reach the Plovin sign-in service.', RETRY_DEFAULT_MS)
+export function offline(error?: unknown) {
+  const certificate = certificateProblem(error)
+  const message = `Can’t reach the Plovin sign-in service${certificate ? ` (${certificate})` : ''}.`
+  return new AuthFailure('network_error', message, RETRY_DEFAULT_MS)
+}
 
 export const noSession = () => new AuthFailure('no_session', 'Your session expired. Sign in again.')
 

@@ -2,6 +2,7 @@
 // request is sent once, and what became of it is the result.
 
 import { createHash, randomUUID } from 'node:crypto'
+import { certificateProblem } from '../../../common/node/trust'
 import { ACCESS_DENIED, NOT_A_MEMBER, TAKEN_OVER } from '../../../common/refusals'
 import { isObject } from '../../../common/texts'
 import { config } from '../../core/config'
@@ -29,7 +30,11 @@ export interface Reply {
 
 export const TOO_LARGE = 'payload_too_large'
 
-const unreachable = () => fail('network_error', 'Couldn’t reach the Pipeline API. Check the connection.')
+function unreachable(error?: unknown) {
+  const certificate = certificateProblem(error)
+  const way = certificate ? `It showed an unknown one: ${certificate}.` : 'Check the connection.'
+  return fail('network_error', `Couldn’t reach the Pipeline API. ${way}`)
+}
 
 let readGate: (() => Promise<void>) | null = null
 
@@ -120,9 +125,9 @@ export async function exchange(url: string, init: RequestInit): Promise<Result<R
     const response = await fetch(url, init)
     reportReachable()
     return ok(response)
-  } catch {
+  } catch (error) {
     reportNetworkError()
-    return unreachable()
+    return unreachable(error)
   }
 }
 

@@ -4,7 +4,7 @@ import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { ACCOUNT_DISABLED, signIn, type Tokens } from '../account/account'
 import { errorCode, isPage, postJson, recordOf, textOf } from '../account/exchange'
-import { AuthFailure, offline, refused } from '../account/failure'
+import { AuthFailure, refused } from '../account/failure'
 import { lifetimeMs } from '../account/session'
 import { getSignInSettings } from '../account/settings'
 import type { AuthError, AuthNotice, PasswordSignIn, SignInResult } from '../session-types'
@@ -66,8 +66,8 @@ function signInProblem(text: string): AuthFailure {
 
 export async function sendPasswordReset(input: string): Promise<AuthNotice> {
   const email = textOf(input).trim()
-  const answer = await postJson(config().passwordResetUrl, { email }).catch(() => null)
-  if (!answer) return refused(offline())
+  const answer = await postJson(config().passwordResetUrl, { email }).catch((why: AuthFailure) => why)
+  if (answer instanceof AuthFailure) return refused(answer)
   if (errorCode(answer.json) === 'NO_BROWSER')
     return refused({ ...NOT_MAILED, message: textOf(recordOf(answer.json.error).message) })
   if (!answer.ok || isPage(answer)) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)

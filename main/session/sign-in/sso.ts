@@ -2,7 +2,7 @@
 
 import { config } from '../../core/config'
 import { errorCode, postJson, recordOf, textOf } from '../account/exchange'
-import { offline, refused } from '../account/failure'
+import { AuthFailure, refused } from '../account/failure'
 import { passwordOr } from '../account/installation'
 import type { AuthError, SsoDiscovery } from '../session-types'
 
@@ -26,8 +26,9 @@ const REFUSALS: Readonly<Record<number, AuthError>> = {
 export async function discoverSso(input: string): Promise<SsoDiscovery> {
   const email = textOf(input).trim()
   if (!EMAIL_PATTERN.test(email)) return refused(INVALID)
-  const answer = await postJson(`${config().accountsUrl}/api/auth/sso/discover`, { email }).catch(() => null)
-  if (!answer) return refused(offline())
+  const address = `${config().accountsUrl}/api/auth/sso/discover`
+  const answer = await postJson(address, { email }).catch((why: AuthFailure) => why)
+  if (answer instanceof AuthFailure) return refused(answer)
   const { status, json } = answer
   const providerId = textOf(recordOf(json.data).providerId)
   if (status === 200 && providerId) return { ok: true, providerId }
