@@ -24,13 +24,13 @@ const TYPES: Record<string, string> = {
 /** Without `allow-popups` the browser refuses every new window that a page asks for. */
 const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals'
 
-/** Pictures may come from anywhere, because Markdown may show them. Fonts come from where users pick theirs. */
+/** An address could tell others what an agent has read, so nothing is fetched but the fonts that users pick. */
 const POLICY = [
   "default-src 'none'",
   "script-src 'self'",
   "style-src 'self' 'unsafe-inline' https://fonts.googleapis.com",
   "font-src 'self' data: https://fonts.gstatic.com",
-  "img-src 'self' data: blob: https:",
+  "img-src 'self' data: blob:",
   "media-src 'self' data: blob:",
   "connect-src 'self' data: blob:",
   "worker-src 'self' blob:",

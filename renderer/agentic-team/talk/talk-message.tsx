@@ -52,7 +52,7 @@ export const TalkMessage = memo(function TalkMessage({
         <p className={cx(styles.bubble, writer.isYou && styles.mine)}>{text}</p>
       ) : (
         <>
-          <Markdown variant="compact" pictures="links" source={text} className={styles.reply} />
+          <Markdown variant="compact" source={text} className={styles.reply} />
           <TalkMessageActions text={text} listening={listening} onListening={is => onListening(id, is)} />
         </>
       )}

@@ -43,9 +43,10 @@ test('in a message a heading is only a bold line, and nothing widens it', async 
   await expect.element(screen.getByRole('table')).toBeInTheDocument()
 })
 
-test('as links, pictures fetch nothing, also within another link', async () => {
-  const source = '![quay](https://a.example/?words) [![](https://b.example/?words)](https://c.example)'
-  const screen = await render(<Markdown pictures="links" source={source} />)
+test('pictures are links and fetch nothing, also within another link', async () => {
+  const source =
+    '![quay](https://a.example/?words) [![](https://b.example/?words)](https://c.example) ![plan](plan.png) ![x](//d.example)'
+  const screen = await render(<Markdown source={source} />)
   await expect.element(screen.getByRole('link', { name: 'quay' })).toBeVisible()
   const links = screen.getByRole('link').elements()
   expect(links.map(link => link.getAttribute('href'))).toEqual([

@@ -1,6 +1,6 @@
 /**
  * Markdown that agents and people wrote: whole documents, or messages with smaller headings and gaps. Nothing in it can
- * act on the application: HTML stays text, and links open outside.
+ * act on the application, or tell anybody what it says: HTML stays text, links open outside, and pictures are links.
  */
 import { type ComponentProps, createContext, memo, useContext, useId } from 'react'
 import ReactMarkdown, { type Components } from 'react-markdown'
@@ -39,9 +39,10 @@ const Lead = ({ node, className, ...text }: Drawn<'p'>) => (
 )
 
 /** Drawn, it would be fetched at once, and with its address go whatever the writer has put into that. */
-function PictureLink({ src, alt }: Drawn<'img'>) {
+function PictureLink({ src = '', alt }: Drawn<'img'>) {
   const words = alt || 'Picture'
-  return useContext(WithinLink) ? (
+  // What lies beside the document has no address here.
+  return useContext(WithinLink) || !/^https?:/i.test(src) ? (
     words
   ) : (
     <a href={src} target="_blank" rel="noreferrer">
@@ -58,26 +59,17 @@ const AroundPicture = (link: Drawn<'a'>) => (
   </WithinLink>
 )
 
-const documentElements: Components = { a: Link, table: ScrollingTable }
-const pictureLinks: Components = { a: AroundPicture, img: PictureLink }
+const documentElements: Components = { a: AroundPicture, img: PictureLink, table: ScrollingTable }
 const compactElements: Components = { ...documentElements, h1: Lead, h2: Lead, h3: Lead }
 
 export interface MarkdownProps {
   source: string
   variant?: 'document' | 'compact'
-  /** "links": for words that nobody vouches for. */
-  pictures?: 'shown' | 'links'
   className?: string
 }
 
-export const Markdown = memo(function Markdown({
-  source,
-  variant = 'document',
-  pictures = 'shown',
-  className,
-}: MarkdownProps) {
+export const Markdown = memo(function Markdown({ source, variant = 'document', className }: MarkdownProps) {
   const compact = variant === 'compact'
-  const elements = compact ? compactElements : documentElements
   // Footnotes are numbered in every text anew.
   const prefix = useId()
   return (
@@ -85,7 +77,7 @@ export const Markdown = memo(function Markdown({
       <ReactMarkdown
         remarkPlugins={[remarkGfm]}
         remarkRehypeOptions={{ clobberPrefix: prefix }}
-        components={pictures === 'links' ? { ...elements, ...pictureLinks } : elements}
+        components={compact ? compactElements : documentElements}
       >
         {source}
       </ReactMarkdown>
