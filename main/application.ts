@@ -53,7 +53,13 @@ import {
   startMonitor,
   tellEnd,
 } from './session'
-import { exportDocumentsWith, registerStages, setDesignWorker, setTraceWorker } from './stages'
+import {
+  exportDocumentsWith,
+  registerStages,
+  setDesignWorker,
+  setTestReporters,
+  setTraceWorker,
+} from './stages'
 import { registerTeam } from './team'
 import { beginUpdate, isBeingUpdated, registerUpdates, type Start } from './updates'
 
@@ -105,6 +111,7 @@ function start(window: WindowSetup, build: string, update: Start): void {
   setTraceWorker(join(build, 'main'))
   setDesignWorker(join(build, 'main'))
   setCompareWorker(join(build, 'main'))
+  setTestReporters(join(build, 'main/reporters'))
   registerStages()
   exportDocumentsWith(exportDocuments)
   registerConnectivityHandlers()

@@ -192,6 +192,8 @@ export function ensureBuild() {
   }
   // The command pack is installed into the agents from here.
   cpSync(join(root, 'vask'), join(unfinished, 'vask'), { recursive: true })
+  // The test runners of products load these as they are.
+  cpSync(join(root, 'main/stages/checks/reporters'), join(unfinished, 'main/reporters'), { recursive: true })
   flush(unfinished)
   try {
     moveSync(unfinished, folder)

@@ -8,6 +8,7 @@ import { registerRelease } from './release'
 import { registerTestDeployment } from './test-deploy'
 import { registerValidation } from './validation'
 
+export { setTestReporters } from './checks'
 export { exportDocumentsWith } from './common/obsidian'
 export { setDesignWorker, setTraceWorker } from './design'
 

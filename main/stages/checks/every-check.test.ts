@@ -98,10 +98,23 @@ const scripted = (name: string) => ({
   ...{ tool: 'tool.cjs', works: '', silent: true },
   files: { 'package.json': { name: 'shop', scripts: { [name]: 'node tool.cjs' } } },
 })
-const depending = (name: string) => ({ 'package.json': { name: 'shop', devDependencies: { [name]: '1' } } })
+const testedBy = (program: string) => ({
+  'package.json': { name: 'shop', scripts: { test: `node node_modules/${program}` } },
+})
 
-const tests = (ran: number) =>
-  `write({ numTotalTests: ${ran}, numPassedTests: ${ran}, testResults: [${ran ? '{ name: "a", status: "passed" }' : ''}] })`
+/** They tell whoever listens to them. */
+const jestTells = (results: string) =>
+  `require(args.find(arg => arg.startsWith('--testResultsProcessor=')).slice(23))({ testResults: [${results}] })`
+const VITEST = {
+  'node_modules/vitest/package.json': { version: '4.0.0', exports: { './node': './node.mjs' } },
+  'node_modules/vitest/vitest.mjs': '',
+  'node_modules/vitest/node.mjs': `import { createRequire } from 'node:module'
+export const parseCLI = () => ({ filter: [], options: {} })
+export const startVitest = (mode, filter, options, { plugins }) => {
+  globalThis.reporter = plugins[0].config({}).test.reporters.at(-1)
+  createRequire(import.meta.url)('./tool.cjs')
+}`,
+}
 
 const scenarios = (ran: number) => {
   const spec = `{ title: 'opens', tests: [{ status: 'expected', results: [{ status: 'passed' }] }] }`
@@ -148,16 +161,21 @@ const SCENES: Record<string, Scene> = {
     idles: `console.log('Files:    0')`,
   }),
   'The typecheck script': withTool('typecheck', {
-    ...{ ...scripted('typecheck'), silent: false, works: `console.log('> tsc --noEmit')` },
-    files: { ...scripted('typecheck').files, 'tsconfig.json': {} },
+    ...{ ...scripted('typecheck'), tool: 'node_modules/typescript/bin/tsc' },
+    files: {
+      'package.json': { name: 'shop', scripts: { typecheck: 'node node_modules/typescript/bin/tsc' } },
+      'tsconfig.json': {},
+    },
   }),
   Vitest: withTool('unit', {
-    ...{ files: depending('vitest'), tool: bin('vitest') },
-    ...{ works: tests(3), idles: tests(0) },
+    ...{ files: { ...testedBy('vitest/vitest.mjs'), ...VITEST }, tool: 'node_modules/vitest/tool.cjs' },
+    works: `reporter.onFinished([{ filepath: 'a.js', tasks: [{ name: 'pays', result: { state: 'pass' } }] }])`,
+    idles: 'reporter.onFinished()',
   }),
   Jest: withTool('unit', {
-    ...{ files: depending('jest'), tool: bin('jest') },
-    ...{ works: tests(3), idles: `console.error('No tests found, exiting with code 1'); process.exit(1)` },
+    ...{ files: testedBy('jest/bin/jest.js'), tool: 'node_modules/jest/bin/jest.js' },
+    works: jestTells(`{ testFilePath: 'a.js', testResults: [{ fullName: 'pays', status: 'passed' }] }`),
+    idles: jestTells(''),
   }),
   'The test script': withTool('unit', {
     ...{

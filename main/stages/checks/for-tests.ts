@@ -1,7 +1,7 @@
 // For the tests of the checks: a product on disk, with the tools that this project has itself, and what a check is given.
 
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { onTestFinished } from 'vitest'
@@ -44,6 +44,9 @@ export function installTools(root: string, tools: readonly string[]): void {
   }
 }
 
+/** Some of them are only where somebody has installed them. */
+export const hasTool = (tool: string): boolean => existsSync(join(MODULES, tool))
+
 /** The command that a package brings. */
 const COMMANDS: Record<string, string> = {
   eslint: 'eslint',
@@ -51,6 +54,8 @@ const COMMANDS: Record<string, string> = {
   typescript: 'tsc',
   '@biomejs/biome': 'biome',
   playwright: 'playwright',
+  jest: 'jest',
+  mocha: 'mocha',
 }
 
 /** A browser is hundreds of megabytes, from outside of the registries. */

@@ -5,6 +5,7 @@ import { removeLeftContainers } from './kinds/docker/left-containers'
 import { stage07 } from './operations'
 import { registerTestingHandlers } from './policy/policy'
 
+export { setTestReporters } from './kinds/reported'
 export { runOverride, testingPolicy } from './policy/policy'
 export { afterTesting } from './test-deployment'
 

@@ -15,7 +15,7 @@ import type { CheckConfig, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { isConfigFile, isTypeScript, madeHere, typeScriptFiles } from '../repository/sources'
-import type { Look } from './languages'
+import type { Look } from './look'
 import { outputOf } from './script'
 
 const REPORT = 'eslint.json'
@@ -57,7 +57,7 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
     files: repo.eslintConfig ? [repo.eslintConfig] : [],
   })
   const [all, isMade] = [await readReport(file), await madeHere(context)]
-  if (!all) return { outcome: couldntRun(config, outputOf(result)), covers: () => false }
+  if (!all) return { outcome: couldntRun(config, outputOf(result)) }
 
   const pathIn = await pathsIn(repo.root)
   const files = all

@@ -1,7 +1,6 @@
 // A repository may have several packages, each with tools of its own. A check runs at the root, and then in each package that it
 // hasn't covered from there: what nothing has looked at isn't green.
 
-import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { plural } from '../../common/text'
@@ -9,10 +8,10 @@ import type { CheckContext } from '../definition'
 import { REPORTS_DIR } from '../outcome'
 import type { CheckOutcome, CheckStat, Verdict } from '../records'
 import { repoEnv } from '../repository/commands'
-import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
+import { packageOf } from '../repository/sources'
 import { lacksPackages } from './lacks-packages'
-import type { Language, Look } from './languages'
+import type { Language, Look, Placed, Tests } from './look'
 import { withLostTests } from './lost-tests'
 
 export interface Parts {
@@ -27,19 +26,20 @@ export interface Parts {
   needsNoPackages?: true
   /** What checks the product's code in other languages, wherever it stands. */
   languages?: readonly Language[]
-  /** The script that may have called these already. */
-  script?: string
+  /** Of the product's packages: one needs no look of its own where some of its tests have run. */
+  tests?: Tests
   /** Those that have nothing to run, where others have: "Without tests" */
   lacking: string
 }
 
 export async function inPackages(context: CheckContext, parts: Parts): Promise<CheckOutcome> {
   const { repo, signal, log } = context
-  const looks: (Look & { dir: string })[] = []
+  const looks: Placed[] = []
   for (const part of [repo, ...repo.packages]) {
     if (signal.aborted) break
     const { dir, lacks } = part
-    if (looks.some(({ covers }) => covers(part))) continue
+    if (looks.some(({ covers }) => covers?.(part))) continue
+    if (parts.tests && hasRun(part, looks, repo, parts.tests)) continue
     const own = await within(context, part)
     if (lacks && !parts.needsNoPackages) {
       const covers = (other: RepoFacts) => other.lacks === lacks
@@ -49,12 +49,11 @@ export async function inPackages(context: CheckContext, parts: Parts): Promise<C
       looks.push({ dir, ...(await parts.look(own)) })
     } else {
       const outcome = await parts.without?.(own)
-      if (outcome) looks.push({ dir, outcome, covers: () => false })
+      if (outcome) looks.push({ dir, outcome })
     }
   }
   const done = [...looks]
-  for (const language of parts.languages ?? [])
-    looks.push(...(await inLanguage(context, language, { done, script: parts.script ?? '' })))
+  for (const language of parts.languages ?? []) looks.push(...(await inLanguage(context, language, done)))
   const full = looks.filter(({ isEmpty }) => !isEmpty)
   const shown = full.length ? full : looks.slice(0, 1)
   const lacking = looks.filter(look => !shown.includes(look) && look.dir).map(({ dir }) => dir)
@@ -66,87 +65,31 @@ export async function inPackages(context: CheckContext, parts: Parts): Promise<C
     : outcome
 }
 
-interface Called {
-  /** The looks before it. */
-  done: readonly (Look & { dir: string })[]
-  script: string
-}
-
-/** Whether a script that has run has called it: a check may have had a tool of the package run in the script's place. */
-const hasCalled = (name: string, part: RepoFacts, { done, script }: Called, root: string): boolean =>
-  done.some(({ dir, outcome, covers, printed = '' }) => {
-    const ran = outcome.config.settings.find(({ label }) => label === 'Script')?.value
-    if (ran === undefined) return false
-    // Python's tools find all below. Modules of Go end where another one begins.
-    const finds = () =>
-      !name.startsWith('go ') &&
-      placesOf(name, ran, root).some(
-        place => isBelow(part.dir, { dir: place }) && !isLeftOut(part.dir, place, printed),
-      )
-    if (ran.includes(name) && (dir === part.dir || (!dir && (runsIn(part, ran, '') || finds())))) return true
-    return covers(part) && part.node?.scripts[script]?.includes(name)
-  })
-
-/** "api/test_pay.py ..F. [ 50%]" */
-const TEST_FILE = /^(\S+\.py)(?:::| )/gm
-
-/** The settings may have it look at fewer places than it was started for. It names the files as it goes on, unless it is to be quiet. */
-function isLeftOut(dir: string, place: string, printed: string): boolean {
-  const files = Array.from(printed.matchAll(TEST_FILE), ([, file]) => file!)
-  const folders = [dir, posix.relative(place, dir)]
-  return (
-    dir !== place &&
-    files.length > 0 &&
-    !files.some(file => folders.some(each => file.startsWith(`${each}/`)))
+/** Whether a test of this very package has run already, whatever has started it. */
+const hasRun = (
+  part: RepoFacts,
+  looks: readonly Placed[],
+  { packages }: RepoFacts,
+  { files, owns }: Tests,
+): boolean =>
+  looks.some(({ dir, ran = [] }) =>
+    ran.some(path => {
+      const place = posix.join(dir, path)
+      return files.test(place) && packageOf(place, packages.filter(owns)) === part.dir
+    }),
   )
-}
-
-/** Where the root's script has a tool look: in "api" for "cd api && pytest" and for "pytest api", everywhere ("") for "pytest". */
-function placesOf(name: string, script: string, root: string): string[] {
-  const places: string[] = []
-  let folder = ''
-  // Several commands in quotes each begin at the root, as in brackets: concurrently "cd web && vitest" "pytest"
-  // What is one word, and not the tool, may as well be a folder: pytest -m "not slow" "api"
-  const apart = script.replace(new RegExp(`(['"])\\s+\\1(?=[^'"]*(?:\\s|${name}))`, 'g'), ')')
-  for (const [, command = '', end = ''] of apart.matchAll(/([^&|;()]+)([&|;()]*)/g)) {
-    const foldersIn = (text: string) =>
-      text
-        .split(/[\s'"=]+/)
-        .filter(Boolean)
-        // "api/test_pay.py::test_pay", "api/tests/*"
-        .map(word => posix.join(folder, word.replace(/::.*|\/[^/]*\*.*/, '')).replace(/^\.?\/?$|\/$/, ''))
-        .filter(path => path.endsWith('.py') || isFolder(join(root, path)))
-    // Also in quotes, for another shell: sh -c "cd api && pytest"
-    const [, goal] = /(?:^|['"])\s*cd\s+(.+)/.exec(command) ?? []
-    if (goal) folder = foldersIn(goal)[0] ?? folder
-    else if (command.includes(name)) {
-      const named = foldersIn(command.replace(NO_PLACE, ' '))
-      places.push(...(named.length ? named : [folder]))
-    }
-    // What stands in brackets goes nowhere for what follows.
-    if (end.includes(')')) folder = ''
-  }
-  return places
-}
-
-/** What names a folder, and not to look there: "--cov shop", "--alluredir=reports", "PYTHONPATH=src", "python -m" */
-const NO_PLACE =
-  /\b[A-Z]\w*=\S*|\s--(?:(?:cov|ignore|exclude|extend-exclude|deselect|alluredir)\s+|(?!rootdir|directory|project)[\w-]+=)\S+|\bpython[\d.]*\s+-m\b/g
-
-/** Any word of a script may come here, however long. */
-const isFolder = (path: string) => existsSync(`${path}/.`)
 
 /** Once in each package that this language has, but for those that it has covered from above. */
 export async function inLanguage(
   context: CheckContext,
-  { name, has, look }: Language,
-  called: Called = { done: [], script: '' },
-): Promise<(Look & { dir: string })[]> {
+  { has, look, tests }: Language,
+  done: readonly Placed[] = [],
+): Promise<Placed[]> {
   const { repo, signal, log } = context
-  const looks: (Look & { dir: string })[] = []
+  const looks: Placed[] = []
   for (const part of [repo, ...repo.packages]) {
-    if (signal.aborted || looks.some(({ covers }) => covers(part))) continue
-    if (hasCalled(name, part, called, repo.root)) continue
+    if (signal.aborted || looks.some(({ covers }) => covers?.(part))) continue
+    if (tests && hasRun(part, [...done, ...looks], repo, tests)) continue
     const own = await within(context, part)
     if (!(await has(own))) continue
     if (part.dir) log(`In ${part.dir}:`)
@@ -155,9 +98,9 @@ export async function inLanguage(
   return looks
 }
 
-type Placed = Pick<Look, 'outcome'> & { dir: string }
+type PlacedOutcome = Pick<Placed, 'outcome' | 'dir'>
 
-export function allOf(looks: readonly Placed[]): CheckOutcome {
+export function allOf(looks: readonly PlacedOutcome[]): CheckOutcome {
   const [first, ...others] = looks.map(placed)
   return others.length ? together([first!, ...others]) : first!
 }
@@ -183,7 +126,7 @@ async function within(context: CheckContext, part: RepoFacts): Promise<CheckCont
 const folderOf = ({ dir }: Pick<RepoFacts, 'dir'>) => dir.replaceAll('/', '-')
 
 /** In the whole repository's terms. */
-function placed({ dir, outcome }: Placed): CheckOutcome {
+function placed({ dir, outcome }: PlacedOutcome): CheckOutcome {
   if (!dir) return outcome
   const { summary, findings, output, config } = outcome
   const inRepository = (path: string) => posix.join(dir, path)
@@ -253,41 +196,4 @@ function summed(stats: readonly CheckStat[]): CheckStat[] {
     byLabel.set(stat.label, { ...stat, value, tone: known?.tone === 'danger' ? 'danger' : stat.tone })
   }
   return [...byLabel.values()]
-}
-
-// ── What a script has run ────────────────────────────────────────────────────────────────────────────────────────
-
-/** "> eslint .", "$ eslint .", "web:lint: > eslint .", "packages/web lint$ eslint ." */
-const ECHO = /^(?:\S+ )?\S*[>$│] ?(?=\S)(.+)$/gm
-
-/** A script that is called by another: "npm run -s lint:js" and "yarn lint:js" don't show its command. */
-const calls = (script: string, name: string): boolean =>
-  /\b(?:run|run-[sp]|npm-run-all|yarn|pnpm|bun)\s/.test(script) && script.split(/[\s"']+/).includes(name)
-
-/** "npm run lint:js || true" says nothing of how that has ended. */
-const ENDS_WELL = /(?:\|\||;)\s*(?:true|:|exit 0|echo\b[^&|;]*)\s*$/
-
-/** The commands that a script has called, by its own text, and as package managers show them. */
-export const commandsIn = (script: string, output: string, { node }: Pick<RepoFacts, 'node'>): string[] =>
-  ENDS_WELL.test(script)
-    ? []
-    : [
-        script,
-        ...Object.entries(node?.scripts ?? {}).flatMap(([name, text]) => (calls(script, name) ? text : [])),
-        ...Array.from(output.matchAll(ECHO), ([, command]) => command!),
-      ]
-
-/** "> web@1.0.0 test", "web:test: …", "packages/web test$ …", "[web]: …", and "cd packages/web" in the script itself */
-export function runsIn(
-  { dir, name }: Pick<RepoFacts, 'dir' | 'name'>,
-  script: string,
-  output: string,
-): boolean {
-  const [folder, called] = [dir, name].map(text => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
-  const scope = '(?:@[^/\\s]+/)?'
-  const echoed = new RegExp(
-    `^(?:> ${scope}${called}(?:@\\S*)? |${scope}${called}:[\\w:-]+: |\\[${scope}${called}\\]|${folder} [\\w:-]+[$:])`,
-    'm',
-  )
-  return echoed.test(output) || new RegExp(`(?:^|[\\s=/'"])${folder}(?=$|[\\s/'"&;])`).test(script)
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { which } from '../../../core/process'
@@ -11,32 +11,20 @@ import { typecheck } from './typecheck'
 import { unitTests } from './unit-tests'
 
 /** What the real programs have printed. */
-const PYTEST = `============================= test session starts ==============================
-collected 2 items
-
-tests/test_pay.py F.                                                     [100%]
-
-=================================== FAILURES ===================================
-    def test_pay():
->       assert pay(1) == 1
-E       AssertionError: assert 'x' == 1
-
-tests/test_pay.py:4: AssertionError
-=========================== short test summary info ============================
-FAILED tests/test_pay.py::test_pay - AssertionError: assert 'x' == 1
-========================= 1 failed, 1 passed in 1.20s ==========================`
 const LACKS_FLASK = `E   ModuleNotFoundError: No module named 'flask'
 ERROR tests/test_pay.py
 =============================== 1 error in 0.12s ===============================`
-const GO_TEST = `--- FAIL: TestPay (0.00s)
-    --- FAIL: TestPay/sub (0.00s)
-        pay_test.go:6: got 2
-FAIL
-FAIL\texample.com/shop/pay\t0.026s
-# example.com/shop/util [example.com/shop/util.test]
-util/a.go:3:23: cannot use "x" (untyped string constant) as int value in return statement
+const GO_TEST = `{"Action":"run","Package":"example.com/shop/pay","Test":"TestPay"}
+{"Action":"run","Package":"example.com/shop/pay","Test":"TestPay/sub"}
+{"Action":"output","Package":"example.com/shop/pay","Test":"TestPay/sub","Output":"    pay_test.go:6: got 2\\n"}
+{"Action":"output","Package":"example.com/shop/pay","Test":"TestPay","Output":"--- FAIL: TestPay (0.00s)\\n"}
+{"Action":"fail","Package":"example.com/shop/pay","Test":"TestPay/sub","Elapsed":0}
+{"Action":"fail","Package":"example.com/shop/pay","Test":"TestPay","Elapsed":0}
 FAIL\texample.com/shop/util [build failed]
-FAIL`
+# example.com/shop/util [example.com/shop/util.test]
+util/a.go:3:23: cannot use "x" (untyped string constant) as int value in return statement`
+const GO_SKIP = `{"Action":"run","Package":"example.com/shop/pay","Test":"TestPay"}
+{"Action":"skip","Package":"example.com/shop/pay","Test":"TestPay","Elapsed":0}`
 const MYPY = `shop.py:2: error: Incompatible return value type (got "str", expected "int")  [return-value]
 shop.py:3: note: Use "-> None" if function does not return a value
 Found 1 error in 1 file (checked 3 source files)`
@@ -52,15 +40,23 @@ const GO = { 'go.mod': 'module example.com/shop\n', 'main.go': '', 'pay/pay_test
 const below = (dir: string, files: Record<string, string>) =>
   Object.fromEntries(Object.entries(files).map(([path, text]) => [`${dir}/${path}`, text]))
 
-/** The program stands in the product's own environment, or on this computer. */
-async function checked(check: CheckDefinition, files: object, tools: Record<string, [string, number]>) {
+/** What it prints, its exit code, and the report that pytest's plugin writes. */
+type Tool = [output: string, code: number, report?: object]
+
+/** The program stands in the product's own environment, or on this computer, which has nothing else that checks anything. */
+async function checked(check: CheckDefinition, files: object, tools: Record<string, Tool>) {
   const root = testProduct({ ...files })
-  for (const [path, [output, code]] of Object.entries(tools)) {
+  const own = join(root, '.tools')
+  mkdirSync(own)
+  for (const name of ['cat', 'dirname', 'env', 'git', 'node', 'npm', 'sh'])
+    symlinkSync((await which(name, process.env))!, join(own, name))
+  for (const [path, [output, code, report]] of Object.entries(tools)) {
     const file = join(root, path)
     mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, `#!/bin/sh\ncat <<'END'\n${output}\nEND\nexit ${code}\n`, { mode: 0o755 })
+    const writes = report ? `cat >"$PLOVIN_REPORTS/$$.json" <<'END'\n${JSON.stringify(report)}\nEND\n` : ''
+    writeFileSync(file, `#!/bin/sh\n${writes}cat <<'END'\n${output}\nEND\nexit ${code}\n`, { mode: 0o755 })
   }
-  const shellEnv = { PATH: `${join(root, '.tools')}:/usr/bin:/bin`, HOME: root }
+  const shellEnv = { PATH: own, HOME: root }
   const { status, looked, summary, findings } = await check.run(
     (await testContext(root, { shellEnv })).context,
   )
@@ -72,129 +68,60 @@ async function checked(check: CheckDefinition, files: object, tools: Record<stri
   }
 }
 
-type Case = [string, CheckDefinition, object, Record<string, [string, number]>, object]
+/** One test in one file. */
+function pytestRan(status: string, name = 'tests/test_pay.py'): Tool {
+  const test = { fullName: 'test_pay', status, location: { line: 4 }, failureMessages: ['assert 2 == 1'] }
+  const testResults = [{ name, status, assertionResults: [test] }]
+  const report = { tool: 'pytest', version: '8.0.0', testResults, errors: [], isDone: true }
+  return ['', status === 'failed' ? 1 : 0, report]
+}
+const UNDONE = { tool: 'pytest', version: '8.0.0', testResults: [], errors: [], isDone: false }
+const PAY_FAILED = ['test.failed', 'tests/test_pay.py', 4, 'test_pay failed']
+
+type Case = [string, CheckDefinition, object, Record<string, Tool>, object]
 
 test.each<Case>([
   [
     'pytest',
     unitTests,
     PYTHON,
-    { '.venv/bin/pytest': [PYTEST, 1] },
-    { status: 'failed', looked: true, found: [['test.failed', 'tests/test_pay.py', 4, 'test_pay failed']] },
+    { '.venv/bin/pytest': pytestRan('failed') },
+    { status: 'failed', looked: true, found: [PAY_FAILED] },
   ],
   [
     'pytest in a package beside one of Node.js',
     unitTests,
     { 'web/package.json': '{ "scripts": { "test": "n=1; echo $n passing" } }', ...below('api', PYTHON) },
-    { 'api/.venv/bin/pytest': ['== 3 passed in 0.1s ==', 0] },
+    { 'api/.venv/bin/pytest': pytestRan('passed') },
     {
       status: 'passed',
       looked: true,
       found: [],
-      summary: expect.stringMatching(/web: .* · api: pytest passed/),
+      summary: expect.stringMatching(/web: .* · api: 1 test passed/),
     },
   ],
   [
-    'pytest where the script that calls it isn’t the one that runs',
+    'pytest once in the package where a script has run it, and once in the other',
     unitTests,
     {
-      ...PYTHON,
-      'package.json': '{ "scripts": { "test": "npm run test:unit && pytest", "test:unit": "vitest run" } }',
-    },
-    { '.venv/bin/pytest': [PYTEST, 1] },
-    { found: expect.arrayContaining([['test.failed', 'tests/test_pay.py', 4, 'test_pay failed']]) },
-  ],
-  [
-    'pytest in a package that the script which calls it doesn’t go to',
-    unitTests,
-    {
-      'package.json': '{ "scripts": { "test": "cd api && pytest" } }',
+      'package.json': '{ "scripts": { "test": "sh -c \'cd api && pytest\'" } }',
       ...below('api', PYTHON),
       ...below('worker', PYTHON),
     },
-    { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'worker/.venv/bin/pytest': [PYTEST, 1] },
+    {
+      '.tools/pytest': pytestRan('passed', 'api/tests/test_pay.py'),
+      'api/.venv/bin/pytest': pytestRan('failed'),
+      'worker/.venv/bin/pytest': pytestRan('failed'),
+    },
     { found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
   ],
-  ...[
-    'cd backend && pytest',
-    'pytest backend',
-    'sh -c "cd backend && pytest"',
-    'for each in "cd e2e && true" "cd backend && pytest"; do sh -c "$each"; done',
-    'pytest --rootdir=backend',
-    'pytest backend/tests/test_shop.py::test_shop',
-    'pytest backend/tests/test_*',
-    'pytest -m "not slow" "backend"',
-  ].map((test): [string, CheckDefinition, object, Record<string, [string, number]>, object] => [
-    `pytest in a package beside the folder that a script has it look at: ${test}`,
-    unitTests,
-    {
-      'package.json': JSON.stringify({ scripts: { test } }),
-      'backend/tests/test_shop.py': '',
-      ...below('worker', PYTHON),
-    },
-    { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'worker/.venv/bin/pytest': [PYTEST, 1] },
-    { found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
-  ]),
   [
-    'pytest once where a script calls it above a package',
+    'Django’s own tests',
     unitTests,
-    {
-      'package.json': '{ "scripts": { "test": "cd api && pytest" } }',
-      ...below('api', PYTHON),
-      ...below('api/pay', PYTHON),
-    },
-    { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'api/pay/.venv/bin/pytest': [PYTEST, 1] },
-    { status: 'passed', found: [] },
+    { 'requirements.txt': 'django', 'manage.py': '', 'shop/tests.py': '' },
+    { '.venv/bin/python': pytestRan('failed', 'shop/tests.py'), '.tools/pytest': ['', 1] },
+    { status: 'failed', found: [['test.failed', 'shop/tests.py', 4, 'test_pay failed']] },
   ],
-  [
-    'pytest in a package that its settings leave out where a script calls it for all',
-    unitTests,
-    {
-      'package.json': '{ "scripts": { "test": "pytest" } }',
-      ...below('api', PYTHON),
-      ...below('worker', PYTHON),
-    },
-    {
-      '.tools/pytest': ['api/tests/test_pay.py ... [100%]\n== 3 passed in 0.1s ==', 0],
-      'worker/.venv/bin/pytest': [PYTEST, 1],
-    },
-    { status: 'failed', found: [['test.failed', 'worker/tests/test_pay.py', 4, 'test_pay failed']] },
-  ],
-  [
-    'pytest once where a script calls it for all packages',
-    unitTests,
-    {
-      'package.json': '{ "scripts": { "test": "npm run lint --prefix web; pytest" } }',
-      'web/package.json': '{ "scripts": { "lint": "true" } }',
-      ...below('api', PYTHON),
-    },
-    { '.tools/pytest': ['== 3 passed in 0.1s ==', 0], 'api/.venv/bin/pytest': [PYTEST, 1] },
-    { status: 'passed', found: [] },
-  ],
-  ...[
-    'pytest --cov backend',
-    'pytest --ignore e2e',
-    'PYTHONPATH=backend pytest',
-    'pytest --alluredir=reports',
-    'pytest --alluredir reports',
-    'python -m pytest',
-    'for each in "cd e2e && true" "pytest"; do sh -c "$each"; done',
-    'for each in "pytest" "cd e2e && true"; do sh -c "$each"; done',
-  ].map((test): [string, CheckDefinition, object, Record<string, [string, number]>, object] => [
-    `pytest once where a folder in the script isn’t what it looks at: ${test}`,
-    unitTests,
-    {
-      'package.json': JSON.stringify({ scripts: { test } }),
-      ...{ 'backend/shop.py': '', 'e2e/shop.py': '', 'python/shop.py': '', 'reports/a.json': '' },
-      ...below('worker', PYTHON),
-    },
-    {
-      '.tools/pytest': ['== 3 passed in 0.1s ==', 0],
-      '.tools/python': ['== 3 passed in 0.1s ==', 0],
-      'worker/.venv/bin/pytest': [PYTEST, 1],
-    },
-    { status: 'passed', found: [] },
-  ]),
   [
     'pytest without the product’s packages',
     unitTests,
@@ -227,35 +154,21 @@ test.each<Case>([
     'pytest that skips all tests',
     unitTests,
     PYTHON,
-    { '.venv/bin/pytest': ['===== 2 skipped, 1 warning in 0.12s =====', 0] },
+    { '.venv/bin/pytest': pytestRan('pending') },
     { status: 'needs_review', found: [['plovin.missing.tests.python', null, null, 'No unit test ran']] },
   ],
-  ...[
-    '3 tests collected in 0.01s',
-    '===== 2 xfailed in 0.12s =====',
-    // A test has ended the whole run.
-    'tests/test_pay.py ',
-  ].map(
-    (said): Case => [
-      `pytest that passes nothing: ${said}`,
-      unitTests,
-      PYTHON,
-      { '.venv/bin/pytest': [said, 0] },
-      { status: 'needs_review', found: [['plovin.missing.tests.python', null, null, 'No unit test ran']] },
-    ],
-  ),
   [
-    'pytest that ends well with a failure',
+    'pytest that a test has ended',
     unitTests,
     PYTHON,
-    { '.venv/bin/pytest': [PYTEST, 0] },
-    { status: 'failed', found: [['test.failed', 'tests/test_pay.py', 4, 'test_pay failed']] },
+    { '.venv/bin/pytest': ['tests/test_pay.py ', 0, UNDONE] },
+    { status: 'failed', looked: false, found: [['pytest', null, null, 'pytest couldn’t run']] },
   ],
   [
     'go test without a test',
     unitTests,
     GO,
-    { '.tools/go': ['ok  \texample.com/shop/pay\t0.002s [no tests to run]', 0] },
+    { '.tools/go': [GO_SKIP, 0] },
     { status: 'needs_review', found: [['plovin.missing.tests.go', null, null, 'No unit test ran']] },
   ],
   [
@@ -271,7 +184,7 @@ test.each<Case>([
     GO,
     { '.tools/go': [GO_TEST, 1] },
     {
-      summary: '2 tests failed',
+      summary: '1 of 1 test failed',
       found: [
         ['test.failed', 'pay/pay_test.go', 6, 'TestPay failed'],
         ['test.suite', 'util/a.go', 3, expect.stringMatching(/^cannot use "x"/)],

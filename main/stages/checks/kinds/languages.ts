@@ -5,28 +5,20 @@ import { devNull } from 'node:os'
 import { delimiter, join, posix } from 'node:path'
 import { OS } from '../../../core/platform'
 import { executableNames, isExecutable, which } from '../../../core/process'
+import { readInside } from '../../../git'
 import type { Found } from '../../common/records'
-import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
-import { MISSING_RULE } from '../findings/rules'
 import { configOf, emptyOutput } from '../outcome'
-import type { CheckOutcome, NewFinding } from '../records'
+import type { CheckOutcome } from '../records'
 import { commandLine } from '../repository/commands'
 import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
-import { figuresIn } from './figures'
-
-import { mayHave, SUITE } from './lost-tests'
+import type { Language, Look } from './look'
+import { SUITE } from './lost-tests'
+import { reported, type TestRun } from './reported'
 import { judge, outputOf, type ScriptCheck, type ScriptRun } from './script'
-
-/** One tool of a language, for one check. */
-export interface Language {
-  /** "pytest": a script of the package that calls it has done the same. */
-  name: string
-  has(context: CheckContext): boolean | Promise<boolean>
-  look(context: CheckContext): Promise<Look>
-}
+import { type TestCommand, verdictOn } from './test-verdict'
 
 /** What stands for the language of a product that has no package.json. Null: it has one, or is in another language. */
 export const languageOf = (
@@ -65,98 +57,91 @@ async function pythonTool({ repo, env }: CheckContext, tool: string): Promise<[s
     if (await isExecutable(file)) return [file, []]
   const manager = python?.manager && (await which(python.manager, env))
   if (manager) return [manager, ['run', tool]]
-  const file = await which(tool, env)
+  const file = (await which(tool, env)) ?? (tool === 'python' ? await which('python3', env) : null)
   return file ? [file, []] : null
 }
 
-async function runPython(context: CheckContext, tool: string, args: string[]): Promise<ScriptRun | null> {
+async function runPython(
+  context: CheckContext,
+  tool: string,
+  args: readonly string[],
+  env = context.env,
+): Promise<ScriptRun | null> {
   const call = await pythonTool(context, tool)
   if (!call) return null
   const [file, before] = call
-  const { repo, env } = context
   // Tests import the product from where they are started, and nothing of Python's own is left beside it.
-  const path = [repo.root, env.PYTHONPATH].filter(Boolean).join(delimiter)
-  return run(context, tool, file, [...before, ...args], { PYTHONPATH: path, PYTHONDONTWRITEBYTECODE: '1' })
+  const path = [context.repo.root, env.PYTHONPATH].filter(Boolean).join(delimiter)
+  const own = { ...env, PYTHONPATH: path, PYTHONDONTWRITEBYTECODE: '1' }
+  return run(context, tool, file, [...before, ...args], own)
 }
 
 const VENV_HINT =
   'Put the product’s packages and its tools into .venv in its folder (python3 -m venv .venv, then .venv/bin/pip install …), and run the check again.'
 
-/** Not the product's own. */
-const LACKS_MODULE = /^E? *ModuleNotFoundError: No module named '([\w]+)/gm
+const LACKS_MODULE = /ModuleNotFoundError: No module named '([\w]+)/g
+
+/** Packages that neither are the product's own nor installed. */
+async function lackingIn(
+  context: CheckContext,
+  { output, reported: { tests } }: TestCommand,
+): Promise<string[]> {
+  const messages = tests.flatMap(({ testResults }) =>
+    testResults.flatMap(({ message = '', assertionResults = [] }) => [
+      message,
+      ...assertionResults.flatMap(({ failureMessages }) => failureMessages ?? []),
+    ]),
+  )
+  const names = Array.from([output, ...messages].join('\n').matchAll(LACKS_MODULE), ([, name]) => name!)
+  const foreign: string[] = []
+  for (const name of new Set(names))
+    if (!(await hasFiles(context, `${name}.py`, `${name}/*`, `*/${name}.py`, `*/${name}/*`)))
+      foreign.push(name)
+  return foreign
+}
 
 export const pytest: Language = {
-  name: 'pytest',
+  tests: { files: /\.py$/, owns: ({ python }) => python !== null },
   has: async context =>
-    context.repo.python !== null && hasFiles(context, 'test_*.py', '*_test.py', '*/test_*.py'),
+    context.repo.python !== null &&
+    hasFiles(context, ...['test_*.py', '*_test.py', 'tests.py'].flatMap(name => [name, `*/${name}`])),
   async look(context) {
-    // What has failed before has to be among those that pass.
-    const told = context.open?.length ? '-rpfE' : '-rfE'
-    const cache = join(context.reports, 'pytest-cache')
-    await rm(cache, { recursive: true, force: true })
-    const ran = await runPython(context, 'pytest', [
-      // Without a cache it refuses settings that need one ("--ff"). With an old one, it may leave tests out.
-      ...[told, '-o', `cache_dir=${cache}`, '--color=no'],
-      // The product's settings may have it stop at the first that fails, and say nothing of what has passed.
-      ...['--maxfail=0', '--verbosity=0'],
-    ])
-    if (!ran) return missing(context, 'pytest', VENV_HINT)
-    const { output, result } = ran
-    const lacking = [...new Set(Array.from(output.matchAll(LACKS_MODULE), ([, name]) => name!))]
-    const foreign: string[] = []
-    for (const name of lacking)
-      if (!(await hasFiles(context, `${name}.py`, `${name}/*`, `*/${name}.py`, `*/${name}/*`)))
-        foreign.push(name)
-    if (foreign.length)
-      return missing(
-        context,
-        'pytest',
-        VENV_HINT,
-        `Python packages that the tests need aren’t installed: ${foreign.join(', ')}`,
-      )
-    const look = await tested(context, ran, words('pytest', 'passed'), {
-      // It may only have listed them, expect them to fail, or have been ended by one of them.
-      isEmpty: result.code === NO_TESTS || (result.code === 0 && !figuresIn(output)?.passed),
-      failures: pytestFailures(output),
-    })
-    return { ...look, hasPassed: passedIn(output) }
+    let last: Look | null = null
+    for (const [tool, ...args] of await testCommands(context)) {
+      const ran = await reported(context, async env => ({ run: await runPython(context, tool, args, env) }))
+      if (!ran.run) continue
+      const own = { ...ran.run, reported: ran.reported }
+      const lacking = await lackingIn(context, own)
+      if (lacking.length) {
+        const title = `Python packages that the tests need aren’t installed: ${lacking.join(', ')}`
+        return missing(context, 'pytest', VENV_HINT, title)
+      }
+      const found = await verdictOn(context, own)
+      if (!found.isEmpty) return found
+      // Without pytest, there may be tests that only that would find.
+      if (tool === 'pytest') last = found
+    }
+    return last ?? missing(context, 'pytest', VENV_HINT)
   },
 }
 
-/** What pytest ends with where it has found no test. */
-const NO_TESTS = 5
+const DJANGO_FOR_PYTEST = /DJANGO_SETTINGS_MODULE|--ds\b/
+const UNITTEST = ['python', '-m', 'unittest'] as const
 
-/** "FAILED tests/test_pay.py::test_pay[by card] - AssertionError: assert 2 == 1" */
-const SUMMARY = /^(FAILED|ERROR) ([^:\n]+?\.py)(?:::([^\s[]+(?:\[.*?\](?= - |$))?))?(?: - (.*))?$/gm
-
-const failedTitle = (name: string): string =>
-  finding({ severity: 'high', title: `${name.replaceAll('::', ' › ')} failed` }).title
-
-function pytestFailures(output: string): Found[] {
-  return Array.from(output.matchAll(SUMMARY), ([, how, file = '', name, message]) => {
-    const line = new RegExp(`^${file.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}:(\\d+): `, 'm').exec(output)?.[1]
-    return finding({
-      severity: 'high',
-      title: name ? failedTitle(name) : `${file} couldn’t run`,
-      ...{ file, line: Number(line), rule: how === 'ERROR' ? SUITE : 'test.failed', fixHint: message },
-    })
-  })
+/** The first that finds tests counts. */
+async function testCommands({ repo, reports }: CheckContext): Promise<(readonly [string, ...string[]])[]> {
+  const textOf = (name: string) => readInside(repo.root, name).catch(() => null)
+  if ((await textOf('manage.py')) !== null) {
+    const settings = await Promise.all(['pytest.ini', 'pyproject.toml', 'setup.cfg', 'tox.ini'].map(textOf))
+    if (!DJANGO_FOR_PYTEST.test(settings.join('\n'))) return [['python', 'manage.py', 'test']]
+  }
+  // Without a cache it refuses settings that need one ("--ff"). With an old one, it may leave tests out.
+  const cache = join(reports, 'pytest-cache')
+  await rm(cache, { recursive: true, force: true })
+  return [['pytest', '--color=no', '-o', `cache_dir=${cache}`], UNITTEST]
 }
 
-/** "PASSED tests/test_pay.py::test_pay" */
-const passedIn =
-  (output: string) =>
-  (mended: NewFinding, hasMoved: boolean): boolean => {
-    const { rule, title } = mended
-    const passed = Array.from(output.matchAll(/^PASSED ([^:\n]+?\.py)::(.+)$/gm), ([, ...test]) => test)
-    return passed.some(
-      ([place = '', name = '']) =>
-        mayHave(mended, hasMoved, place) && (rule === SUITE || failedTitle(name.trim()) === title),
-    )
-  }
-
 export const ruff: Language = {
-  name: 'ruff',
   has: ({ repo }) => repo.python?.ruff ?? false,
   async look(context) {
     const ran = await runPython(context, 'ruff', ['check', '--no-cache', '--output-format=concise', '.'])
@@ -167,7 +152,6 @@ export const ruff: Language = {
 }
 
 export const mypy: Language = {
-  name: 'mypy',
   has: ({ repo }) => !!repo.python?.mypy,
   async look(context) {
     const ran = await runPython(context, 'mypy', [
@@ -189,10 +173,14 @@ const GO_HINT = 'Install it from https://go.dev/dl/, then run the check again.'
 /** 'main.go:2:8: example.com/b@v1.0.0: Get "https://…": dial tcp: lookup …: no such host' */
 const NOT_FETCHED = /: Get "https?:.*": .*(?:dial tcp|no such host|timeout|TLS handshake)/m
 
-async function runGo(context: CheckContext, args: string[]): Promise<ScriptRun | Look> {
+async function runGo(
+  context: CheckContext,
+  args: string[],
+  onLine?: (line: string) => void,
+): Promise<ScriptRun | Look> {
   const file = await which('go', context.env)
   if (!file) return missing(context, 'go', GO_HINT)
-  const ran = await run(context, `go ${args[0]}`, file, args)
+  const ran = await run(context, `go ${args[0]}`, file, args, context.env, onLine)
   return ran.result.code !== 0 && NOT_FETCHED.test(ran.output)
     ? missing(context, 'go', 'Check the network, then run the check again.', 'Go’s modules can’t be fetched')
     : { ...ran, output: ran.output.replace(/^vet: /gm, '') }
@@ -201,35 +189,73 @@ async function runGo(context: CheckContext, args: string[]): Promise<ScriptRun |
 const hasGo: Language['has'] = ({ repo }) => repo.go !== null
 
 export const goTest: Language = {
-  name: 'go test',
   has: async context => context.repo.go !== null && hasFiles(context, '*_test.go'),
   async look(context) {
-    const ran = await runGo(context, ['test', './...'])
+    const { log, repo } = context
+    log('$ go test ./...', 'cmd')
+    const events: GoEvent[] = []
+    const ran = await runGo(context, ['test', '-json', './...'], line => {
+      const event = eventIn(line)
+      if (event.Test) events.push(event)
+      if (event.Output?.trim()) log(event.Output.trimEnd())
+    })
     if ('outcome' in ran) return ran
-    const isEmpty = ran.result.code === 0 && !figuresIn(ran.output)?.passed
-    const failures = [...goFailures(ran.output, context.repo.go ?? ''), ...notBuilt(ran.output)]
-    const look = await tested(context, ran, words('go test', 'passed'), { isEmpty, failures })
-    // It names only those that fail.
+    const output = ran.output
+      .split('\n')
+      .map(line => eventIn(line).Output?.trimEnd() ?? '')
+      .join('\n')
+    const tests = events.length ? [goRun(events, repo.go ?? '')] : []
+    const own = { ...ran, output, reported: { tests, checkers: [], isBelow: false, watches: null } }
+    const look = await verdictOn(context, own, notBuilt(output))
+    // Of a test that has passed, it doesn't name the file.
     return { ...look, hasPassed: ({ file }) => file?.endsWith('.go') ?? false }
   },
 }
 
-/** Each package's failures stand before the line that names it: "FAIL	example.com/shop/pay	0.026s" */
-function goFailures(output: string, module: string): Found[] {
-  const parts = output.split(/^FAIL\t(\S+).*$/m)
-  return parts.flatMap((text, at) => {
-    const folder = parts[at + 1]?.slice(module.length + 1)
-    if (at % 2 || folder === undefined) return []
-    return Array.from(text.matchAll(/^--- FAIL: (\S+) .*\n((?:[ \t]+.*\n?)*)/gm), ([, name, said = '']) => {
-      const [, file, line] = /([\w.-]+_test\.go):(\d+): /.exec(said) ?? []
-      return finding({
-        severity: 'high',
-        title: `${name} failed`,
-        ...{ file: file && (folder ? `${folder}/${file}` : file), line: Number(line), rule: 'test.failed' },
-        fixHint: said.replace(/^[ \t]+/gm, ''),
-      })
-    })
+interface GoEvent {
+  Action?: string
+  Package?: string
+  Test?: string
+  Output?: string
+}
+
+/** What the compiler says is no event in all versions. */
+function eventIn(line: string): GoEvent {
+  try {
+    return line.startsWith('{') ? JSON.parse(line) : { Output: line }
+  } catch {
+    return { Output: line }
+  }
+}
+
+const GO_STATUS: Record<string, string> = { pass: 'passed', fail: 'failed', skip: 'pending' }
+
+/** As the runners of Node.js report. What belongs to a test ("TestPay/by_card") is told with it. */
+function goRun(events: readonly GoEvent[], module: string): TestRun {
+  const tests = new Map<string, GoEvent[]>()
+  for (const event of events) {
+    const key = `${event.Package} ${event.Test!.split('/')[0]}`
+    const own = tests.get(key) ?? []
+    own.push(event)
+    tests.set(key, own)
+  }
+  const testResults = Array.from(tests, ([key, own]) => {
+    const [place = '', name = ''] = key.split(' ')
+    const said = own.flatMap(({ Output }) =>
+      Output && !/^\s*(?:===|---) /.test(Output) ? Output.trim() : [],
+    )
+    const [, file = '', line] = /([\w.-]+_test\.go):(\d+): /.exec(said.join('\n')) ?? []
+    const ended = own.findLast(({ Test, Action = '' }) => Test === name && Action in GO_STATUS)
+    const status = GO_STATUS[ended?.Action ?? ''] ?? 'lost'
+    const test = {
+      fullName: name,
+      status,
+      failureMessages: [said.join('\n')],
+      location: { line: Number(line) },
+    }
+    return { name: posix.join(place.slice(module.length + 1), file), status, assertionResults: [test] }
   })
+  return { tool: 'go test', version: null, testResults, errors: [], isDone: true }
 }
 
 /** Without an indent, it is the compiler's, and the tests of that package couldn't run. */
@@ -239,7 +265,6 @@ const notBuilt = (output: string): Found[] =>
   )
 
 const byGo = (args: string[], work: string): Language => ({
-  name: `go ${args[0]}`,
   has: hasGo,
   async look(context) {
     const ran = await runGo(context, args)
@@ -258,10 +283,11 @@ async function run(
   tool: string,
   file: string,
   args: string[],
-  more: Record<string, string> = {},
+  env = context.env,
+  onLine?: (line: string) => void,
 ): Promise<ScriptRun> {
-  const { env, timeoutMs, exec } = context
-  const result = await exec(file, args, { timeoutMs, env: { ...env, ...more } })
+  const { timeoutMs, exec } = context
+  const result = await exec(file, args, { timeoutMs, env, onLine, echo: !onLine })
   return {
     result,
     output: outputOf(result),
@@ -269,49 +295,10 @@ async function run(
   }
 }
 
-const covers = () => false
-
 const judged = async (context: CheckContext, ran: ScriptRun, check: ScriptCheck): Promise<Look> => ({
   // Modules of Go end where another one begins.
   covers: part => !check.tool.startsWith('go ') && isBelow(part.dir, context.repo),
   outcome: await judge(context, check.tool.replace(' ', '-'), check, ran),
-})
-
-async function tested(
-  context: CheckContext,
-  ran: ScriptRun,
-  check: ScriptCheck,
-  { isEmpty, failures }: { isEmpty: boolean; failures: Found[] },
-): Promise<Look> {
-  const { outcome } = await judged(context, ran, check)
-  const { dir } = context.repo
-  // It names the files as it goes on.
-  const hasRun: Look['covers'] = part => ran.output.includes(`\n${posix.relative(dir, part.dir)}/`)
-  if (!failures.length)
-    return isEmpty
-      ? { covers: hasRun, isEmpty, outcome: { ...outcome, ...noneRan(check.tool) } }
-      : { covers: hasRun, outcome }
-  const summary = `${plural(failures.length, 'test')} failed`
-  const found = {
-    findings: failures,
-    summary,
-    sub: plural(failures.length, 'finding'),
-    what: 'failing tests',
-  }
-  // The product may have had it end as if all were fine.
-  return { covers: hasRun, outcome: { ...outcome, ...found, looked: true, status: 'failed' } }
-}
-
-/** It may well end as if all were fine. */
-const noneRan = (tool: string) => ({
-  ...{ looked: false, status: 'needs_review' as const, summary: 'No unit test ran', sub: '1 finding' },
-  findings: [
-    finding({
-      ...{ severity: 'medium', title: 'No unit test ran' },
-      rule: `${MISSING_RULE}.tests.${tool === 'pytest' ? 'python' : 'go'}`,
-      fixHint: `${tool} finds none, or skips all that there are. Fix makes them run, or dismiss to go on without them.`,
-    }),
-  ],
 })
 
 function missing(
@@ -326,18 +313,5 @@ function missing(
     ...{ output: emptyOutput(), config: configOf(context, tool) },
   }
   context.log(title, 'error')
-  return { covers, outcome }
-}
-
-/** What a check has come to in one place. */
-export interface Look {
-  outcome: CheckOutcome
-  /** The package needs no look of its own. */
-  covers(part: RepoFacts): boolean
-  /** Nothing was there to run. That says nothing about the others. */
-  isEmpty?: boolean
-  /** What a script of the product has said. */
-  printed?: string
-  /** A test that had failed has passed now. Its file is named as in the package, and may have moved since. */
-  hasPassed?(finding: NewFinding, hasMoved: boolean): boolean
+  return { outcome }
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { installTools, testContext, testProduct } from '../for-tests'
 import { REPORTS_DIR } from '../outcome'
@@ -88,6 +88,24 @@ test('without a linter at the root, each package has its own', async () => {
   expect(lines.map(({ text }) => text)).toContainEqual(
     expect.stringMatching(/^src\/pay\.js:1 .*\(no-debugger\)$/),
   )
+})
+
+test('a package whose script only says something is linted by itself', async () => {
+  const own = (name: string, lint: string) => ({ ...PACKAGE, name, scripts: { lint } })
+  const root = testProduct({
+    'package.json': { workspaces: ['web', 'api'], scripts: { lint: 'npm run lint --workspaces' } },
+    ...{ 'web/package.json': own('web', 'eslint .'), 'web/eslint.config.js': CONFIG, 'web/pay.js': '' },
+    ...{
+      'api/package.json': own('api', 'echo eslint .'),
+      'api/eslint.config.js': CONFIG,
+      'api/pay.js': 'debugger\n',
+    },
+  })
+  for (const dir of ['web', 'api']) installTools(join(root, dir), ['eslint'])
+  expect(await lint.run((await testContext(root)).context)).toMatchObject({
+    summary: 'The lint script passed · api: 1 error in 1 file',
+    findings: [{ file: 'api/pay.js', rule: 'no-debugger' }],
+  })
 })
 
 test('a link in place of ESLint’s report leads to nobody’s file', async () => {
@@ -217,23 +235,21 @@ test('without a linter of its own a product is linted by its script, or not at a
       ...{ looked: true, status: 'needs_review', findings: [{ severity: 'low', ...(found as object) }] },
     })
   }
-  for (const script of ['eslint . || true', 'eslint . && prettier . || true', 'eslint . ; exit 0', 'true']) {
-    writeFileSync(join(root, 'package.json'), JSON.stringify({ ...PACKAGE, scripts: { lint: script } }))
-    expect(await lint.run((await testContext(root)).context)).toMatchObject({
-      ...{ looked: false, status: 'needs_review', summary: 'Nothing shows that a linter ran' },
-    })
-  }
-  mkdirSync(join(root, 'node_modules/.bin'), { recursive: true })
-  writeFileSync(join(root, 'node_modules/.bin/stylelint'), '#!/bin/sh\n', { mode: 0o755 })
-  for (const [script, looked] of [
-    ['npm run -s lint:css', true],
-    ['stylelint --version && stylelint .', true],
-    ['echo "Now"; echo "CSS"; stylelint .', true],
-    ['npm run lint:css || true', false],
+  // Whatever its script looks like: a linter has run, and found nothing.
+  const program = join(root, 'node_modules/stylelint/bin.js')
+  mkdirSync(dirname(program), { recursive: true })
+  writeFileSync(program, `process.exitCode = process.argv.includes('torn.css') ? 2 : 0`)
+  const stylelint = 'node node_modules/stylelint/bin.js'
+  for (const [script, status, looked] of [
+    [`${stylelint} src`, 'passed', true],
+    ['npm run -s lint:css || true', 'passed', true],
+    [`${stylelint} torn.css || true`, 'failed', false],
+    [`${stylelint} --version`, 'needs_review', false],
+    ['true', 'needs_review', false],
   ] as const) {
-    const scripts = { lint: script, 'lint:css': 'stylelint src' }
-    writeFileSync(join(root, 'package.json'), JSON.stringify({ ...PACKAGE, scripts }))
-    expect(await lint.run((await testContext(root)).context)).toMatchObject({ looked })
+    const scripts = { lint: script, 'lint:css': `${stylelint} src` }
+    writeFileSync(join(root, 'package.json'), JSON.stringify({ ...PACKAGE, type: 'commonjs', scripts }))
+    expect(await lint.run((await testContext(root)).context)).toMatchObject({ status, looked })
   }
   writeFileSync(join(root, 'package.json'), '{}')
   expect(await lint.run((await testContext(root)).context)).toMatchObject({

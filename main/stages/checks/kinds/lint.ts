@@ -1,9 +1,11 @@
 // Lints the product with the project's own linter: ESLint, Biome, or whatever its "lint" script calls.
 
+import { posix } from 'node:path'
 import { CHECK_NAME } from '../../build'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
+import { pathsIn } from '../findings/source'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckOutcome } from '../records'
 import { localBin } from '../repository/commands'
@@ -11,11 +13,12 @@ import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { biome } from './biome'
 import { eslint } from './eslint'
-import { commandsIn, inPackages, type Parts, runsIn } from './in-packages'
-import type { Look } from './languages'
+import { inPackages, type Parts } from './in-packages'
 import { goVet, languageOf, ruff } from './languages'
+import type { Look } from './look'
 import { withOxlint } from './oxlint'
-import { proves, type ScriptCheck, scriptOutcome } from './script'
+import { COMPILERS, reported } from './reported'
+import { judge, runScript, type ScriptCheck } from './script'
 
 export const lint: CheckDefinition = {
   key: 'lint',
@@ -30,7 +33,6 @@ export const lint: CheckDefinition = {
       look: async own => (await linterOf(own.repo))!(own),
       none: noLinter,
       languages: [ruff, goVet],
-      script: 'lint',
       lacking: 'Not linted',
     }),
 }
@@ -53,32 +55,32 @@ async function linterOf(repo: RepoFacts): Promise<Parts['look'] | null> {
   return repo.node?.scripts.lint ? byScript : null
 }
 
-/** By which a script lints. Most of them print nothing when all is well. */
-const LINTER =
-  /(?:^|&& *|; *|\b(?:npx|bunx|exec|dlx|yarn|pnpm) )(?:eslint|biome|oxlint|stylelint|prettier|standard|xo|tslint|(?:next|ng|deno|vue-cli-service) lint|ruff|flake8|pylint|golangci-lint|go vet|cargo clippy|rubocop|phpstan|(?:dart|flutter) analyze|swiftlint|ktlint)(?=\s|$)/
-/** What linters say themselves where all is well. */
+/** What linters say themselves where all is well, also those that don't run in Node.js. */
 const LINTED =
-  /^(?:\S+ )?(?:Checked [1-9]\d* files?|Found 0 warnings|All checks passed!|✔ No ESLint|All files pass linting)/m
+  /^(?:\S+ )?(?:Checked [1-9]\d* files?|Found 0 warnings|All checks passed!|0 issues\.|✔ No ESLint|All files pass linting)/m
 
 async function byScript(context: CheckContext): Promise<Look> {
   const { repo } = context
   const script = repo.node!.scripts.lint!
   const check = lintScript(repo.node!.pm)
-  const { outcome, printed } = await scriptOutcome(context, 'lint', check)
-  const covers: Look['covers'] = part => runsIn(part, script, printed)
-  const isSeen =
-    LINTED.test(printed) || commandsIn(script, printed, repo).some(command => proves(command, LINTER))
-  if (outcome.status !== 'passed' || isSeen) return { outcome, covers }
+  const ran = await reported(context, env => runScript(context, 'lint', check.tool, env))
+  const linters = ran.reported.checkers.filter(({ checker }) => !COMPILERS.includes(checker))
+  // "eslint . || true" ends well whatever it finds.
+  const code = ran.result.code || (linters.find(({ code }) => code !== 0)?.code ?? ran.result.code)
+  const outcome = await judge(context, 'lint', check, { ...ran, result: { ...ran.result, code } })
+  const pathIn = await pathsIn(repo.root)
+  const places = linters.map(({ cwd }) => posix.join(repo.dir, pathIn(cwd) ?? ''))
+  if (outcome.status !== 'passed' || linters.length || LINTED.test(ran.output))
+    return { outcome, covers: part => places.some(place => isBelow(place, part)) }
   const title = 'Nothing shows that a linter ran'
   return {
-    covers: () => false,
     isEmpty: true,
     outcome: {
       ...{ ...outcome, looked: false, status: 'needs_review', summary: title, sub: '1 finding' },
       findings: [
         finding({
           ...{ severity: 'low', title, rule: `${MISSING_RULE}.linter` },
-          fixHint: `The lint script (“${script}”) ended well, but it calls no linter that Plovin knows, or ends well whatever that finds. Fix has it lint the code. If it does, dismiss this: that counts for later runs, too.`,
+          fixHint: `The lint script (“${script}”) ended well, but no linter that Plovin knows has run. Fix has it lint the code. If it does, dismiss this: that counts for later runs, too.`,
         }),
       ],
     },

@@ -5,14 +5,17 @@ import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { emptyOutput } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
-import type { Look } from './languages'
+import type { Look } from './look'
 
-export const nothing = (outcome: CheckOutcome): Look => ({ outcome, covers: () => false, isEmpty: true })
+export const nothing = (outcome: CheckOutcome): Look => ({ outcome, isEmpty: true })
+
+/** An agent sets them up in another way for each. */
+const LANGUAGES: Record<string, string> = { pytest: '.python', unittest: '.python', 'go test': '.go' }
 
 export const noTests = (
   tool: string,
   config: CheckConfig,
-  { title, fixHint, rule }: Partial<Found>,
+  { title, fixHint }: Partial<Found>,
 ): CheckOutcome => ({
   looked: false,
   status: 'needs_review',
@@ -23,7 +26,7 @@ export const noTests = (
     finding({
       severity: 'medium',
       title: title ?? 'No unit tests',
-      rule: rule ?? `${MISSING_RULE}.tests`,
+      rule: `${MISSING_RULE}.tests${LANGUAGES[tool] ?? ''}`,
       fixHint,
     }),
   ],

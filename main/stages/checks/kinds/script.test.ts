@@ -15,7 +15,7 @@ async function runs(script: string, more: Parameters<typeof testContext>[1] = {}
     'src/pay.js': 'let a = 1\nvar b = 2\n',
     'lint.js': script,
   })
-  return (await scriptOutcome((await testContext(root, more)).context, 'lint', CHECK)).outcome
+  return scriptOutcome((await testContext(root, more)).context, 'lint', CHECK)
 }
 
 test('a script’s exit code counts, and its output names the problems', async () => {

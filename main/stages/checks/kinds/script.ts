@@ -34,9 +34,8 @@ export async function scriptOutcome(
   context: CheckContext,
   script: string,
   check: ScriptCheck,
-): Promise<{ outcome: CheckOutcome; printed: string }> {
-  const run = await runScript(context, script, check.tool)
-  return { outcome: await judge(context, script, check, run), printed: run.output }
+): Promise<CheckOutcome> {
+  return judge(context, script, check, await runScript(context, script, check.tool))
 }
 
 /** By how it has ended, and by what it has printed. */
@@ -87,17 +86,6 @@ export async function judge(
   }
 }
 
-/** "eslint . || true" ends well whatever it finds, also where there is no ESLint. */
-const HIDES_END = /(?:\|\||;)\s*(?:true\b|:(?=\s|$)|exit 0\b|echo\b)/
-/** "tsc --version" */
-const LOOKS_AT_NOTHING = /^[^&|;]*\s--(?:version|help|init|showConfig|print-config)\b/
-
-/** Whether a script's command that has ended well has done what `program` is there for. What stands before it hides nothing. */
-export const proves = (command: string, program: RegExp): boolean =>
-  Array.from(command.matchAll(new RegExp(program, 'g')), ({ index, 0: found }) =>
-    command.slice(index + found.length),
-  ).some(rest => !HIDES_END.test(rest) && !LOOKS_AT_NOTHING.test(rest))
-
 /** As Oxlint, Biome and ESLint end. */
 const WARNINGS = /^Found [1-9]\d* warnings?\b|✖ [1-9]\d* problems?\b/m
 
@@ -117,16 +105,16 @@ export interface ScriptRun {
   config: CheckConfig
 }
 
-/** With the project's own package manager. `more` goes to the script's last command. */
+/** With the project's own package manager. */
 export async function runScript(
   context: CheckContext,
   script: string,
   tool: string,
-  more: readonly string[] = [],
+  env = context.env,
 ): Promise<ScriptRun> {
-  const { repo, env, timeoutMs, exec } = context
-  const [manager, args] = scriptCommand(repo, script, more)
-  const result = await exec((await which(manager, env)) ?? manager, args, { timeoutMs })
+  const { repo, timeoutMs, exec } = context
+  const [manager, args] = scriptCommand(repo, script)
+  const result = await exec((await which(manager, env)) ?? manager, args, { timeoutMs, env })
   const config = configOf(context, tool, {
     command: commandLine(manager, args),
     files: ['package.json'],

@@ -1,7 +1,7 @@
-// The report that both Vitest and Jest write, and what it says of the tests that failed.
+// The reports of test runners, which all have the form of Jest's, and what they say of the tests that failed.
 
-import { readFile } from 'node:fs/promises'
 import { stripAnsi } from '../../../core/process'
+import { readInside } from '../../../git'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
@@ -10,39 +10,23 @@ import type { NewFinding } from '../records'
 import { mayHave, SUITE } from './lost-tests'
 
 interface Assertion {
-  status: string
-  fullName?: string
-  ancestorTitles?: string[]
-  title?: string
+  /** "lost": it has begun, and not ended. All others but these two were left out. */
+  status: 'passed' | 'failed' | 'lost' | (string & {})
+  fullName: string
   failureMessages?: string[] | null
   location?: { line?: number } | null
 }
 
 interface TestFile {
-  name?: string
-  testFilePath?: string
+  /** Its path. */
+  name: string
   status: string
   message?: string
   assertionResults?: Assertion[]
 }
 
 export interface TestReport {
-  numTotalTests?: number
-  numPassedTests?: number
-  numFailedTests?: number
-  numPendingTests?: number
-  numTodoTests?: number
   testResults: TestFile[]
-}
-
-/** Null: there is none, or only part of one. */
-export async function readTestReport(path: string): Promise<TestReport | null> {
-  try {
-    const report = JSON.parse(await readFile(path, 'utf8'))
-    return Array.isArray(report?.testResults) ? report : null
-  } catch {
-    return null
-  }
 }
 
 const MESSAGE_LINES = 6
@@ -53,9 +37,8 @@ export async function testFindings(
 ): Promise<Found[]> {
   const pathIn = await pathsIn(root)
   const short = await withoutRoot(root)
-  return testResults.flatMap(({ name, testFilePath, status, message = '', assertionResults = [] }) => {
-    const path = name || testFilePath || ''
-    const file = pathIn(path)
+  return testResults.flatMap(({ name, status, message = '', assertionResults = [] }) => {
+    const file = pathIn(name)
     const failed = assertionResults.filter(each => each.status === 'failed')
     if (status === 'failed' && !failed.length)
       return finding({
@@ -69,7 +52,7 @@ export async function testFindings(
     return failed.map(test => {
       const { failureMessages, location } = test
       const messages = failureMessages ?? []
-      const line = location?.line ?? stackLine(messages, path)
+      const line = location?.line ?? stackLine(messages, name)
       const failure = cleanFailure(short(messages.join('\n')))
       return finding({
         severity: 'high',
@@ -82,17 +65,14 @@ export async function testFindings(
   })
 }
 
-const failureOf = ({ fullName, ancestorTitles = [], title = '' }: Assertion): string =>
-  `${fullName || [...ancestorTitles, title].join(' › ')} failed`
+const failureOf = ({ fullName }: Assertion): string => `${fullName} failed`
 
 /** A file that couldn't run is mended when it does, a test when it passes. */
 export const passedIn =
   ({ testResults }: TestReport, pathIn: (path?: string) => string | null) =>
   (mended: NewFinding, hasMoved: boolean): boolean => {
     const { rule, title } = mended
-    const results = testResults.filter(({ name, testFilePath }) =>
-      mayHave(mended, hasMoved, pathIn(name || testFilePath)),
-    )
+    const results = testResults.filter(({ name }) => mayHave(mended, hasMoved, pathIn(name)))
     const isIt = (test: Assertion) =>
       test.status === 'passed' && finding({ severity: 'high', title: failureOf(test) }).title === title
     return rule === SUITE
@@ -116,3 +96,19 @@ export const cleanFailure = (message: string): string =>
     .filter(line => line.trim() && !/^\s*at /.test(line))
     .slice(0, MESSAGE_LINES)
     .join('\n')
+
+const PICKED = /\b(?:test|it|describe)\.only\b|^\s*(?:fit|fdescribe)\(/m
+
+/** Jest says of such tests only that they are left out. */
+export async function hasPickedTests(
+  { repo: { root } }: Pick<CheckContext, 'repo'>,
+  { testResults }: TestReport,
+): Promise<boolean> {
+  const pathIn = await pathsIn(root)
+  const some = testResults.filter(({ assertionResults = [] }) =>
+    assertionResults.some(({ status }) => status === 'pending'),
+  )
+  for (const { name } of some)
+    if (PICKED.test((await readInside(root, pathIn(name) ?? '').catch(() => null)) ?? '')) return true
+  return false
+}

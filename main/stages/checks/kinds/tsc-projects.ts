@@ -23,10 +23,14 @@ export interface CompilerRun {
 
 const BUILD = ['--build', '--force']
 
-export async function checkProjects(context: CheckContext, tsc: string): Promise<CompilerRun[]> {
-  await writeRouteTypes(context)
+export async function checkProjects(
+  context: CheckContext,
+  tsc: string,
+  projects: readonly string[],
+): Promise<CompilerRun[]> {
+  if (projects.length) await writeRouteTypes(context)
   const runs: CompilerRun[] = []
-  for (const project of context.repo.tsconfigs) {
+  for (const project of projects) {
     if (context.signal.aborted) break
     const settings = (await readInside(context.repo.root, project).catch(() => null)) ?? ''
     const checks = NO_CHECK.test(settings) ? ['--noCheck', 'false'] : []

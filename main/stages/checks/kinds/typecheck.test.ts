@@ -80,6 +80,28 @@ test.each([
   })
 })
 
+test('a package whose script only says something is checked by itself', async () => {
+  const own = (typecheck: string) => ({ scripts: { typecheck } })
+  const root = testProduct(
+    {
+      'package.json': {
+        workspaces: ['web', 'api'],
+        scripts: { typecheck: 'npm run typecheck --workspaces' },
+      },
+      ...{ 'web/package.json': own('tsc --noEmit'), 'web/tsconfig.json': { compilerOptions: FAST } },
+      ...{ 'api/package.json': own('echo tsc'), 'api/tsconfig.json': { compilerOptions: FAST } },
+      ...{ 'web/pay.ts': 'export const a = 1\n', 'api/pay.ts': WRONG },
+    },
+    TOOLS,
+  )
+  execFileSync('git', ['add', '.'], { cwd: root })
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    status: 'failed',
+    summary: expect.stringMatching(/^No type errors · api: 1 type error in 1 file$/),
+    findings: [{ file: 'api/pay.ts', line: 1, rule: 'TS2322' }],
+  })
+})
+
 test('projects that use each other are built first', async () => {
   const compilerOptions = { ...FAST, composite: true, outDir: 'dist' }
   const root = testProduct(

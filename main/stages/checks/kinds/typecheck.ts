@@ -1,6 +1,6 @@
 // What the compiler says of the project's own TypeScript projects.
 
-import { basename, extname, posix } from 'node:path'
+import { basename, extname, posix, resolve } from 'node:path'
 import { CHECK_NAME } from '../../build'
 import { plural } from '../../common/text'
 import type { CheckContext, CheckDefinition } from '../definition'
@@ -12,11 +12,12 @@ import { configOf, emptyOutput } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
-import { typeScriptFiles } from '../repository/sources'
-import { commandsIn, inPackages, runsIn } from './in-packages'
-import type { Look } from './languages'
+import { packageOf, typeScriptFiles } from '../repository/sources'
+import { inPackages } from './in-packages'
 import { mypy } from './languages'
-import { endedByItself, failedRun, proves, runScript } from './script'
+import type { Look } from './look'
+import { type CheckerRun, COMPILERS, COMPONENT_COMPILERS, reported } from './reported'
+import { endedByItself, failedRun, runScript } from './script'
 import { tscErrors } from './tsc-errors'
 import { type CompilerRun, checkProjects, filesOfProjects } from './tsc-projects'
 
@@ -26,43 +27,27 @@ const TYPECHECK_SCRIPTS = ['typecheck', 'type-check', 'check-types', 'types:chec
 /** These read components, which TypeScript passes over. The script may have any name, so it may do nothing else. */
 const COMPONENT_CHECK = /^(?:svelte-kit sync && )?(?:svelte-check|astro check)(?!.*--watch)[^&|;]*$/
 
-/** By which a script checks types. The compiler prints nothing when all is well. */
-const COMPILER =
-  /(?:^|&& *|; *|\b(?:npx|bunx|exec|dlx|yarn|pnpm) )(?:tsc|vue-tsc|tsgo|svelte-check|astro check|(?:nuxi|nuxt) typecheck|glint|(?:ng|next) build)(?=\s|$)/
-
 export const typecheck: CheckDefinition = {
   key: 'typecheck',
   name: CHECK_NAME.typecheck,
   toolId: 'lint_typecheck',
   tool: ({ node, python }) => (!node && python?.mypy ? 'mypy' : TOOL),
   async run(context) {
-    const files = filesByPackage(context.repo, await typeScriptFiles(context))
-    const filesOf = ({ dir }: RepoFacts) => files.get(dir) ?? []
+    // Those of other languages alone have nothing to say of them.
+    const owners = context.repo.packages.filter(
+      ({ node, tsconfigs, dockerfile }) => node || tsconfigs.length || dockerfile,
+    )
+    const files = (await typeScriptFiles(context)).map(path => ({ path, dir: packageOf(path, owners) }))
+    const filesOf = ({ dir }: RepoFacts) => files.flatMap(file => (file.dir === dir ? file.path : []))
     return inPackages(context, {
       has: part => part.tsconfigs.length > 0 || scriptOf(part) !== null,
       look: own => look(own, filesOf),
       without: async own => (filesOf(own.repo).length ? noConfig(own) : null),
       none: notTypeScript,
       languages: [mypy],
-      script: 'typecheck',
       lacking: 'Not checked',
     })
   },
-}
-
-/** Each belongs to the nearest above it. */
-function filesByPackage({ packages }: RepoFacts, files: readonly string[]): Map<string, string[]> {
-  // Those of other languages alone have nothing to say of them.
-  const dirs = packages.flatMap(({ dir, node, tsconfigs, dockerfile }) =>
-    node || tsconfigs.length || dockerfile ? dir : [],
-  )
-  const owned = new Map(['.', ...dirs].map(dir => [dir, [] as string[]]))
-  for (const file of files) {
-    let dir = posix.dirname(file)
-    while (!owned.has(dir)) dir = posix.dirname(dir)
-    owned.get(dir)!.push(file)
-  }
-  return owned.set('', owned.get('.')!)
 }
 
 async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[]): Promise<Look> {
@@ -73,10 +58,11 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
   const tool = program ? basename(program, extname(program)) : TOOL
   const version = program ? versionOf(context, program) : null
   const first = script ? await checkByScript(context, script) : null
-  const compiler = repo.tsconfigs.length ? program : null
-  const own = compiler && !first?.isProven ? await checkProjects(context, compiler) : []
+  const compiled = first?.compiledIn(repo) ?? []
+  const left = first?.failed ? [] : repo.tsconfigs.filter(project => !compiled.includes(project))
+  const own = program ? await checkProjects(context, program, left) : []
   const runs = [...(first ? [first] : []), ...own]
-  if (!runs.length) return { outcome: noCompiler(context), covers: () => false }
+  if (!runs.length) return { outcome: noCompiler(context) }
   const known = await version
   const config = configOf(context, known ? `${tool} ${known}` : tool, {
     version: known,
@@ -84,10 +70,10 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
     files: repo.tsconfigs,
     settings: first ? [{ label: 'Script', value: first.text }] : [],
   })
-  if (!own.length && !first?.isProven)
-    return { outcome: noSign(context, config, first!.text), covers: () => false, isEmpty: true }
+  if (!own.length && !first?.failed && !first?.hasCompiled)
+    return { outcome: noSign(context, config, first!.text), isEmpty: true }
   const hasOthers = repo.packages.some(({ tsconfigs }) => tsconfigs.length)
-  const listed = compiler && hasOthers && !own.length ? await filesOfProjects(context, compiler) : []
+  const listed = program && hasOthers && !own.length ? await filesOfProjects(context, program) : []
   const seen = new Set([...own.flatMap(run => run.seen), ...listed])
   const files = own.length ? filesOf(repo) : []
   const unseen = files.filter(file => !seen.has(file))
@@ -101,35 +87,63 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
       unseen,
     }),
     covers: part =>
-      (first && runsIn(part, first.text, first.output)) || filesOf(part).every(file => seen.has(file)),
+      (part.tsconfigs.length > 0 && first?.compiledIn(part).length === part.tsconfigs.length) ||
+      filesOf(part).every(file => seen.has(file)),
   }
 }
 
-/** A bare `tsc` doesn't follow the references of a configuration that has nothing else, and needs one at the root. */
-const BARE =
-  /^(?:npx )?tsc(?: (?:--(?:noEmit|pretty|skipLibCheck|incremental)(?: (?:true|false))?|(?:-p|--project) (?:\.\/?|(?:\.\/)?tsconfig\.json)))*$/
-
-function scriptOf({ node, tsconfigs }: RepoFacts): string | null {
+const scriptOf = ({ node }: RepoFacts): string | null => {
   const scripts = node?.scripts ?? {}
-  const script =
+  return (
     TYPECHECK_SCRIPTS.find(name => scripts[name]) ??
-    Object.keys(scripts).find(name => COMPONENT_CHECK.test(scripts[name]!))
-  const looksAtNothing = tsconfigs[0] !== 'tsconfig.json' && script && BARE.test(scripts[script]!.trim())
-  return script && !looksAtNothing ? script : null
+    Object.keys(scripts).find(name => COMPONENT_CHECK.test(scripts[name]!)) ??
+    null
+  )
 }
 
-interface ScriptRun extends CompilerRun {
+interface ByScript extends CompilerRun {
   text: string
-  /** A compiler has run, or something has failed. */
-  isProven: boolean
+  hasCompiled: boolean
+  /** The projects of a package in which its compilers have found nothing. */
+  compiledIn(part: RepoFacts): string[]
 }
 
-async function checkByScript(context: CheckContext, script: string): Promise<ScriptRun> {
-  const { result, output, config } = await runScript(context, script, TOOL)
-  const text = context.repo.node!.scripts[script]!
-  const failed = result.code !== 0
-  const isProven = failed || commandsIn(text, output, context.repo).some(command => proves(command, COMPILER))
-  return { command: config.command!, output, text, failed, isProven, ended: endedByItself(result), seen: [] }
+async function checkByScript(context: CheckContext, script: string): Promise<ByScript> {
+  const {
+    result,
+    output,
+    config,
+    reported: told,
+  } = await reported(context, env => runScript(context, script, TOOL, env))
+  const runs = told.checkers.filter(({ checker, code }) => code === 0 && COMPILERS.includes(checker))
+  const compiled = await Promise.all(runs.map(run => compiledBy(run, context.repo.root)))
+  return {
+    ...{ command: config.command!, output, text: context.repo.node!.scripts[script]!, seen: [] },
+    ...{ failed: result.code !== 0, ended: endedByItself(result), hasCompiled: runs.length > 0 },
+    compiledIn: ({ dir, tsconfigs }) => {
+      const below = posix.relative(context.repo.dir, dir)
+      return tsconfigs.filter(project => compiled.some(has => has(below, project)))
+    },
+  }
+}
+
+/** A compiler that isn't told to build doesn't follow the references of a configuration that has nothing else. */
+async function compiledBy(
+  { checker, cwd, args }: CheckerRun,
+  root: string,
+): Promise<(dir: string, project: string) => boolean> {
+  const pathIn = await pathsIn(root)
+  const isBuild = args.some(arg => arg === '-b' || arg === '--build')
+  const named = isBuild
+    ? args.filter(arg => !arg.startsWith('-'))
+    : args.filter((_, at) => /^(?:-p|--project)$/.test(args[at - 1] ?? ''))
+  const files = (named.length ? named : ['.']).map(name => {
+    const path = pathIn(resolve(cwd, name)) ?? ''
+    return path.endsWith('.json') ? path : posix.join(path, 'tsconfig.json')
+  })
+  return (dir, project) =>
+    files.includes(posix.join(dir, project)) ||
+    ((isBuild || COMPONENT_COMPILERS.includes(checker)) && files.includes(posix.join(dir, 'tsconfig.json')))
 }
 
 interface Checked {

@@ -1,11 +1,19 @@
-import { chmodSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { withSnippets } from '../findings/source'
-import { installTools, testContext, testProduct } from '../for-tests'
+import { hasTool, installTools, testContext, testProduct } from '../for-tests'
 import type { NewFinding } from '../records'
+import { setTestReporters } from './reported'
 import { stackLine } from './test-report'
 import { unitTests } from './unit-tests'
+
+// An application may stand in a folder like this.
+const application = mkdtempSync(join(tmpdir(), 'Program Files été '))
+cpSync(join(import.meta.dirname, '../reporters'), application, { recursive: true })
+setTestReporters(application)
+afterAll(() => rmSync(application, { recursive: true }))
 
 const outcomeOf = async (root: string) => unitTests.run((await testContext(root)).context)
 
@@ -38,7 +46,7 @@ test.skip('later', () => {})\n`,
       }),
       expect.objectContaining({
         ...{ title: 'src/torn.test.js couldn’t run', rule: 'test.suite' },
-        snippet: 'Cannot find module ‘./gone’ imported from src/torn.test.js'.replace(/[‘’]/g, "'"),
+        snippet: expect.stringContaining(`Cannot find module './gone' imported from src/torn.test.js`),
       }),
       expect.objectContaining({ title: 'says so failed' }),
     ]),
@@ -133,10 +141,10 @@ test('a failed test that passes elsewhere, or by another script, is mended', asy
   writeFileSync(join(root, 'pay.test.js'), FAILS.replace('2', '1'))
   writeFileSync(join(root, 'b.test.ts'), `${IMPORT}test('sends', () => {})`)
   expect(await check(open)).toMatchObject({ status: 'passed', findings: [] })
-  // Its report names the tests, what a script prints need not.
-  const scripts = { test: 'vitest run && node more.js' }
+  // A report names the tests, what a runner prints need not.
+  const scripts = { test: 'node says.js' }
   writeFileSync(join(root, 'package.json'), JSON.stringify({ ...VITEST['package.json'], scripts }))
-  writeFileSync(join(root, 'more.js'), '')
+  writeFileSync(join(root, 'says.js'), 'console.log("3 tests passed")')
   const there = open.map(each => ({ ...each, file: 'pay.test.js' }))
   expect(await check(there)).toMatchObject({ status: 'passed', findings: [] })
   expect(await check(open)).toMatchObject({ status: 'needs_review', findings: open, lost: open })
@@ -155,110 +163,129 @@ test('tests of another folder say nothing of the product', async () => {
   })
 })
 
-/** It writes a report that the real one has written. */
-function jestProduct(recorded: string, then = '', scripts = {}) {
+/** It tells of a run that the real one has made. */
+function jestProduct(recorded: string, code: number, script: string) {
   const root = testProduct({
-    'package.json': { name: 'shop', devDependencies: { jest: '30' }, scripts },
+    'package.json': { name: 'shop', devDependencies: { jest: '30' }, scripts: { test: script } },
     'test/pay.test.js': 'test()\n'.repeat(9),
-    'node_modules/.bin/jest': `#!/usr/bin/env node
-const file = process.argv.find(arg => arg.startsWith('--outputFile='))
-if (!file) return console.log('30.5.0')
-const report = require('node:fs').readFileSync(${JSON.stringify(join(import.meta.dirname, 'recorded', recorded))}, 'utf8')
-require('node:fs').writeFileSync(file.slice(13), report.replaceAll('/shop/', process.cwd() + '/'))
-${then}`,
+    'node_modules/jest/package.json': { version: '30.5.0' },
+    'node_modules/jest/bin/jest.js': `#!/usr/bin/env node
+const { argv, cwd } = process
+if (argv.includes('--watchAll') || !argv.includes('--forceExit')) setInterval(() => {}, 1000)
+const text = require('node:fs').readFileSync(${JSON.stringify(join(import.meta.dirname, 'recorded', recorded))}, 'utf8')
+const { testResults } = JSON.parse(text.replaceAll('/shop/', cwd() + '/'))
+const tell = require(argv.find(arg => arg.startsWith('--testResultsProcessor=')).slice(23))
+tell({ testResults: testResults.map(({ name, message, assertionResults }) => (
+  { testFilePath: name, failureMessage: message, testResults: assertionResults }
+)) })
+process.exitCode = ${code}`,
   })
-  chmodSync(join(root, 'node_modules/.bin/jest'), 0o755)
+  mkdirSync(join(root, 'node_modules/.bin'))
+  symlinkSync('../jest/bin/jest.js', join(root, 'node_modules/.bin/jest'))
+  chmodSync(join(root, 'node_modules/jest/bin/jest.js'), 0o755)
   return root
 }
 
-test('Jest’s report is read in the same way', async () => {
-  expect(await outcomeOf(jestProduct('jest-failing.json', 'process.exitCode = 1'))).toMatchObject({
+test('Jest’s report is read in the same way, also where a script has it watch', async () => {
+  expect(await outcomeOf(jestProduct('jest-failing.json', 1, 'jest --watchAll --bail 1'))).toMatchObject({
     ...{ looked: true, status: 'failed', summary: '1 of 6 tests failed', tool: 'jest' },
     findings: [
-      { title: 'test/torn.test.js couldn’t run', rule: 'test.suite' },
       { title: 'cart adds tax failed', file: 'test/pay.test.js', line: 4, rule: 'test.failed' },
+      { title: 'test/torn.test.js couldn’t run', rule: 'test.suite' },
     ],
     config: { tool: 'Jest 30.5.0' },
   })
-  // A coverage threshold, for one: no test has failed.
-  expect(await outcomeOf(jestProduct('jest-only.json', 'process.exitCode = 1'))).toMatchObject({
-    ...{ looked: true, status: 'passed', summary: '1 test passed in 1 file, 2 skipped' },
-  })
-})
-
-test('a test script that watches never ends: Jest runs by itself', async () => {
-  const { context, lines } = await testContext(jestProduct('jest-only.json', '', { test: 'jest --watchAll' }))
-  expect(await unitTests.run(context)).toMatchObject({ looked: true, status: 'passed', tool: 'jest' })
-  expect(lines.map(({ text }) => text)).not.toContain('$ npm run test')
-})
-
-test('a server that a test has left open doesn’t keep Jest until the time limit', async () => {
-  const open = `console.error('Jest did not exit one second after the test run has completed.')
-setInterval(() => {}, 1000)`
-  const { context, lines } = await testContext(jestProduct('jest-only.json', open), { timeoutMs: 600_000 })
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
-  onTestFinished(() => void vi.useRealTimers())
-  const outcome = unitTests.run(context)
-  await vi.waitFor(() => expect(lines.some(({ text }) => text.startsWith('Jest did not exit'))).toBe(true))
-  vi.advanceTimersByTime(10_000)
-  expect(await outcome).toMatchObject({ looked: true, status: 'passed' })
+  // What stands behind it still runs.
+  const { status, summary, output } = await outcomeOf(jestProduct('jest-only.json', 1, 'jest && jest'))
+  expect([status, summary, output.stats.at(-1)]).toEqual([
+    ...['passed', '2 tests passed in 1 file, 4 skipped'],
+    { label: 'Coverage', value: 'below its threshold', tone: 'warning' },
+  ])
 })
 
 test.each([
-  ['node --test', true, 'passed', 'The test script passed'],
-  ['node --test nothing.js', false, 'failed', 'The test script failed'],
-  [`echo '# tests 2' && echo '# pass 0' && echo '# skipped 2'`, false, 'needs_review', 'No unit test ran'],
-  ['echo "No test files found, exiting with code 0"', false, 'needs_review', 'No unit test ran'],
-  ['echo "  0 passing (1ms)"', false, 'needs_review', 'No unit test ran'],
-  ['echo "3 tests passed"', false, 'needs_review', 'Nothing shows that a test ran'],
-  ['node says.js', false, 'needs_review', 'Nothing shows that a test ran'],
-  ['echo "No tests yet"', false, 'needs_review', 'Nothing shows that a test ran'],
-  ['npm test --workspaces --if-present', false, 'needs_review', 'Nothing shows that a test ran'],
-  ['node --test broken.js || true', true, 'failed', '1 test failed'],
+  ['jest', `test.only('pays', () => {})\ntest('ships', () => { throw new Error('No') })`, ''],
+  ['mocha', `it.only('pays', () => {})\nit('ships', () => { throw new Error('No') })`, ' pay.test.js'],
+])('the real %s names what fails, and what a picked test hides', async (tool, picked, args) => {
+  const scripts = { test: `${tool} --watch${args} || true` }
+  const files = { 'package.json': { scripts }, 'pay.test.js': picked.replace('.only', '') }
+  if (!hasTool(tool)) return
+  const root = testProduct(files, { tools: [tool] })
+  expect(await outcomeOf(root)).toMatchObject({
+    ...{ status: 'failed', summary: '1 of 2 tests failed' },
+    findings: [{ title: 'ships failed', file: 'pay.test.js', line: 2 }],
+  })
+  writeFileSync(join(root, 'pay.test.js'), picked)
+  expect(await outcomeOf(root)).toMatchObject({ status: 'needs_review', findings: [{ rule: 'test.only' }] })
+})
+
+const nodeTest = (does = '', how = 'test') => `require('node:test').${how}('pays', () => {${does}})`
+const refused = (port: number) => nodeTest(`throw new Error('connect ECONNREFUSED 127.0.0.1:${port}')`)
+
+test.each([
+  ['node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
+  ['node --test --watch pay.test.js', true, 'passed', '1 test passed in 1 file'],
+  ['node --test pay.test.js && node --test broken.js', true, 'failed', '1 of 2 tests failed'],
+  ['node --test broken.js || true', true, 'failed', '1 of 1 test failed'],
   [
-    'n=3; echo "No tests found" && echo "Tests: 2 skipped, $n passed, 5 total"',
-    true,
-    'passed',
-    'The test script passed',
+    'node --test pay.test.js && exit 3',
+    false,
+    'failed',
+    'The tests passed, and another part of the test command failed',
   ],
-  ['echo "Error: no test specified" && exit 1', false, 'needs_review', 'No unit tests in the repository'],
-])('without a known runner, the test script counts: %s', async (script, looked, status, summary) => {
+  ['exit 3', false, 'failed', 'The test command failed'],
+  ['node --test gone.js || true', false, 'failed', 'node couldn’t run'],
+  ['node --test left.js', false, 'needs_review', 'No unit test ran'],
+  ['node --test data.js', false, 'failed', 'The tests need a service that doesn’t run: localhost:5432'],
+  ['node --test server.js', true, 'failed', '1 of 1 test failed'],
+  // Of a runner that nobody knows, the words count.
+  ['node fails.js; node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
+  ['node passes.js', true, 'passed', 'The test script passed'],
+  ['node fails.js', false, 'needs_review', '1 test failed, and the test command ends as if all had passed'],
+  // What runs no test leaves them to their own runner.
+  ['echo "3 tests passed"', true, 'passed', '1 test passed in 1 file'],
+  ['echo "Error: no test specified" && exit 1', true, 'passed', '1 test passed in 1 file'],
+])('the whole test command counts: %s', async (script, looked, status, summary) => {
   const root = testProduct({
-    'package.json': {
-      ...{ name: 'shop', scripts: { test: script } },
-      ...(script.includes('--workspaces') && { workspaces: ['mail'] }),
-    },
-    ...{ 'pay.test.js': `require('node:test').test('pays', () => {})`, 'mail/package.json': {} },
-    'says.js': `console.log('# tests 3\\n# pass 3')`,
-    'broken.js': `require('node:test').test('pays', () => { throw new Error('No money') })`,
+    'package.json': { name: 'shop', scripts: { test: script } },
+    'pay.test.js': nodeTest(),
+    ...{ 'passes.js': `console.log('3 tests passed')`, 'fails.js': `console.log('3 passed, 1 failed')` },
+    'broken.js': nodeTest(`throw new Error('No money')`),
+    'left.js': nodeTest('', 'test.skip'),
+    ...{ 'data.js': refused(5432), 'server.js': refused(8080) },
   })
   expect(await outcomeOf(root)).toMatchObject({ looked, status, summary })
 })
 
-const NODE_TEST = (does = '') => `require('node:test').test('pays', () => {${does}})`
+test.each([
+  ['npm test --workspaces --if-present', 'Nothing shows that a test ran'],
+  ['echo "3 tests passed"', 'Nothing shows that a test ran'],
+  ['echo "Error: no test specified" && exit 1', 'Nothing at the root of the repository runs its unit tests'],
+])('a product without tests isn’t green: %s', async (script, summary) => {
+  const pack = { name: 'shop', workspaces: ['mail'], scripts: { test: script } }
+  expect(await outcomeOf(testProduct({ 'package.json': pack, 'mail/package.json': {} }))).toMatchObject({
+    ...{ looked: false, status: 'needs_review', findings: [{ rule: 'plovin.missing.tests' }] },
+    summary,
+  })
+})
 
 test('each package’s tests run, by the root’s script or by their own', async () => {
   const own = { scripts: { test: 'node --test' } }
   const root = testProduct({
     'package.json': { name: 'shop', workspaces: ['apps/*'], scripts: { test: 'npm test -w apps/web' } },
     'apps/web/package.json': { name: 'web', version: '1.0.0', ...own },
-    'apps/web/a.test.js': NODE_TEST(),
+    'apps/web/a.test.js': nodeTest(),
     'apps/mail/package.json': { name: 'mail', ...own },
-    'apps/mail/src/a.test.js': NODE_TEST('throw new Error("No stamp")'),
+    'apps/mail/src/a.test.js': nodeTest('throw new Error("No stamp")'),
     'apps/docs/package.json': { name: 'docs', scripts: { test: 'echo "No tests yet"' } },
   })
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ looked: false, status: 'failed', sub: '1 finding' },
-    summary: 'The test script passed · apps/mail: The test script failed',
-    findings: [
-      {
-        title: 'apps/mail: The test script failed',
-        snippet: expect.stringMatching(/# fail 1\n(?!.*npm error)/s),
-      },
-    ],
+    ...{ looked: true, status: 'failed', sub: '1 finding' },
+    summary: '1 test passed in 1 file · apps/mail: 1 of 1 test failed',
+    findings: [{ title: 'pays failed', file: 'apps/mail/src/a.test.js', line: 1 }],
     output: { stats: expect.arrayContaining([expect.objectContaining({ label: 'Passed', value: '1' })]) },
   })
-  writeFileSync(join(root, 'apps/mail/src/a.test.js'), NODE_TEST())
+  writeFileSync(join(root, 'apps/mail/src/a.test.js'), nodeTest())
   const { status, output } = await outcomeOf(root)
   expect([status, output.stats.at(-1)]).toEqual([
     'passed',
@@ -271,28 +298,21 @@ test('without a package at the root, each has its own runner', async () => {
     'frontend/package.json': { name: 'web', type: 'module', devDependencies: { vitest: '4' } },
     'frontend/src/pay.test.js': `${IMPORT}test('pays', () => { throw new Error('No') })`,
     'backend/package.json': { name: 'api', scripts: { test: 'node --test' } },
-    'backend/a.test.js': NODE_TEST(),
+    'backend/a.test.js': nodeTest(),
   })
   installTools(join(root, 'frontend'), ['vitest'])
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ status: 'failed', summary: 'backend: The test script passed · frontend: 1 of 1 test failed' },
+    ...{ status: 'failed', summary: 'backend: 1 test passed in 1 file · frontend: 1 of 1 test failed' },
     findings: [{ title: 'pays failed', file: 'frontend/src/pay.test.js', line: 2 }],
   })
 })
 
 test('the product’s own command says which tests there are, and with what', async () => {
+  const scripts = { 'test:unit': 'echo "first" && TZ=UTC vitest src --globals --bail 1' }
   const root = testProduct(
     {
       ...VITEST,
-      'package.json': {
-        ...VITEST['package.json'],
-        scripts: {
-          test: 'npm run test:unit',
-          'test:unit': 'echo "first" && TZ=UTC vitest run src --globals --bail 1',
-          // As a threshold that isn't reached.
-          'posttest:unit': 'exit 3',
-        },
-      },
+      'package.json': { ...VITEST['package.json'], scripts },
       'src/pay.test.js': `test('pays', () => expect(process.env.TZ).toBe('UTC'))`,
       // For another runner
       'e2e/pay.spec.js': `import { test } from 'playwright/test'\ntest('pays', async ({ page }) => {})`,
@@ -301,8 +321,7 @@ test('the product’s own command says which tests there are, and with what', as
   )
   expect(await outcomeOf(root)).toMatchObject({
     ...{ looked: true, status: 'passed', summary: '1 test passed in 1 file' },
-    config: { command: expect.stringMatching(/^npm run test:unit -- --reporter/) },
-    output: { stats: expect.arrayContaining([{ label: 'Exit code', value: '3', tone: 'danger' }]) },
+    config: { command: 'npm run test:unit' },
   })
 })
 

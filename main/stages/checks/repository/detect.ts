@@ -31,7 +31,7 @@ const NAMES = {
     ...['pom.xml', 'build.gradle', 'build.gradle.kts', 'Gemfile', 'composer.json', 'mix.exs'],
     ...['Package.swift', 'pubspec.yaml'],
   ],
-  python: ['pyproject.toml', 'setup.cfg', 'setup.py', 'requirements.txt'],
+  python: ['pyproject.toml', 'setup.cfg', 'setup.py', 'requirements.txt', 'manage.py'],
   ruff: ['ruff.toml', '.ruff.toml'],
   mypy: ['mypy.ini', '.mypy.ini'],
   docker: ['Dockerfile', 'dockerfile', 'Containerfile'],
@@ -64,6 +64,8 @@ const GIT_MS = 30_000
 const NO_PACKAGE =
   /(?:^|\/)(?:\.[^/]+|node_modules|venv|site-packages|vendor|testdata|(?:__)?fixtures?(?:__)?|templates?|examples?)\//
 
+export const isExample = (path: string): boolean => NO_PACKAGE.test(path)
+
 /** The folders below the root that are packages, those above others first. Git knows what is the product's. */
 async function packagesIn(root: string): Promise<string[]> {
   const files = ['package.json', 'tsconfig.json', 'go.mod', ...NAMES.python, ...NAMES.docker].map(
@@ -72,7 +74,7 @@ async function packagesIn(root: string): Promise<string[]> {
   const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--', ...files]
   const options = { cwd: root, timeoutMs: GIT_MS }
   const { code, stdout } = await run('git', ['-c', 'core.fsmonitor=false', ...list], options)
-  const paths = code === 0 ? stdout.split('\0').filter(path => path && !NO_PACKAGE.test(path)) : []
+  const paths = code === 0 ? stdout.split('\0').filter(path => path && !isExample(path)) : []
   return [...new Set(paths.map(path => posix.dirname(path)))].sort()
 }
 

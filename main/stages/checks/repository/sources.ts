@@ -2,6 +2,8 @@
 
 import { posix } from 'node:path'
 import type { CheckContext } from '../definition'
+import { isBelow } from './install'
+import type { RepoFacts } from './records'
 
 /** "vite.config.ts", ".prettierrc.cjs", "package.json" */
 const CONFIG_FILE = /(?:^|\/)(?:\.[^/]+|[^/]+\.(?:config|conf|workspace)\.[cm]?[jt]s|[^/]+\.jsonc?)$/
@@ -13,6 +15,10 @@ export const isTypeScript = (path: string): boolean => /\.(?:[cm]?tsx?|vue|svelt
 
 /** Tests of a product may be in another language than the product. */
 const TEST_FILE = /\.(?:spec|test)\.[cm]?tsx?$/
+
+/** The folder of the nearest package above a file. */
+export const packageOf = (path: string, packages: readonly RepoFacts[]): string =>
+  packages.findLast(each => isBelow(path, each))?.dir ?? ''
 
 const DOCUMENT = /^\.vask\/|(?:^|\/)licen[cs]e[^/]*$|\.(?:md|mdx|txt|rst|adoc)$/i
 

@@ -41,7 +41,7 @@ export const build: CheckDefinition = {
     const starts = images.length === 1 && !composeFile
     return inPackages(context, {
       has: part => part.dockerfile !== null,
-      look: async own => ({ outcome: await dockerBuild(own, starts), covers: () => false }),
+      look: async own => ({ outcome: await dockerBuild(own, starts) }),
       without: async own => (own.repo.dir ? null : together(own, images)),
       none: withoutDockerfile,
       lacking: 'Without an image',
@@ -175,7 +175,7 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
     }
   }
   if (context.repo.lacks) return lacksPackages(context, context.repo.lacks)
-  const { outcome } = await scriptOutcome(context, 'build', {
+  const outcome = await scriptOutcome(context, 'build', {
     tool: `${node.pm} run build`,
     passed: 'The build script passed',
     failed: 'The build failed',

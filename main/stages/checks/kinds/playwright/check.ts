@@ -11,7 +11,7 @@ import type { CheckOutcome } from '../../records'
 import { commandLine, localBin, versionOf } from '../../repository/commands'
 import type { RepoFacts } from '../../repository/records'
 import { inPackages } from '../in-packages'
-import type { Look } from '../languages'
+import type { Look } from '../look'
 import { type Attempt, judge, messagesOf, noTests, REPORT, RESULTS } from './judge'
 import { passedIn, readReport } from './report'
 import { missingBrowsers, strangerIn } from './setup'
@@ -71,7 +71,7 @@ async function runTests(context: CheckContext, program: string): Promise<Look> {
     }),
     ...(await judge(last, repo.root)),
   }
-  return { outcome, covers: () => false, ...(last.report && { hasPassed: passedIn(last.report) }) }
+  return { outcome, ...(last.report && { hasPassed: passedIn(last.report) }) }
 }
 
 /** Playwright itself asks for this only when its package is installed. */

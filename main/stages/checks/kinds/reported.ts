@@ -1,0 +1,105 @@
+// What the programs that a check has started tell of themselves. The files in `reporters/` have every test runner write a report, and
+// linters and compilers a note, wherever a script starts them from. What a script's text says proves nothing.
+
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { delimiter, join } from 'node:path'
+import { type Env, OS } from '../../../core/platform'
+import { joinPath, pathDirs, which, withPath } from '../../../core/process'
+import type { CheckContext } from '../definition'
+import type { TestReport } from './test-report'
+
+export interface TestRun extends TestReport {
+  tool: string
+  version: string | null
+  /** Of what belongs to no test. */
+  errors: string[]
+  /** Whoever was ended before has left only that it began. */
+  isDone: boolean
+  /** Tests that were picked out keep others from running, which aren't named. */
+  isOnly?: boolean
+}
+
+/** A linter or a compiler that has ended. */
+export interface CheckerRun {
+  /** Its package: "typescript" */
+  checker: string
+  cwd: string
+  args: string[]
+  code: number
+}
+
+/** These read a package's components as well, and all of its projects. */
+export const COMPONENT_COMPILERS = ['svelte-check', 'astro', '@glint/core']
+/** All others are linters. */
+export const COMPILERS = ['typescript', 'vue-tsc', '@typescript/native-preview', ...COMPONENT_COMPILERS]
+
+export interface Reported {
+  tests: TestRun[]
+  checkers: CheckerRun[]
+  /** All tests passed, and a coverage threshold wasn't reached. */
+  isBelow: boolean
+  /** What would have gone on until it was stopped: "nodemon" */
+  watches: string | null
+}
+
+/** They are loaded by other programs, from the application's own folder: in the product's, its linter would read them. */
+let folder = join(import.meta.dirname, '../reporters')
+
+export function setTestReporters(place: string): void {
+  folder = place
+}
+
+/** `start` gets the variables by which they do. */
+export async function reported<Ran>(
+  { env, reports, stageTools }: Pick<CheckContext, 'env' | 'reports' | 'stageTools'>,
+  start: (env: Env) => Promise<Ran>,
+): Promise<Ran & { reported: Reported }> {
+  const place = join(reports, 'runs')
+  await rm(place, { recursive: true, force: true })
+  await mkdir(place)
+  const ran = await start({
+    ...(await throughOurs(env)),
+    PLOVIN_REPORTS: place,
+    ...(stageTools.includes('playwright') && { PLOVIN_LEAVES: 'playwright' }),
+    // What these remember of an earlier run is no run.
+    ...{ TURBO_CACHE: 'local:,remote:', WIREIT_CACHE: 'none', NX_SKIP_NX_CACHE: 'true' },
+    // They hand on only the variables that they know.
+    TURBO_ENV_MODE: 'loose',
+  })
+  return { ...ran, reported: await readFrom(place) }
+}
+
+async function throughOurs(env: Env): Promise<Env> {
+  const load = join(folder, 'load.cjs').replaceAll('\\', '/')
+  const node = OS.family === 'windows' ? null : await which('node', env)
+  const path = joinPath([join(folder, 'bin'), ...pathDirs(env, OS.family)], OS.family)
+  return {
+    ...(node ? { ...withPath(env, path, OS.family), PLOVIN_NODE: node } : env),
+    NODE_OPTIONS: [`--require="${load}"`, env.NODE_OPTIONS].filter(Boolean).join(' '),
+    PYTHONPATH: [join(folder, 'python'), env.PYTHONPATH].filter(Boolean).join(delimiter),
+    // Nothing of Python's own is left beside the files that it reads.
+    PYTHONDONTWRITEBYTECODE: '1',
+  }
+}
+
+type Note = Partial<TestRun & CheckerRun & { isBelow: boolean; watches: string }>
+
+async function readFrom(place: string): Promise<Reported> {
+  const names = (await readdir(place)).sort()
+  const notes = await Promise.all(names.map(name => readNote(join(place, name))))
+  return {
+    tests: notes.filter((note): note is TestRun => note.testResults !== undefined),
+    checkers: notes.filter((note): note is CheckerRun => note.checker !== undefined),
+    isBelow: notes.some(note => note.isBelow),
+    watches: notes.find(note => note.watches)?.watches ?? null,
+  }
+}
+
+async function readNote(path: string): Promise<Note> {
+  try {
+    return JSON.parse(await readFile(path, 'utf8'))
+  } catch {
+    // Its program was ended while it wrote.
+    return { testResults: [], errors: [], isDone: false, tool: 'The test runner', version: null }
+  }
+}

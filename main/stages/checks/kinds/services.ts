@@ -1,0 +1,48 @@
+// Tests may need a database or a queue that doesn't run here. No agent can mend that in the code.
+
+import { readdir } from 'node:fs/promises'
+import { readInside } from '../../../git'
+import type { Found } from '../../common/records'
+import { setupFinding } from '../findings/finding'
+import type { RepoFacts } from '../repository/records'
+
+const NO_ANSWER = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|connection refused|can(?:'|no)t (?:reach|connect to)/i
+/** "::1:5432", "localhost:5432", "(127.0.0.1), port 5432", "ENOTFOUND db" */
+const ADDRESS = /((?:::1|[\w.-]+)\]?)["'`)]*(?::|,? port )(\d{2,5})\b|(?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/g
+
+/** Of the usual databases, queues and caches. */
+const PORTS = [
+  ...[1433, 1521, 3306, 5432, 5433, 26257, 27017, 6379, 11211],
+  ...[4222, 5672, 7687, 8123, 9042, 9092, 9200],
+]
+
+const SETTINGS = /^(?:\.env(?:\..+)?|(?:docker-)?compose(?:\..+)?\.ya?ml)$/
+
+/**
+ * The service that a failure speaks of, if the product has it from elsewhere: any other connection that is refused may be to a server
+ * that the product itself has forgotten to start.
+ */
+export async function servicesOf({
+  root,
+}: Pick<RepoFacts, 'root'>): Promise<(failure: string) => string | null> {
+  const names = (await readdir(root).catch(() => [])).filter(name => SETTINGS.test(name))
+  const texts = await Promise.all(names.map(name => readInside(root, name).catch(() => null)))
+  const settings = texts.join('\n')
+  return failure => {
+    const lines = failure.split('\n').filter(line => NO_ANSWER.test(line))
+    for (const [, host, port, unknown] of lines.flatMap(line => [...line.matchAll(ADDRESS)])) {
+      if (port && (PORTS.includes(Number(port)) || new RegExp(`[:"'=]${port}\\b`).test(settings)))
+        return `${/^(?:::1|127\.0\.0\.1)/.test(host!) ? 'localhost' : host}:${port}`
+      if (unknown && new RegExp(`(?:^|[\\s@/=])${unknown.replaceAll('.', '\\.')}\\b`, 'm').test(settings))
+        return unknown
+    }
+    return null
+  }
+}
+
+export const needsService = (services: readonly string[]): Found =>
+  setupFinding(
+    'service',
+    `The tests need a service that doesn’t run: ${[...new Set(services)].join(', ')}`,
+    'Start it (the product’s README or its compose file may say how), then run the check again.',
+  )

@@ -1,0 +1,16 @@
+// Jest's results as they are, told by its "testResultsProcessor": the product's own reporters stay.
+
+const { save } = require('./save.cjs')
+
+module.exports = results => {
+  const tests = []
+  const errors = []
+  for (const { testFilePath: file, failureMessage, testResults } of results.testResults) {
+    if (failureMessage && !testResults.some(({ status }) => status === 'failed'))
+      errors.push({ file, message: failureMessage })
+    for (const { fullName, status, failureMessages, location } of testResults)
+      tests.push({ file, fullName, status, failureMessages, location })
+  }
+  save(tests, errors, { isDone: !results.wasInterrupted })
+  return results
+}

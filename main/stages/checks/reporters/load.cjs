@@ -1,0 +1,185 @@
+// Loaded into every Node.js process that a check starts. In the main process of a test runner it starts that runner once more, with a
+// reporter of ours beside the product's own, waits, and ends as the tests have. Linters and compilers leave a note of how they ended.
+// In every other process it does nothing. Plain JavaScript for any Node.js that a product may need.
+
+const { PLOVIN_REPORTS: folder, PLOVIN_REPORT: inRunner, PLOVIN_COVERS: isCovering } = process.env
+const args = process.argv.slice(2)
+const main = mainFile()
+/** The folder of its package, and the name. */
+const [home = '', name = ''] = /^.*\/node_modules\/((?:@[^/]+\/)?[^/]+)(?=\/)/.exec(main) ?? []
+
+/** They only say something, and run no test. */
+const SAYS = /^(?:--version|--help|--listTests|--showConfig|--init|-h|-v|-V)$/
+
+/** Whose main file it is, and what it is started with so that it runs all tests, ends, and tells of them. */
+const RUNNERS = [
+  {
+    tool: 'vitest',
+    main: /\/vitest\/vitest\.mjs$/,
+    leaves: /^(?:list|bench|init)$/,
+    command: () => [ours('vitest.mjs'), home, ...args],
+  },
+  {
+    tool: 'jest',
+    main: /\/(?:jest|jest-cli)\/bin\/jest\.js$|\/react-scripts\/scripts\/test\.js$/,
+    command: () => [
+      process.argv[1],
+      ...without(
+        args,
+        /^(?:-b|--(?:watch|watchAll|bail|no-watch|no-watchAll|ci|forceExit|passWithNoTests)(?:=.*)?)$/,
+      ),
+      `--testResultsProcessor=${ours('jest.cjs')}`,
+      // A server that a test has left open would keep it from ending.
+      ...['--watchAll=false', '--bail=0', '--ci', '--forceExit', '--passWithNoTests'],
+    ],
+  },
+  {
+    tool: 'mocha',
+    main: /\/mocha\/bin\/(?:_?mocha|mocha\.js)$/,
+    command: () => [
+      ...[process.argv[1], ...without(args, /^(?:-w|-b|--watch|--bail)$/)],
+      ...['--no-watch', '--no-bail', '--exit', `--require=${ours('mocha.cjs')}`],
+    ],
+  },
+  {
+    tool: 'vitest',
+    main: /\/@angular\/cli\/bin\/ng(?:\.js)?$/,
+    runs: /^(?:test|t)$/,
+    command: () => [
+      ...[process.argv[1], ...without(args, /^--(?:watch|no-watch)(?:=.*)?$/), '--watch=false'],
+      // Karma's reporters are others: what it prints has to do.
+      ...(has('karma')
+        ? []
+        : [
+            ...(args.some(arg => arg.startsWith('--reporters')) ? [] : ['--reporters=default']),
+            `--reporters=${ours('vitest-reporter.mjs')}`,
+          ]),
+    ],
+  },
+]
+
+/** They look at code, and not at how it runs. */
+const CHECKERS = [
+  ...['typescript', '@typescript/native-preview', 'vue-tsc', 'svelte-check', '@glint/core'],
+  ...['eslint', '@biomejs/biome', 'oxlint', 'stylelint', 'prettier', 'standard', 'xo', 'tslint'],
+]
+/** These do so as well, with this as their first word. */
+const CHECKS = { next: 'lint', '@angular/cli': 'lint', astro: 'check' }
+const COVERAGE = /\/(?:c8\/bin\/c8|nyc\/bin\/nyc)\.js$/
+
+if (folder && !inRunner && !isCovering && require('node:worker_threads').isMainThread) begin()
+// What c8 and nyc start are processes like any other.
+delete process.env.PLOVIN_COVERS
+
+function begin() {
+  const [first = ''] = args
+  const runner = RUNNERS.find(each => each.main.test(main) && (!each.runs || each.runs.test(first)))
+  if (args.some(arg => SAYS.test(arg))) return
+  if (runner && !runner.leaves?.test(first))
+    return again(runner.tool, [...process.execArgv, ...runner.command()])
+  if (process.execArgv.includes('--test')) return again('node', nodeTest())
+  if (COVERAGE.test(main) && !/^(?:check-coverage|report|instrument|merge)$/.test(first)) return cover()
+  if (CHECKERS.includes(name) || (first && CHECKS[name] === first))
+    process.on('exit', code => note({ checker: name, args, code }))
+  if (process.env.PLOVIN_LEAVES && /^(?:@playwright\/test|playwright)$/.test(name) && first === 'test') {
+    console.log('Left to the check of the UI tests.')
+    process.exit(0)
+  }
+  if (name === 'nodemon' || (name === 'ava' && args.some(arg => /^(?:--watch|-w)$/.test(arg)))) {
+    note({ watches: name })
+    process.exit(1)
+  }
+}
+
+/** Nothing below the runner is started in this way: tests may start runners of their own. */
+function again(tool, command) {
+  const file = note({ tool, version: versionOf(), testResults: [], errors: [], isDone: false })
+  const { status } = start(command, { PLOVIN_REPORT: file })
+  const { readFileSync, writeFileSync } = require('node:fs')
+  const run = JSON.parse(readFileSync(file, 'utf8'))
+  const tests = run.testResults.flatMap(each => each.assertionResults)
+  const isGood =
+    run.isDone &&
+    !run.errors.length &&
+    run.testResults.every(each => each.status !== 'failed') &&
+    tests.some(each => each.status === 'passed')
+  // Whatever else it minds, as a coverage threshold, keeps nothing behind it from running.
+  run.isBelow = isGood && status !== 0 && status !== null
+  writeFileSync(file, JSON.stringify(run))
+  process.exit(run.isBelow ? 0 : (status ?? 1))
+}
+
+function nodeTest() {
+  const exec = without(process.execArgv, /^--watch/)
+  const names = flag => exec.some(arg => arg === flag || arg.startsWith(`${flag}=`))
+  return [
+    ...exec,
+    ...(names('--test-reporter') ? [] : ['--test-reporter=spec']),
+    ...(names('--test-reporter-destination') ? [] : ['--test-reporter-destination=stdout']),
+    `--test-reporter=${require('node:url').pathToFileURL(ours('node.mjs'))}`,
+    '--test-reporter-destination=stderr',
+    ...process.argv.slice(1),
+  ]
+}
+
+/** Their threshold is asked for apart, once the command behind them has ended by itself. */
+function cover() {
+  const takesNoValue = /^(?:-[a-z]|--(?:check-coverage|all|100|clean|per-file|skip-full)|--.*=.*)$/
+  const at = args.findIndex(
+    (arg, at) => !arg.startsWith('-') && (!args[at - 1]?.startsWith('-') || takesNoValue.test(args[at - 1])),
+  )
+  const own = without(args.slice(0, at), /^--(?:check-coverage|100)(?:=.*)?$/)
+  const run = (...more) => start([process.argv[1], ...more], { PLOVIN_COVERS: '1' }).status ?? 1
+  const code = run(...own, '--check-coverage=false', ...args.slice(at))
+  const isWhole = args.slice(0, at).includes('--100')
+  if (!code && run('check-coverage', ...own, ...(isWhole ? ['--100'] : []))) note({ isBelow: true })
+  process.exit(code)
+}
+
+function note(content) {
+  const file = `${folder}/${process.pid}-${Date.now()}.json`
+  require('node:fs').writeFileSync(file, JSON.stringify({ cwd: process.cwd(), ...content }))
+  return file
+}
+
+function start(command, more) {
+  return require('node:child_process').spawnSync(process.execPath, command, {
+    stdio: 'inherit',
+    env: { ...process.env, ...more },
+  })
+}
+
+function mainFile() {
+  const path = process.argv[1] ?? ''
+  try {
+    return require('node:fs').realpathSync(path).replaceAll('\\', '/')
+  } catch {
+    return path.replaceAll('\\', '/')
+  }
+}
+
+function versionOf() {
+  const facts = `${home}/package.json`
+  if (!home) return process.versions.node
+  return require('node:fs').existsSync(facts) ? require(facts).version : null
+}
+
+function ours(name) {
+  return require('node:path').join(__dirname, name)
+}
+
+function has(name) {
+  try {
+    return !!require.resolve(`${name}/package.json`, { paths: [process.cwd()] })
+  } catch {
+    return false
+  }
+}
+
+/** With the value behind a flag: of "--bail 1", the "1" would be a filter, and no test found. */
+function without(list, flags) {
+  return list.filter(
+    (arg, at) =>
+      !flags.test(arg) && !(/^(?:\d+|true|false)$/.test(arg) && at > 0 && flags.test(list[at - 1])),
+  )
+}

@@ -1,0 +1,30 @@
+// Mocha takes one reporter only, and the product's own stays: its runner is listened to.
+
+const { realpathSync } = require('node:fs')
+const { isMainThread } = require('node:worker_threads')
+const { save, textOf } = require('./save.cjs')
+
+const home = /^.*[\\/]mocha(?=[\\/](?:bin|lib)[\\/])/.exec(realpathSync(process.argv[1]))?.[0]
+if (home && isMainThread) listen(require(`${home}/lib/mocha.js`))
+
+function listen(Mocha) {
+  const { run } = Mocha.prototype
+  Mocha.prototype.run = function (...given) {
+    const isOnly = this.suite.hasOnly?.() ?? false
+    const runner = run.apply(this, given)
+    const tests = []
+    const errors = []
+    const add = status => (test, error) => {
+      const message = textOf(error)
+      if (test.type === 'hook') errors.push({ file: test.file, message: `${test.title}: ${message}` })
+      else
+        tests.push({
+          ...{ file: test.file, fullName: test.titlePath().join(' '), status },
+          failureMessages: message ? [message] : [],
+        })
+    }
+    runner.on('pass', add('passed')).on('fail', add('failed')).on('pending', add('pending'))
+    runner.on('end', () => save(tests, errors, { isOnly }))
+    return runner
+  }
+}

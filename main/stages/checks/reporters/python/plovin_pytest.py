@@ -1,0 +1,56 @@
+# A plugin of pytest that prints nothing, and reports what ran.
+
+import os
+
+import pytest
+from plovin_report import Report
+
+FAILED = 1
+NO_TESTS = 5
+
+
+def pytest_configure(config):
+    # Workers tell the process that has started them.
+    if not hasattr(config, 'workerinput') and not config.option.collectonly:
+        # Settings may have it stop at the first that fails.
+        config.option.maxfail = 0
+        config.pluginmanager.register(Listener(str(config.rootdir)), 'plovin_listener')
+
+
+class Listener:
+    def __init__(self, root):
+        self.root = root
+        self.run = Report('pytest', pytest.__version__)
+        self.has_failed = False
+
+    def place(self, node):
+        return os.path.join(self.root, node.split('::')[0])
+
+    def pytest_runtest_logreport(self, report):
+        # What comes before and after a test counts only where it goes wrong.
+        if report.when != 'call' and report.outcome == 'passed':
+            return
+        file = self.place(report.nodeid)
+        status = 'pending' if report.outcome == 'skipped' else report.outcome
+        self.has_failed = self.has_failed or status == 'failed'
+        name = ' › '.join(report.nodeid.split('::')[1:])
+        message, line = None, None
+        if status == 'failed':
+            crash = getattr(report.longrepr, 'reprcrash', None)
+            message = crash.message if crash else str(report.longrepr)
+            is_there = crash and os.path.abspath(crash.path) == os.path.abspath(file)
+            line = crash.lineno if is_there else (report.location[1] or 0) + 1
+        self.run.add(file, name, status, message, line)
+
+    def pytest_collectreport(self, report):
+        if report.failed:
+            self.has_failed = True
+            self.run.broken(self.place(report.nodeid), str(report.longrepr))
+
+    @pytest.hookimpl(trylast=True)
+    def pytest_sessionfinish(self, session, exitstatus):
+        is_below = exitstatus == FAILED and not self.has_failed
+        # What stands behind it in a script still runs: only tests that failed are failures.
+        if is_below or exitstatus == NO_TESTS:
+            session.exitstatus = 0
+        self.run.end(isBelow=is_below)

@@ -1,0 +1,41 @@
+# Writes a run's report, in the form that the runners of Node.js have.
+
+import json
+import os
+import time
+
+
+class Report:
+    def __init__(self, tool, version):
+        name = '%s-%d-%d.json' % (tool, os.getpid(), time.time() * 1000)
+        self.path = os.path.join(os.environ['PLOVIN_REPORTS'], name)
+        self.files = {}
+        self.content = {'tool': tool, 'version': version, 'cwd': os.getcwd(), 'errors': [], 'isDone': False}
+        # A run that is killed has left this.
+        self.write()
+
+    def file(self, name):
+        new = {'name': name, 'status': 'passed', 'message': '', 'assertionResults': []}
+        return self.files.setdefault(name, new)
+
+    def add(self, file, name, status, message=None, line=None):
+        of = self.file(file)
+        if status == 'failed':
+            of['status'] = 'failed'
+        of['assertionResults'].append({
+            'fullName': name,
+            'status': status,
+            'failureMessages': [message] if message else [],
+            'location': {'line': line} if line else None,
+        })
+
+    def broken(self, file, message):
+        self.file(file).update(status='failed', message=message)
+
+    def end(self, **more):
+        self.content.update(more, isDone=True)
+        self.write()
+
+    def write(self):
+        with open(self.path, 'w') as out:
+            json.dump(dict(self.content, testResults=list(self.files.values())), out)

@@ -1,0 +1,29 @@
+# Found by way of PYTHONPATH by every Python that a check starts: its test runners report as those of Node.js do.
+
+import importlib.machinery
+import importlib.util
+import os
+import sys
+
+HERE = os.path.dirname(os.path.abspath(__file__))
+
+
+def load_hidden():
+    """There may be another of this name, which this one hides."""
+    others = [path for path in sys.path if os.path.abspath(path or '.') != HERE]
+    spec = importlib.machinery.PathFinder.find_spec('sitecustomize', others)
+    if spec and spec.loader:
+        spec.loader.exec_module(importlib.util.module_from_spec(spec))
+
+
+try:
+    load_hidden()
+except Exception:
+    pass
+
+if os.environ.get('PLOVIN_REPORTS'):
+    # Set here: a script with a PYTHONPATH of its own has no such plugin.
+    options = os.environ.get('PYTEST_ADDOPTS', '')
+    if 'plovin_pytest' not in options:
+        os.environ['PYTEST_ADDOPTS'] = (options + ' -p plovin_pytest').strip()
+    import plovin_unittest

@@ -1,0 +1,19 @@
+// Starts Vitest by its own interface: with "--reporter" it would forget those that the product's settings name, whose files others may
+// read afterwards.
+
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import Ours from './vitest-reporter.mjs'
+
+const [home, ...args] = process.argv.slice(2)
+const entry = JSON.parse(readFileSync(join(home, 'package.json'), 'utf8')).exports['./node']
+const { parseCLI, startVitest } = await import(pathToFileURL(join(home, entry.default ?? entry)))
+const { filter, options } = parseCLI(['vitest', ...args])
+Object.assign(options, { watch: false, run: true, ui: false, bail: 0, passWithNoTests: true })
+if (options.reporter)
+  options.reporter = [options.reporter, fileURLToPath(new URL('vitest-reporter.mjs', import.meta.url))].flat()
+const config = ({ test = {} }) =>
+  options.reporter ? undefined : { test: { reporters: [...(test.reporters ? [] : ['default']), new Ours()] } }
+const vitest = await startVitest('test', filter, options, { plugins: [{ name: 'reports', config }] })
+await vitest?.exit()
