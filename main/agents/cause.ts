@@ -17,7 +17,8 @@ export function withCause(result: AgentTurnResult): AgentTurnResult {
     const isCodex = toolId === 'chatgpt' && via === 'same_agent'
     const other = isCodex ? 'the Plovin Platform' : runsOn(result, primaryProvider())
     const limit = `${name} is over its usage limit${until ? ` until ${formatWhen(until)}` : ''}`
-    return { ...result, error: `${limit}, and ${other} couldn’t take over: ${error}` }
+    const way = result.way ?? inIntegrations(toolId)
+    return { ...result, error: `${limit}, and ${other} couldn’t take over: ${error}`, way }
   }
   // Whoever has begun can do its work.
   if (model) return result

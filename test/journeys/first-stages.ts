@@ -47,7 +47,7 @@ export async function fromPremiseToBuildPlan(
   await button('Create project').click()
 
   // The stage says what it needs, and begins once that is there.
-  await page.getByText('What this stage needs first').waitFor()
+  await page.getByRole('main').getByText('Stage 01 can’t begin here yet').waitFor()
   await picture(page, 'nothing-connected')
   await button('Connect Claude Code').click()
   const claude = page.getByRole('region', { name: 'Claude Code' })

@@ -74,7 +74,7 @@ export function viewOf(
   if (toolId === 'plovin_platform' && models && (!status || status === 'disconnected')) {
     return models.chat
       ? { ...READY, detail: 'with your Plovin account' }
-      : { ...AWAY, label: 'No models', detail: 'this server serves none', later: true }
+      : { ...AWAY, label: 'Not set up', detail: 'no models on this server', later: true }
   }
   if (!scan || scan === 'checking') return CHECKING
   if ('error' in scan) {

@@ -9,6 +9,7 @@ import { ChoiceOfTwo } from '../../projects/import/choice-of-two'
 import { RepositoryPicker } from '../../projects/import/repository-picker'
 import { NewRepositoryField } from '../../projects/new-project/repository-field'
 import { repositoryFileSummary } from '../../projects/pipeline-file'
+import { useStageNeeds } from '../../projects/stage-needs'
 import { useConnectivity } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Field, InlineAlert, Input, Loading, SkeletonBlock, Textarea } from '../../ui/kit'
@@ -81,6 +82,7 @@ function StartProject({
   const { mode, selected, repository, pipeline, locked, submitting } = project
   const { status } = repository
   const isConnected = status?.github.valid === true
+  const isReady = !useStageNeeds(project.template).some(({ stages }) => stages.includes(1))
   return (
     <WizardStep
       {...HEAD}
@@ -152,7 +154,7 @@ function StartProject({
       )}
       {isConnected && (
         <Note icon={mode === 'import' ? Folder : FolderPlus}>
-          {mode === 'import' ? importNote(project) : createNote(project)}
+          {mode === 'import' ? importNote(project) : createNote(project, isReady)}
         </Note>
       )}
     </WizardStep>
@@ -224,8 +226,8 @@ function importNote(project: FirstProject): string {
   return `Clones into ${root}/${folder} on this device when the first stage runs, then reads the code to pre-fill the spec and mark completed stages. Each stage works on its own branch; ${selected.defaultBranch ?? 'the default branch'} only changes when you approve one.`
 }
 
-function createNote(project: FirstProject): string {
+function createNote(project: FirstProject, isReady: boolean): string {
   const { fullName, name, isPrivate } = project.repository
   const folder = name ? `${rootOf(project)}/${name}` : rootOf(project)
-  return `Plovin creates ${fullName || 'the repository'} on GitHub (${isPrivate ? 'private' : 'public'}) with a first commit, clones it into ${folder} and starts Stage 01 from the premise.`
+  return `Plovin creates ${fullName || 'the repository'} on GitHub (${isPrivate ? 'private' : 'public'}) with a first commit, clones it into ${folder} and ${isReady ? 'starts Stage 01 from the premise' : 'opens Stage 01, which says what it still needs'}.`
 }

@@ -16,7 +16,7 @@ export function StartCard({ s: { state, pending, held, start } }: { s: LoadedSta
   )
   if (lacks.length) {
     return (
-      <Card title="What this stage needs first">
+      <Card title="Stage 01 can’t begin here yet">
         <Lacks lacks={lacks} onMended={start} />
       </Card>
     )
