@@ -12,6 +12,7 @@ export {
   StageAgentProvider,
   useHere,
   useLacks,
+  usePlatformDraws,
   usePlovinModel,
   useStageAgent,
 } from './agent/stage-agent'

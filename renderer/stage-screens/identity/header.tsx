@@ -4,7 +4,7 @@ import type { Stage } from '../../../main/session/records'
 import type { Stage03View } from '../../../main/stages/design/identity/records'
 import { relativeTime } from '../../ui/format'
 import type { HeaderItem } from '../../ui/kit'
-import { modelName, RunBadge, StageHead } from '../common'
+import { modelName, RunBadge, StageHead, usePlatformDraws } from '../common'
 import { engineName } from './engines'
 import { gateOf } from './gate'
 
@@ -17,21 +17,24 @@ export interface Header03Props {
   next: Stage | null
 }
 
-export const Header03 = ({ state, engine, next }: Header03Props) => (
-  <StageHead
-    view={state}
-    next={next}
-    worker={engineName(engine)}
-    badge={<RunBadge view={state} />}
-    facts={() => meta03(state, engine)}
-    gate={context => gateOf(state, { ...context, next })}
-  />
-)
+export function Header03({ state, engine, next }: Header03Props) {
+  const draws = usePlatformDraws()
+  return (
+    <StageHead
+      view={state}
+      next={next}
+      worker={engineName(engine)}
+      badge={<RunBadge view={state} />}
+      facts={() => meta03(state, engine, draws)}
+      gate={context => gateOf(state, { ...context, next })}
+    />
+  )
+}
 
 export const inputsOf = ({ spec, product }: Pick<Stage03View, 'spec' | 'product'>): string[] =>
   [spec, product].flatMap(file => (file ? `${file.fileName} v${file.currentVersion}` : []))
 
-function meta03(state: Stage03View, engine: Engine): (HeaderItem | null)[] {
+function meta03(state: Stage03View, engine: Engine, draws: boolean): (HeaderItem | null)[] {
   const { engineNote, model, checkout, artifacts } = state
   const styleguide = artifacts['styleguide.md']
   const inputs = inputsOf(state)
@@ -39,7 +42,10 @@ function meta03(state: Stage03View, engine: Engine): (HeaderItem | null)[] {
   return [
     {
       icon: SquareTerminal,
-      label: engine === 'chatgpt' ? 'ChatGPT via terminal' : `${engineName(engine)} + Plovin Platform images`,
+      label:
+        engine === 'chatgpt'
+          ? 'ChatGPT via terminal'
+          : engineName(engine) + (draws ? ' + Plovin Platform images' : ''),
       title: about.filter(Boolean).join('\n') || undefined,
     },
     inputs.length ? { icon: FileInput, label: `Inputs: ${inputs.join(' · ')}` } : null,

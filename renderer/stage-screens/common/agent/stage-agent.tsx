@@ -20,6 +20,9 @@ export function useLacks(stage: StageAsked | null): readonly Lack[] {
 /** Null while it isn’t known how they stand on this computer. */
 export const useHere = () => useContext(HereContext)
 
+/** Whether logos can be drawn without ChatGPT; as long as nobody knows, they can. */
+export const usePlatformDraws = (): boolean => useHere()?.get('plovin_platform')?.models?.images !== false
+
 /** The agent that the stage runs when it is started now. */
 export function StageAgentProvider({ tools, children }: { tools: readonly string[]; children: ReactNode }) {
   const here = useToolStatuses()

@@ -3,7 +3,7 @@ import { Palette } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Lack } from '../../../../common/who-can'
 import type { IdentityTask, Stage03View } from '../../../../main/stages/design/identity/records'
-import { AgentProgress, FirstRun, LockedStage, useStageAgent } from '../../common'
+import { AgentProgress, FirstRun, LockedStage, usePlatformDraws, useStageAgent } from '../../common'
 import { startIcon } from '../actions'
 import { type Engines, engineName, GENERATE_LABEL } from '../engines'
 import { inputsOf } from '../header'
@@ -59,6 +59,7 @@ interface PurposeProps {
 
 function Purpose({ state, engine, task }: PurposeProps) {
   const { product } = useStageAgent()
+  const draws = usePlatformDraws()
   const who = engineName(engine)
   if (task === 'as_is') return 'Your kit is complete: it becomes the logo files and styleguide.md as it is.'
   if (task === 'complete') {
@@ -72,7 +73,7 @@ function Purpose({ state, engine, task }: PurposeProps) {
       {state.mode === 'brand_kit'
         ? `Upload your logo and add the colors, fonts and notes you already have in the panel on the left. Plovin keeps them as they are; ${who} generates only what’s missing — and, without a logo, designs three logo directions in your colors and fonts.`
         : `${reads} and proposes three logo directions, each with its colors and typography. ${drawnBy} draws every mark, and Plovin delivers it as SVG in full color, mono and inverse.`}
-      {state.preferredEngine === 'chatgpt' && (
+      {state.preferredEngine === 'chatgpt' && draws && (
         <span className={styles.aside}>
           {engine === 'chatgpt'
             ? `If ChatGPT isn’t connected, ${product} + Plovin Platform images stand in.`
