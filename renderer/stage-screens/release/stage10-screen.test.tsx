@@ -161,6 +161,7 @@ test('the word releases what was on the screen when it was typed', async () => {
   await expect.element(word).toHaveFocus()
 
   answer({ 'stage10:deploy': () => refused('A deployment is already running.', 'busy') })
+  await expect.element(dialog).toHaveTextContent('Its background jobs go on for that time')
   await dialog.getByLabelText(/^Keep the old container/).click()
   await word.fill('DEPLOY')
   await userEvent.keyboard('{Enter}')
@@ -187,6 +188,7 @@ test('the word is typed with the image and the interruption in sight', async () 
   await expect.element(dialog).toHaveTextContent('The image comes from a registry: registry.example/shop:2')
   await expect.element(dialog).toHaveTextContent('With fixed ports the live container stops')
   await expect.element(dialog).not.toHaveTextContent('zero-downtime')
+  await expect.element(dialog).not.toHaveTextContent('background jobs')
 })
 
 test('without a channel no notes are posted, and elsewhere than on a host no container is kept', async () => {

@@ -14,14 +14,16 @@ export const NO_OPTIONS: Options10 = {
 }
 
 export interface OptionsProps {
-  state: Pick<Stage10View, 'channel' | 'route'>
+  state: Pick<Stage10View, 'channel' | 'route' | 'production' | 'stopsFirst'>
   value: Options10
   onChange: (options: Options10) => void
   /** With the release notes. */
   notes?: boolean
 }
 
-export function Options({ state: { channel, route }, value, onChange, notes = true }: OptionsProps) {
+export function Options({ state, value, onChange, notes = true }: OptionsProps) {
+  const { channel, route, production, stopsFirst } = state
+  const runsOn = production.live !== null && !stopsFirst
   const box = (name: keyof Options10) => ({
     checked: value[name],
     onChange: () => onChange({ ...value, [name]: !value[name] }),
@@ -47,6 +49,9 @@ export function Options({ state: { channel, route }, value, onChange, notes = tr
       {route === 'docker' && (
         <Checkbox
           label="Keep the old container running for 24 h instead of 1 h"
+          description={
+            runsOn ? 'Its background jobs go on for that time, beside the new version’s.' : undefined
+          }
           {...box('keepOldContainer24h')}
         />
       )}

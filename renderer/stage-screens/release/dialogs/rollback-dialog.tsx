@@ -6,6 +6,7 @@ import { nameOf } from '../standing'
 import { type ReleaseDialogProps, STOPS_FIRST } from './deploy-dialog'
 
 export function RollbackDialog({ s, onClose }: ReleaseDialogProps) {
+  const { route, stopsFirst } = s.state
   const { live, previous } = s.state.production
   // The one that was offered: a release that comes meanwhile would bring another.
   const [target] = useState(previous)
@@ -21,7 +22,10 @@ export function RollbackDialog({ s, onClose }: ReleaseDialogProps) {
       run={() => s.rollback(target?.deploymentId ?? '')}
       onClose={onClose}
     >
-      {s.state.stopsFirst && <p>{STOPS_FIRST[s.state.stopsFirst]}</p>}
+      {stopsFirst && <p>{STOPS_FIRST[stopsFirst]}</p>}
+      {route === 'docker' && live && !stopsFirst && (
+        <p>Then {nameOf(s.state, live.version)} is stopped, with its background jobs.</p>
+      )}
       <p>The rollback is recorded in the project’s audit with your name and the time.</p>
     </ActionDialog>
   )
