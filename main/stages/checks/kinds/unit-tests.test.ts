@@ -234,6 +234,12 @@ test.each([
     'The tests passed, and another part of the test command failed',
   ],
   ['exit 3', false, 'failed', 'The test command failed'],
+  [
+    'node node_modules/nodemon/bin/nodemon.js pay.test.js',
+    false,
+    'failed',
+    'The test command goes on until it’s stopped: nodemon',
+  ],
   ['node --test gone.js || true', false, 'failed', 'node couldn’t run'],
   ['node --test left.js', false, 'needs_review', 'No unit test ran'],
   ['node --test data.js', false, 'failed', 'The tests need a service that doesn’t run: localhost:5432'],
@@ -253,6 +259,7 @@ test.each([
     'broken.js': nodeTest(`throw new Error('No money')`),
     'left.js': nodeTest('', 'test.skip'),
     ...{ 'data.js': refused(5432), 'server.js': refused(8080) },
+    'node_modules/nodemon/bin/nodemon.js': 'setInterval(() => {}, 1000)',
   })
   expect(await outcomeOf(root)).toMatchObject({ looked, status, summary })
 })

@@ -42,19 +42,23 @@ const RUNNERS = [
     ],
   },
   {
-    tool: 'vitest',
+    // Karma's reporters are others: what it prints has to do.
+    get tool() {
+      return has('karma') ? null : 'vitest'
+    },
     main: /\/@angular\/cli\/bin\/ng(?:\.js)?$/,
     runs: /^(?:test|t)$/,
     command: () => [
       ...[process.argv[1], ...without(args, /^--(?:watch|no-watch)(?:=.*)?$/), '--watch=false'],
-      // Karma's reporters are others: what it prints has to do.
-      ...(has('karma')
-        ? []
-        : [
-            ...(args.some(arg => arg.startsWith('--reporters')) ? [] : ['--reporters=default']),
-            `--reporters=${ours('vitest-reporter.mjs')}`,
-          ]),
+      ...(has('karma') || args.some(arg => arg.startsWith('--reporters')) ? [] : ['--reporters=default']),
+      ...(has('karma') ? [] : [`--reporters=${ours('vitest-reporter.mjs')}`]),
     ],
+  },
+  {
+    tool: null,
+    main: /\/karma\/bin\/karma$/,
+    runs: /^start$/,
+    command: () => [process.argv[1], ...without(args, /^--(?:no-)?single-run(?:=.*)?$/), '--single-run'],
   },
 ]
 
@@ -65,6 +69,8 @@ const CHECKERS = [
 ]
 /** These do so as well, with this as their first word. */
 const CHECKS = { next: 'lint', '@angular/cli': 'lint', astro: 'check' }
+/** They go on until they are stopped, some only when they are told. */
+const WATCHERS = { nodemon: /^/, ava: /^(?:--watch|-w)$/, typescript: /^(?:--watch|-w)$/, tsx: /^watch$/ }
 const COVERAGE = /\/(?:c8\/bin\/c8|nyc\/bin\/nyc)\.js$/
 
 if (folder && !inRunner && !isCovering && require('node:worker_threads').isMainThread) begin()
@@ -79,21 +85,23 @@ function begin() {
     return again(runner.tool, [...process.execArgv, ...runner.command()])
   if (process.execArgv.includes('--test')) return again('node', nodeTest())
   if (COVERAGE.test(main) && !/^(?:check-coverage|report|instrument|merge)$/.test(first)) return cover()
+  if (args.some(arg => WATCHERS[name]?.test(arg))) {
+    console.error(`${name} watches files, and would go on until it is stopped.`)
+    note({ watches: name })
+    process.exit(1)
+  }
   if (CHECKERS.includes(name) || (first && CHECKS[name] === first))
     process.on('exit', code => note({ checker: name, args, code }))
   if (process.env.PLOVIN_LEAVES && /^(?:@playwright\/test|playwright)$/.test(name) && first === 'test') {
     console.log('Left to the check of the UI tests.')
     process.exit(0)
   }
-  if (name === 'nodemon' || (name === 'ava' && args.some(arg => /^(?:--watch|-w)$/.test(arg)))) {
-    note({ watches: name })
-    process.exit(1)
-  }
 }
 
 /** Nothing below the runner is started in this way: tests may start runners of their own. */
 function again(tool, command) {
-  const file = note({ tool, version: versionOf(), testResults: [], errors: [], isDone: false })
+  if (!tool) process.exit(start(command, { PLOVIN_REPORT: 'none' }).status ?? 1)
+  const file = note({ tool, version: versionOf(tool), testResults: [], errors: [], isDone: false })
   const { status } = start(command, { PLOVIN_REPORT: file })
   const { readFileSync, writeFileSync } = require('node:fs')
   const run = JSON.parse(readFileSync(file, 'utf8'))
@@ -158,10 +166,11 @@ function mainFile() {
   }
 }
 
-function versionOf() {
+/** Some runners stand in the package of a framework, which has another version. */
+function versionOf(tool) {
+  if (tool === 'node') return process.versions.node
   const facts = `${home}/package.json`
-  if (!home) return process.versions.node
-  return require('node:fs').existsSync(facts) ? require(facts).version : null
+  return name.startsWith(tool) && require('node:fs').existsSync(facts) ? require(facts).version : null
 }
 
 function ours(name) {

@@ -35,15 +35,10 @@ export async function localBin(place: Place, tool: string): Promise<string | nul
   return null
 }
 
-/** `more` goes to the script's last command. */
-export function scriptCommand(
-  { node }: Pick<RepoFacts, 'node'>,
-  script: string,
-  more: readonly string[] = [],
-): [string, string[]] {
-  const manager = node?.pm ?? 'npm'
-  return [manager, ['run', script, ...(manager === 'npm' && more.length ? ['--'] : []), ...more]]
-}
+export const scriptCommand = ({ node }: Pick<RepoFacts, 'node'>, script: string): [string, string[]] => [
+  node?.pm ?? 'npm',
+  ['run', script],
+]
 
 /** "eslint . --format json" */
 export const commandLine = (file: string, args: readonly string[]): string =>
