@@ -3,7 +3,7 @@
 import { handIn, type TestTurn, type TestTurnResult } from '../integrations'
 import { runGeminiTurn } from './gemini/run'
 import { forgetHarnessLimit } from './limits/memory'
-import { signedIn } from './limits/signed-out'
+import { noteAccount } from './limits/signed-out'
 import { handInToAgents, type Neighbours } from './neighbours'
 import { runOpenCodeTurn } from './opencode/run'
 import { toolsHere } from './tools-here'
@@ -16,7 +16,7 @@ export function startAgents(parts: Partial<Neighbours> = {}): void {
     toolsHere,
     worksAgain(toolId) {
       forgetHarnessLimit(toolId)
-      signedIn(toolId)
+      noteAccount(toolId, true)
     },
   })
 }

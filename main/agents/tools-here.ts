@@ -13,7 +13,7 @@ import { adapterFor, figma, findApp, opencodeFolder, penDev } from '../integrati
 import type { IntegrationRecord } from '../integrations/records'
 import { call, fetchCatalog, IMAGE_MODELS, models } from '../session'
 import { untilMs } from './limits/memory'
-import { isSignedOut, signedIn } from './limits/signed-out'
+import { isSignedOut, noteAccount } from './limits/signed-out'
 import { neighbours } from './neighbours'
 import type { LimitedProduct } from './products'
 import { vaskCommandFile } from './program/vask-commands'
@@ -81,7 +81,7 @@ const lookForSignIns = (env: Env) =>
       .filter(isSignedOut)
       .map(async toolId => {
         const status = await adapterFor(toolId)?.detect(env)
-        if (status?.auth.state === 'signed_in') signedIn(toolId)
+        if (status?.auth.state === 'signed_in') noteAccount(toolId, true)
       }),
   )
 

@@ -8,6 +8,7 @@ import {
   choiceOf,
   codexAvailable,
   codexSignedIn,
+  noteAccount,
 } from '../../../agents'
 import type { Env } from '../../../core/platform'
 import type { Stage } from '../../../session/records'
@@ -45,9 +46,12 @@ export async function resolveEngine(
   const here = new Map(await agentsHere(env))
   const images = asksForChatGpt || !draws || (platformDraws ?? (await canDraw()).ok)
   here.set('plovin_platform', { ...here.get('plovin_platform')!, models: { images } })
-  const chatGpt = here.get('chatgpt')!
-  if ((asksForChatGpt || !images) && !lackOfChatGpt(here) && !(await isSignedIn(env)))
-    here.set('chatgpt', { ...chatGpt, signedOut: true })
+  const chatGpt = { ...here.get('chatgpt')!, signedOut: false }
+  here.set('chatgpt', chatGpt)
+  if ((asksForChatGpt || !images) && !lackOfChatGpt(here)) {
+    chatGpt.signedOut = !(await isSignedIn(env))
+    noteAccount('chatgpt', !chatGpt.signedOut)
+  }
 
   const { agent } = whoCan({ ...stage, hasLogo: !draws }, here)
   if (agent === 'chatgpt') {
