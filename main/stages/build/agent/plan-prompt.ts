@@ -51,7 +51,7 @@ export function planPrompt(request: PlanRequest): string {
     features.length > 0 &&
       `Features in this phase (VASK slug — name — effort — description):\n${fence('features', features.map(featureLine).join('\n'))}`,
     points(
-      `These change a feature that is built already. ${featuresDoc} says what it must do now, its FEATURE spec what was built. Plan only the difference, and bring that spec up to date:`,
+      `These change a feature that is built already. The phase’s goal, ${featuresDoc} and DESIGN.md say what it must do now, its FEATURE spec what was built. Plan only the difference, and bring that spec up to date:`,
       features.flatMap(({ id, changes }) => (changes ? `${id} changes ${changes}` : [])),
     ),
     points('Exit criteria of the phase:', phase.exitCriteria),

@@ -13,13 +13,17 @@ import type { Assumption, BasePlan, BegunPhase, Change, ScopeFeature } from './r
 export interface HandedOn {
   /** Of the features document. */
   productVersion: number | null
+  designVersion: number | null
   extra: readonly ScopeFeature[]
 }
 
 /** By the features' names. */
 type Texts = ReadonlyMap<string, string>
 
-/** `known`: features of the plan before that aren't in scope, with the changes that it had work for. */
+/**
+ * One for each built feature: also where its text is the same, the design or the user may ask for something else. `known`:
+ * features of the plan before that aren't in scope, with the changes that it had work for.
+ */
 export function changesOf(
   { before, now }: { before: Texts; now: Texts },
   scope: readonly ScopeFeature[],
@@ -33,7 +37,8 @@ export function changesOf(
     const id = feature?.id ?? idOf(name)
     // The text may have stayed since that was planned, and the change is still to be built.
     const open = known.find(each => each.changes?.id === id && !built.has(each.name))
-    if (!open && before.get(name) === now.get(name)) return []
+    const isChanged = before.get(name) !== now.get(name)
+    if (!open && !isChanged && !now.has(name)) return []
     let count = 1
     const nameOfWork = () => `${name} (change${count > 1 ? ` ${count}` : ''})`
     while (built.has(nameOfWork())) count++
@@ -46,7 +51,7 @@ export function changesOf(
         changes: {
           id,
           name,
-          before: open?.changes?.before ?? before.get(name) ?? '',
+          before: open?.changes?.before ?? (open || isChanged ? (before.get(name) ?? '') : null),
           dropped: !now.has(name),
         },
       },
@@ -76,21 +81,33 @@ export function textBefore(now: string, text: string): string {
   return lines.flatMap(line => (/^[ -]/.test(line) ? line.slice(1) : [])).join('\n')
 }
 
-const GRANTED = { changed: 'changes-need-no-work', dropped: 'dropped-features-stay' }
+const GRANTED = {
+  changed: 'changes-need-no-work',
+  dropped: 'dropped-features-stay',
+  design: 'design-needs-no-work',
+}
 
 /** An assumption that decides what isn't built, so that only a person can make it. */
 export const isGranted = ({ id }: Assumption): boolean => Object.values(GRANTED).includes(id)
 
 /** For what the plan has no work, it takes for granted that none is needed: the user confirms it, or asks for another plan. */
-export function withChanges(plan: BasePlan, changes: readonly Change[]): BasePlan {
+export function withChanges(plan: BasePlan, changes: readonly Change[], isRedesigned = false): BasePlan {
   const planned = new Set(plan.phases.flatMap(({ features }) => features))
   const namesOf = (dropped: boolean) =>
     changes
-      .filter(({ id, changes }) => !planned.has(id) && changes.dropped === dropped)
+      .filter(
+        ({ id, changes: { before, ...each } }) =>
+          !planned.has(id) && before !== null && each.dropped === dropped,
+      )
       .map(({ changes }) => changes.name)
       .join(', ')
   const [changed, dropped] = [namesOf(false), namesOf(true)]
+  const isBuiltAnew = changes.some(({ id }) => planned.has(id))
   const granted: Assumption[] = [
+    {
+      id: GRANTED.design,
+      text: isRedesigned && !isBuiltAnew ? 'What was changed in the design needs no more work.' : '',
+    },
     { id: GRANTED.changed, text: changed && `What was changed in ${changed} needs no more work.` },
     { id: GRANTED.dropped, text: dropped && `What is built of ${dropped} stays in the product.` },
   ]

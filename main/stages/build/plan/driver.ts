@@ -157,9 +157,18 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   const begun = await begunPhases(r.project.id)
   const basis = await basisOf(r.project)
   const changes = product ? await changesSince(r, product, begun) : []
+  const builtFrom = r.handedOn?.designVersion
+  const isRedesigned = Boolean(changes.length && design && builtFrom && design.version > builtFrom)
   const scope = [...r.scope, ...changes]
   const plan = await orOnceMore(
-    again => askForPlan(r, drive, tree, { product, design, spec: specText, begun, changes, ...basis }, again),
+    again =>
+      askForPlan(
+        r,
+        drive,
+        tree,
+        { product, design, spec: specText, begun, changes, isRedesigned, ...basis },
+        again,
+      ),
     async ({ engine }) => {
       const isWritten = (await stampOf(path)) !== before
       const text = isWritten ? await readStageFile(targetOf(r), PLAN_FILE) : null
@@ -169,7 +178,7 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
       return read
     },
   )
-  return withChanges(keepBegun(plan, begun, scope, r.handedOn?.extra), changes)
+  return withChanges(keepBegun(plan, begun, scope, r.handedOn?.extra), changes, isRedesigned)
 }
 
 /** The next stage builds what it was handed on: what has another text since, and is begun, isn't built as it reads now. */
@@ -196,7 +205,10 @@ function askForPlan(
   r: Stage05Memory,
   drive: Drive,
   tree: Tree,
-  known: Pick<Planning, 'product' | 'design' | 'spec' | 'begun' | 'changes' | 'iteration' | 'isUnreleased'>,
+  known: Pick<
+    Planning,
+    'product' | 'design' | 'spec' | 'begun' | 'changes' | 'isRedesigned' | 'iteration' | 'isUnreleased'
+  >,
   again: Again | null,
 ) {
   const screens = known.product || known.spec ? [] : ['.vask/design/screens.json']

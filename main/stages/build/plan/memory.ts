@@ -156,8 +156,8 @@ const EVENTS: Record<string, (r: Stage05Memory, event: LogEvent) => void> = {
   phases(r, { created }) {
     r.phasesTaken = Number(created) > 0
     if (!r.phasesTaken) return
-    const { productVersion = null } = r.origin.inputs ?? {}
-    r.handedOn = { productVersion, extra: r.base?.extra ?? [] }
+    const { productVersion = null, designVersion = null } = r.origin.inputs ?? {}
+    r.handedOn = { productVersion, designVersion, extra: r.base?.extra ?? [] }
   },
 }
 

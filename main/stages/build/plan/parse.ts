@@ -74,12 +74,15 @@ function places(scope: readonly ScopeFeature[]) {
   return { place, extra }
 }
 
-/** A built feature that stands in a later phase as well is meant as it reads now. */
+/** A built feature that reads otherwise now, and stands in a later phase as well, is meant as it reads now. */
 export const changeOf = (
   id: string,
   scope: readonly ScopeFeature[],
   placed: ReadonlySet<string>,
-): string | undefined => scope.find(feature => feature.changes?.id === id && !placed.has(feature.id))?.id
+): string | undefined =>
+  scope.find(
+    feature => feature.changes?.id === id && feature.changes.before !== null && !placed.has(feature.id),
+  )?.id
 
 /** Names without a Latin letter have no slug to be known by. */
 function known(scope: readonly ScopeFeature[], text: string): ScopeFeature | undefined {

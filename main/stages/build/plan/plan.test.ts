@@ -557,7 +557,20 @@ test('each change of a built feature is work of its own, until that is built as 
     return { ...plan, of: plan.phases.map(({ features }) => features.join()), changes }
   }
   const none = planned('By mail.', 'By mail.', [REFUNDS], [], [basics, basics])
-  expect([none.of, none.changes]).toEqual([['refunds'], []])
+  expect([none.of, none.assumptions]).toEqual([['refunds'], []])
+  // The user, or a new design, may still ask for something else.
+  const wanted = planned(
+    'By mail.',
+    'By mail.',
+    [REFUNDS],
+    [],
+    [basics, { name: 'Blue', features: ['refunds-change'] }],
+  )
+  expect(wanted.of).toEqual(['refunds', 'refunds-change'])
+  const forgotten = planned('By mail.', 'By mail.', [REFUNDS], wanted.extra, [basics])
+  expect(forgotten.assumptions).toMatchObject([{ text: 'What was changed in Refunds needs no more work.' }])
+  expect(withChanges(none, none.changes, true).assumptions).toHaveLength(1)
+  expect(withChanges(wanted, wanted.changes, true).assumptions).toEqual([])
 
   // Agents also name the feature itself, once more or only where it is changed.
   for (const phases of [

@@ -48,8 +48,10 @@ export interface Planning {
   stages: readonly { number: number; name: string }[]
   /** Phases of the plan before that are built, or being built. */
   begun: readonly { number: number; name: string; features: readonly string[] }[]
-  /** What has changed of their features since. */
+  /** What may have changed of their features since. */
   changes: readonly Change[]
+  /** The design has. */
+  isRedesigned?: boolean
   premise: string | null
   /** "PRODUCT.md", even where there is none. */
   featuresDoc: string
@@ -138,17 +140,20 @@ function begunBlock({ begun, features }: Planning): string | null {
   ].join('\n')
 }
 
-function changesBlock({ changes, featuresDoc }: Planning): string | null {
+function changesBlock({ changes, featuresDoc, isRedesigned }: Planning): string | null {
   if (!changes.length) return null
   const list = changes.map(({ id, changes: { name, before, dropped } }) => ({
-    ...{ id, changes: name, before },
+    ...{ id, changes: name },
+    ...(before !== null && { before }),
     ...(dropped && { dropped }),
   }))
+  const design = isRedesigned ? ', or where the code isn’t as DESIGN.md has it, which was changed since' : ''
   return [
-    `These features of the built phases were changed since. "before" is what ${featuresDoc} said of each when it was built:`,
+    `What changes a feature of the built phases is work of its own, by an id of its own, in a phase behind them, whose goal says what is to change. "before" is what ${featuresDoc} said when it was built, where it says something else now:`,
     fence('changes', json(list)),
-    '- What such a change asks of the product is work of its own: put its id into a phase behind the built ones.',
-    '- Leave its id out when there is nothing to build: only the wording is another, or the code does it already.',
+    '- An id that stands in the current plan is still to be built: keep it, unless the feedback asks otherwise.',
+    '- With "before": plan the id, unless there is nothing to build, since only the wording is another or the code does it already.',
+    `- Without "before": plan the id only when the feedback asks for such a change${design}.`,
     ...(changes.some(({ changes }) => changes.dropped)
       ? ['- A dropped feature stays in the product. Plan its id only when the feedback asks to take it out.']
       : []),

@@ -21,8 +21,8 @@ export interface ScopeFeature {
 export interface ChangedFeature {
   id: string
   name: string
-  /** What the features document said of it when it was planned. */
-  before: string
+  /** What the features document said of it when it was planned; null: the same as now. */
+  before: string | null
   /** It isn't in scope anymore. */
   dropped: boolean
 }
