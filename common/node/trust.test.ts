@@ -33,7 +33,9 @@ test('a company’s own authority is trusted by every client, once the computer 
   trustSystem(env)
   for (const [name, ask] of Object.entries(clients)) {
     const problem = certificateProblem(await ask().catch(error => error))
-    expect(problem, name).toMatch(/^certificate “localhost” by “Halden Root CA”: unable to /)
+    expect(problem, name).toBe(
+      'certificate “localhost” by “Halden Root CA”, which isn’t trusted on this computer',
+    )
   }
 
   const folder = mkdtempSync(join(tmpdir(), 'trust-'))

@@ -35,7 +35,12 @@ export function trustSystem(env: Env = process.env): void {
 
   const { destroy } = TLSSocket.prototype
   TLSSocket.prototype.destroy = function (error) {
-    if (error && isCertificateProblem(codeOf(error))) error.message = `${nameOf(this)}: ${error.message}`
+    const code = codeOf(error)
+    if (error && isCertificateProblem(code)) {
+      const isUnknown = /SELF_SIGNED|UNABLE_TO/.test(code ?? '')
+      error.message =
+        nameOf(this) + (isUnknown ? ', which isn’t trusted on this computer' : `: ${error.message}`)
+    }
     return destroy.call(this, error)
   }
 }

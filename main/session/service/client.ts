@@ -32,8 +32,8 @@ export const TOO_LARGE = 'payload_too_large'
 
 function unreachable(error?: unknown) {
   const certificate = certificateProblem(error)
-  const way = certificate ? `It showed an unknown one: ${certificate}.` : 'Check the connection.'
-  return fail('network_error', `Couldn’t reach the Pipeline API. ${way}`)
+  const why = certificate ? ` (${certificate}).` : '. Check the connection.'
+  return fail('network_error', `Couldn’t reach the Pipeline API${why}`)
 }
 
 let readGate: (() => Promise<void>) | null = null
