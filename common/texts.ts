@@ -3,6 +3,9 @@
 /** 3 is "03", as stages are numbered. */
 export const pad2 = (number: number): string => String(number).padStart(2, '0')
 
+/** Within a sentence. */
+export const uncapitalized = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1)
+
 /** "Café Ñandú!" is "-cafe-nandu-", still with the dashes at its ends. */
 export const dashed = (text: string): string =>
   text

@@ -2,7 +2,7 @@
 // that follows has happened.
 
 import { isAgentFixable } from '../../common/finding-rules'
-import type { ReturnOrigin, Run } from '../../main/session/records'
+import type { ReturnOrigin, Run, RunError } from '../../main/session/records'
 import { createWaitingTestDeployment } from '../delivery/deployment-records'
 import { findingsOfRun } from '../delivery/evidence'
 import { fixTasksFor } from '../delivery/fix-tasks'
@@ -76,6 +76,12 @@ async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo)
   }
 }
 
+/** Nobody has stopped them. */
+const REPLACED = JSON.stringify({
+  code: 'replaced',
+  message: 'The pipeline went on without this run.',
+} satisfies RunError)
+
 export async function cancelRuns(
   tx: Tx,
   projectId: string,
@@ -85,7 +91,13 @@ export async function cancelRuns(
 ): Promise<void> {
   await tx
     .updateTable('runs')
-    .set(run => ({ status: 'canceled', finished_at: at, pause_mode: null, ...takenAway(run) }))
+    .set(run => ({
+      status: 'canceled',
+      finished_at: at,
+      pause_mode: null,
+      error: REPLACED,
+      ...takenAway(run),
+    }))
     .where('project_id', '=', projectId)
     .where('stage_number', 'in', stages)
     .where('status', 'in', open)

@@ -1,6 +1,7 @@
 // Everything that the AI teammates of a workspace are on, at one look.
 
 import type { JoinBuilder, Selectable } from 'kysely'
+import { haltOf } from '../../common/whose-turn'
 import type { AgenticTeamOverview, Assignment, Teammate } from '../../main/team/records'
 import type { House } from '../house'
 import type { Caller } from '../http/caller'
@@ -46,6 +47,10 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
     ),
   )
   const withStatus = (status: Assignment['status']) => assignments.filter(each => each.status === status)
+  // The stage may have been done by somebody else.
+  const haveWorked = new Set(
+    rows.flatMap(({ id, run_status }) => (run_status && !haltOf({ status: run_status }) ? id : [])),
+  )
   const countOf = (status: Teammate['status']) => teammates.filter(each => each.status === status).length
   return {
     workspace,
@@ -55,7 +60,7 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
       working: withStatus('working'),
       waitingOnHuman: withStatus('waiting_on_human'),
       queued: withStatus('queued'),
-      doneToday: withStatus('done'),
+      doneToday: withStatus('done').filter(({ id }) => haveWorked.has(id)),
     },
     summary: {
       teammates: teammates.length,
@@ -119,13 +124,14 @@ export const assignmentsOf = (db: Db, workspaceId: string) =>
         .onRef('stages.project_id', '=', 'assignments.project_id')
         .onRef('stages.number', '=', 'assignments.stage_number'),
     )
+    .leftJoin('runs', 'runs.id', 'assignments.run_id')
     .leftJoin('members', pairedMember)
     .leftJoin('users', 'users.id', 'members.user_id')
     .leftJoin('members as giver', join =>
       join.onRef('giver.id', '=', 'assignments.member_id').on('giver.joined_at', 'is not', null),
     )
     .selectAll('assignments')
-    .select('giver.id as giver_id')
+    .select(['giver.id as giver_id', 'runs.status as run_status'])
     .select(['teammates.name as teammate_name', 'projects.name as project_name'])
     .select(['stages.name as stage_name', 'stages.kind as stage_kind', 'users.display_name as paired_with'])
     .where('teammates.workspace_id', '=', workspaceId)

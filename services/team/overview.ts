@@ -1,6 +1,6 @@
 // Who is in the workspace, whether they are at their machine, and what they are on.
 
-import { standsAt } from '../../common/runs'
+import { shownStatus } from '../../common/whose-turn'
 import type {
   MemberWork,
   PresenceStatus,
@@ -183,7 +183,7 @@ async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]>
     .orderBy('stages.number')
     .execute()
   for (const { project_id, waits_for, ...stage } of stages) {
-    const status = standsAt({ status: stage.status, waitsFor: waits_for ?? undefined })
+    const status = shownStatus({ status: stage.status, waitsFor: waits_for ?? undefined })
     byId.get(project_id)?.stages.push({ ...stage, status, memberIds: [] })
   }
   return projects

@@ -23,7 +23,7 @@ async function agenticTeam() {
 }
 
 test('work that is given twice is one assignment, and the teammate stands as its work does', async () => {
-  const { admin, builder, reviewer, stranger, add, id: projectId, clock } = await agenticTeam()
+  const { admin, builder, reviewer, stranger, add, id: projectId, clock, start } = await agenticTeam()
   const atlas = await add('orchestrator')
   const argus = await add('tester')
   expect(atlas).toMatchObject({
@@ -58,7 +58,12 @@ test('work that is given twice is one assignment, and the teammate stands as its
   expect(overview.summary).toEqual({ teammates: 2, workingNow: 0, waitingOnHuman: 1, idle: 1 })
 
   await builder('PATCH', assignment, { status: 'done' })
-  expect((await admin('GET', '/agentic-team')).data.board.doneToday).toMatchObject([{ waitingReason: null }])
+  const doneToday = async () => (await admin('GET', '/agentic-team')).data.board.doneToday
+  // Somebody else has done the stage.
+  expect(await doneToday()).toEqual([])
+  const { data: run } = await start(1, { trigger: 'auto' })
+  await builder('PATCH', assignment, { runId: run.id })
+  expect(await doneToday()).toMatchObject([{ waitingReason: null }])
   clock.now = new Date(clock.now.getTime() + 48 * 3_600_000)
   expect((await admin('GET', '/agentic-team')).data.assignments).toEqual([])
   expect((await builder('POST', '/agentic-team/assignments', work)).data.id).not.toBe(given[0]?.data.id)

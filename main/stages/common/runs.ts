@@ -1,6 +1,7 @@
 // The ends of the runs that a stage's work is done in: a review, an automatic gate, a failure.
 
 import { isClosedRun } from '../../../common/runs'
+import { haltOf } from '../../../common/whose-turn'
 import { type Failure, newFailure } from '../../core/result'
 import { within } from '../../core/time-limit'
 import { closedRun, failureOfRun, isStageDone } from '../../pipeline'
@@ -27,15 +28,18 @@ export function interruptionOf(runs: readonly Run[]): Failure | null {
   const newest = [...runs].sort((one, other) => other.number - one.number)[0]
   // An older service can't tell.
   if (newest?.status === 'running' && newest.drive === null) return LEFT
-  if (newest?.status !== 'failed' || newest.error?.code !== INTERRUPTED) return null
-  return newest.error.message ? failureOfRun(newest) : WAS_QUIT
+  if (haltOf(newest) !== 'interrupted') return null
+  return newest?.error?.message ? failureOfRun(newest) : WAS_QUIT
 }
 
 const CANCELED_BEFORE = newFailure('canceled', 'The run was stopped before it had finished.')
 
 /** Of a stage whose result is there: its run was canceled before the review, and the service takes no approval then. */
-export const stoppedBeforeReview = (r: Pick<StageRecord, 'runs' | 'stage'>): Failure | null =>
-  newestRun(r)?.status === 'canceled' && r.stage.status === 'not_started' ? CANCELED_BEFORE : null
+export function stoppedBeforeReview(r: Pick<StageRecord, 'runs' | 'stage'>): Failure | null {
+  const run = newestRun(r)
+  if (run?.status !== 'canceled' || r.stage.status !== 'not_started') return null
+  return (haltOf(run) === 'not_begun' && failureOfRun(run)) || CANCELED_BEFORE
+}
 
 /** A run that was started or changed. */
 export function put(r: StageRecord, run: Run): Run {
@@ -101,16 +105,21 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   startNextStage(r.project, r.stage.number).catch(() => {})
 }
 
-/** After a failure or a stop. The service hears of it even if it can't be reached now. */
+/**
+ * After a failure or a stop. The service hears of it even if it can't be reached now. What couldn't even begin (`hasBegun`) leaves
+ * the stage as if nobody had asked: it can still be taken out of the pipeline.
+ */
 export async function close<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   run: Run,
   failure: Failure,
+  hasBegun = true,
 ): Promise<void> {
   const known = r.runs.find(({ id }) => id === run.id) ?? run
   if (isClosedRun(known)) return
-  const change = closedRun(known, failure)
+  const closed = closedRun(known, failure)
+  const change = hasBegun ? closed : { ...closed, status: 'canceled' as const }
   put(r, { ...known, ...change })
   store.post(r, { method: 'PATCH', path: path`/runs/${run.id}`, body: change })
   await store.delivered(r, within(ENDING_MS)).catch(() => {})

@@ -13,7 +13,7 @@ export { isJustTold, markConversationRead, settleStages, settleWaits } from './i
 export { prefers } from './preferences'
 export { DEFAULT_WAIT, notifyHandoff, notifyTeammateReply, notifyWaitingHuman, settleTalk } from './teammates'
 export { type News, tell } from './tell'
-export { clip, uncapitalized } from './words'
+export { clip } from './words'
 
 /** Once, at start-up. */
 export function registerNotices(): void {

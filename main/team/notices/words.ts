@@ -16,6 +16,3 @@ export function clip(text: string | null | undefined, longest = MAX_PREVIEW): st
     .replace(/[\uD800-\uDBFF]$/, '')
     .trimEnd()}…`
 }
-
-/** For a text that goes on a sentence. */
-export const uncapitalized = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1)

@@ -9,6 +9,7 @@ import type { Project, Run, Stage } from '../../session/records'
 import { takeUpRun } from '../../stages/starters'
 import type { Assignment, AssignmentPatch } from '../records'
 import { crewOverview, isOrchestrated } from '../teammates'
+import { untilMended } from './standing'
 
 /** How often each run was asked to go on, since its work was given. */
 const tries = new Map<string, number>()
@@ -42,8 +43,7 @@ const isHeld = (started: Result<Run>): boolean =>
 /** Until somebody mends what the start has failed for. */
 const waitFor = (failure: Failure): AssignmentPatch => ({
   status: 'waiting_on_human',
-  waitingReason: failure.message,
-  waitsFor: wayOf(failure)?.open === 'integrations' ? 'repair' : 'stage',
+  ...untilMended({ message: failure.message, way: wayOf(failure) }),
 })
 
 /** Other people's money is at stake, and a look at many projects takes its time. */

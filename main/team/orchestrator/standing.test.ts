@@ -16,6 +16,9 @@ import {
 const RUN = { id: 'run_1', status: 'running', trigger: 'auto', teammateId: 'forge', drive: null } as Run
 const DRIVEN = { ...RUN, drive: { number: 1, device: 'laptop', memberId: 'ana', quietMs: 0 } }
 const CANCELED = { ...RUN, status: 'canceled' } as Run
+const NO_IMAGES = 'Nobody here draws pictures.'
+const NOT_BEGUN = { ...CANCELED, error: { code: 'no_images', message: NO_IMAGES } } as Run
+const REPLACED = { ...CANCELED, error: { code: 'replaced', message: 'Replaced.' } } as Run
 
 const QUEUED = {
   ...{ id: 'job_1', teammateId: 'forge', status: 'queued', runId: null, waitingReason: null },
@@ -135,6 +138,8 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
 
   ['not_started', 'can begin', {}, 'start'],
   ['not_started', 'was stopped', { run: CANCELED, assignment: WORKING }, `waits: ${STOPPED}`],
+  ['not_started', 'couldn’t begin', { run: NOT_BEGUN, assignment: WORKING }, `waits: ${NO_IMAGES}`],
+  ['not_started', 'the pipeline has begun anew', { run: REPLACED, assignment: WORKING }, 'start'],
   ['not_started', 'was stopped before anybody looked', { run: CANCELED }, `waits: ${STOPPED}`],
   [
     'not_started',

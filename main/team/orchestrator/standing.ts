@@ -3,10 +3,13 @@
 
 import { waitsForInWords } from '../../../common/older-words'
 import { GONE_MS } from '../../../common/runs'
+import { uncapitalized } from '../../../common/texts'
 import { toolName } from '../../../common/tools'
 import type { WaitsFor } from '../../../common/waits-for'
+import type { WayOn } from '../../../common/way-on'
+import { haltOf } from '../../../common/whose-turn'
 import type { Project, Run, Stage } from '../../session/records'
-import { clip, uncapitalized } from '../notices'
+import { clip } from '../notices'
 import type { Assignment, AssignmentPatch, Teammate } from '../records'
 import { isOrchestrator } from '../teammates'
 
@@ -64,6 +67,12 @@ const STOPPED: Wait = {
   waitsFor: 'assignment',
   waitingReason: 'Somebody stopped this stage. Assign it again to go on.',
 }
+
+/** What has kept the stage from beginning is said as it is: only its mending helps. */
+export const untilMended = ({ message, way }: { message: string; way?: WayOn | null }): Wait => ({
+  waitsFor: way?.open === 'integrations' ? 'repair' : 'stage',
+  waitingReason: message,
+})
 
 const waitsForOf = ({ status, waitsFor, waitingReason }: Assignment): WaitsFor | null =>
   waitsFor === undefined && status === 'waiting_on_human'
@@ -128,7 +137,11 @@ export function follow(s: Situation): Step | null {
       return s.isTried ? wait(OPEN) : { do: 'take up' }
 
     case 'not_started': {
-      if (run?.status === 'canceled' && run.id !== assignment.afterRunId) return wait(STOPPED)
+      if (run && run.id !== assignment.afterRunId) {
+        const halt = haltOf(run)
+        if (halt === 'stopped') return wait(STOPPED)
+        if (halt === 'not_begun' && run.error) return wait(untilMended(run.error))
+      }
       // The pipeline itself has put the stage back, and whatever was said of the run with it.
       const isForgotten =
         assignment.status === 'working' || (assignment.runId !== null && assignment.runId !== stage.lastRunId)

@@ -4,8 +4,9 @@
 import { createHash } from 'node:crypto'
 import { lstat, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { whyHeld } from '../../../common/runs'
 import { kindOf } from '../../../common/stage-kinds'
+import { uncapitalized } from '../../../common/texts'
+import { whyHeld } from '../../../common/whose-turn'
 import { retry } from '../../core/retry'
 import { placeInside, readBytesInside, readInside } from '../../git'
 import { reloadStage } from '../../pipeline'
@@ -18,7 +19,6 @@ import {
   mayHaveArrived,
 } from '../../session'
 import type { Artifact } from '../../session/records'
-import { uncapitalized } from '../notices'
 
 const SPECS = '.vask/specs'
 /** The repository may have a file of the same name that is none of the pipeline's: its own folder is asked last. */

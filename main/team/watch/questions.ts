@@ -1,6 +1,7 @@
 // What stages on this computer stand still for while the services see nothing: an agent has asked something, a turn has failed
 // within its run, a rework has come to nothing. The user may be away.
 
+import { uncapitalized } from '../../../common/texts'
 import type { StageView } from '../../core/bridge/stage-view'
 import { shell } from '../../core/shell'
 import { windowInFront } from '../../core/window'
@@ -8,7 +9,7 @@ import { peekAll } from '../../pipeline'
 import { getProject, inWorkspace, onSessionChange, ownMemberId } from '../../session'
 import type { ProjectCard, Stage, StageStatus } from '../../session/records'
 import { type HeldUp, onHeldUp } from '../../stages/starters'
-import { settleWaits, tell, uncapitalized } from '../notices'
+import { settleWaits, tell } from '../notices'
 import { stageTag } from '../notices/detectors'
 import type { InboxTarget } from '../records'
 import { every } from './beat'

@@ -2,7 +2,7 @@
 import { FileUp } from 'lucide-react'
 import { useId, useState } from 'react'
 import { LONGEST } from '../../../common/limits'
-import { whyNoUpload } from '../../../common/runs'
+import { whyNoUpload } from '../../../common/whose-turn'
 import type { ArtifactUploadPick } from '../../../main/pipeline/files/upload'
 import type { Artifact, Stage } from '../../../main/session/records'
 import { extOf } from '../../projects/pipeline/artifacts/files'

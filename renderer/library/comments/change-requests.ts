@@ -1,6 +1,7 @@
 /** Comments on what a stage has made, sent back to that stage: it works once more, with them as its feedback. */
-import { whyHeld } from '../../../common/runs'
+
 import { type KindsThatMake, kindOf } from '../../../common/stage-kinds'
+import { whyHeld } from '../../../common/whose-turn'
 import type { Result } from '../../../main/core/result'
 import type { Artifact, Stage, StageKind } from '../../../main/session/records'
 import { useApi } from '../../ui/data'

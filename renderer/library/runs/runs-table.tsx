@@ -1,6 +1,6 @@
 /** One row a run. Its name leads to the stage. */
 import { memo } from 'react'
-import { standsAt } from '../../../common/runs'
+import { shownStatus } from '../../../common/whose-turn'
 import type { Project, Run } from '../../../main/session/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useProjects } from '../../ui/data'
@@ -77,7 +77,7 @@ const RunRow = memo(function RunRow({ run, projectName, stageName, inLoop, onOpe
   const member = useMemberName(triggeredBy)
   const startedBy = trigger === 'auto' ? 'Automatically' : (member ?? '—')
   const stage = stageOfRun(run, stageName)
-  const { label, tone } = RUN_STATUS[standsAt(run)]
+  const { label, tone } = RUN_STATUS[shownStatus(run)]
   const words = (
     <>
       <span title={projectName} className={styles.project}>

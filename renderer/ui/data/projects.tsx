@@ -1,6 +1,6 @@
 /** The workspace's projects, loaded once for every screen. */
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
-import { standsAt } from '../../../common/runs'
+import { shownStatus } from '../../../common/whose-turn'
 import type { ProjectCard } from '../../../main/session/records'
 import { type Loaded, useApi } from './requests'
 import { useOnReturn, usePolling } from './timers'
@@ -17,7 +17,7 @@ function asItStands(card: ProjectCard): ProjectCard {
   const { stageNumber, waitsFor } = card.activity ?? {}
   if (!stageNumber || !waitsFor) return card
   const stageStatuses = card.stageStatuses.map((status, index) =>
-    index + 1 === stageNumber ? standsAt({ status, waitsFor }) : status,
+    index + 1 === stageNumber ? shownStatus({ status, waitsFor }) : status,
   )
   return { ...card, stageStatuses }
 }

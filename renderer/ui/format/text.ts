@@ -2,5 +2,4 @@
 
 export const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
-/** Names later in the text stay as they are. */
-export const uncapitalized = (text: string) => text.charAt(0).toLowerCase() + text.slice(1)
+export { uncapitalized } from '../../../common/texts'

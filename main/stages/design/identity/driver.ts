@@ -79,7 +79,7 @@ async function make(r: Stage03Memory, asked: Asked, drive: Drive, tree: Tree): P
     if (!signal.aborted && failureOf(error).code === NO_IMAGES) {
       r.noImages = true
       // A failed run would keep the stage in the pipeline, and a pipeline without it is one of the ways on.
-      await close(store, r, run, { ...failureOf(error), code: 'canceled' })
+      await close(store, r, run, failureOf(error), false)
     }
     throw error
   }

@@ -2,6 +2,7 @@
 // got.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
+import { haltOf } from '../../../../common/whose-turn'
 import type { Failure } from '../../../core/result'
 import { failureOfRun, firstPendingBefore, isStageDone } from '../../../pipeline'
 import type { Artifact, Stage } from '../../../session/records'
@@ -203,5 +204,5 @@ export function unfinished({ runs, asked, stage }: Stage03Memory): Failure | nul
   const isOver = run?.status === 'failed' || run?.status === 'canceled'
   const hasResult = !['not_started', 'failed'].includes(stage.status)
   if (!isOver || hasResult || run.number !== asked?.run) return null
-  return (run.status === 'failed' && failureOfRun(run)) || SOMEBODY_STOPPED
+  return (haltOf(run) !== 'stopped' && failureOfRun(run)) || SOMEBODY_STOPPED
 }

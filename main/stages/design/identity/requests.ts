@@ -12,7 +12,6 @@ import { close, interruptionOf, stoppedBeforeReview } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { isObject } from '../../common/text'
-import { WAS_STOPPED } from '../../common/work'
 import { eventLine } from '../event-line'
 import { cleanKit, type LogoUpload } from './brand-kit'
 import { cleanBrief } from './brief'
@@ -94,7 +93,7 @@ async function whoWorks(r: Stage03Memory, task: Asked['task']): Promise<Result<W
   Object.assign(r, { noImages: true, error: can.error })
   const run = newestRun(r)
   // It would wait for ever, and keep the stage in the pipeline.
-  if (run?.status === 'queued') await close(store, r, run, WAS_STOPPED)
+  if (run?.status === 'queued') await close(store, r, run, can.error, false)
   store.emit(r)
   return can
 }

@@ -80,5 +80,5 @@ async function closeWithoutTool(r: Stage04Memory, { run, signal }: Drive, error:
   if (!tool || signal.aborted) return
   store.log(r, run, [line.event({ type: 'missing', tool })])
   const hasBegun = r.costs[run.number] !== undefined
-  await close(store, r, run, { ...failureOf(error), code: hasBegun ? `${tool}_unavailable` : 'canceled' })
+  await close(store, r, run, { ...failureOf(error), code: `${tool}_unavailable` }, hasBegun)
 }

@@ -1,5 +1,5 @@
 /** What there is to know of a project's loop: its iteration, its phases, and how far it has come. */
-import { standsAt } from '../../../../common/runs'
+import { shownStatus } from '../../../../common/whose-turn'
 import type { LoopPhase, Project, ProjectLoop, Stage } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format/numbers'
 
@@ -95,7 +95,7 @@ export function phaseProgress(
   stages: readonly Pick<Stage, 'number' | 'status' | 'waitsFor'>[],
 ): { done: number; total: number; tone: PhaseTone } {
   const own = stages.filter(({ number }) => phase.stages.includes(number))
-  const some = (...statuses: Stage['status'][]) => own.some(stage => statuses.includes(standsAt(stage)))
+  const some = (...statuses: Stage['status'][]) => own.some(stage => statuses.includes(shownStatus(stage)))
   const [done, total] = [doneStages(own), own.length]
   const tones: [boolean, PhaseTone][] = [
     [some('failed'), 'danger'],

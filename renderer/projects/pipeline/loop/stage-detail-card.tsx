@@ -1,8 +1,8 @@
 /** Everything about the stage that is chosen on the loop, and the ways to it. */
 import { ArrowRight, Repeat } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import { standsAt } from '../../../../common/runs'
 import { kindOf } from '../../../../common/stage-kinds'
+import { shownStatus } from '../../../../common/whose-turn'
 import type { Project, RunCheck, Stage } from '../../../../main/session/records'
 import { useApi } from '../../../ui/data'
 import { chipStatus, hasStageScreen, pad2, stagePath, stageWhen, toolName } from '../../../ui/format'
@@ -36,10 +36,10 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
           {phaseOfStage(project.loop, stage.number)?.name ?? 'Stage'} · {stage.number} of{' '}
           {project.stages.length}
         </p>
-        <Badge status={standsAt(stage)} />
+        <Badge status={shownStatus(stage)} />
       </header>
       <div className={styles.head}>
-        <span className={cx(nodeStyles.node, nodeStyles[nodeTone(standsAt(stage))], styles.badge)}>
+        <span className={cx(nodeStyles.node, nodeStyles[nodeTone(shownStatus(stage))], styles.badge)}>
           {pad2(stage.number)}
         </span>
         <h2 title={stage.name} className={styles.name}>

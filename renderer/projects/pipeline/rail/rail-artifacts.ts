@@ -1,5 +1,5 @@
 /** What each stage has handed over, in one line a stage. */
-import { standsAt } from '../../../../common/runs'
+import { shownStatus } from '../../../../common/whose-turn'
 import type { Artifact, Stage } from '../../../../main/session/records'
 import { statusOf } from '../artifacts/rows'
 
@@ -23,7 +23,7 @@ export function railArtifacts(stages: readonly Stage[], artifacts: readonly Arti
     }
   })
   const generating = stages
-    .filter(stage => standsAt(stage) === 'running' && stage.artifactName && !numbers.has(stage.number))
+    .filter(stage => shownStatus(stage) === 'running' && stage.artifactName && !numbers.has(stage.number))
     .map(
       ({ number, artifactName }): RailArtifactRow => ({
         stage: number,

@@ -1,7 +1,8 @@
 /** What is said of a stage, and why it can't be started or approved right now: the same on every screen. */
-import { standsAt } from '../../../../common/runs'
+
 import { kindOf, makes, traitsOf } from '../../../../common/stage-kinds'
 import { lackText, type ToolsHere, whoCan, workerOf } from '../../../../common/who-can'
+import { shownStatus } from '../../../../common/whose-turn'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
 import { heldTool } from '../../../integrations/catalog/wording'
 import { NEEDS_CONNECTION } from '../../../ui/data'
@@ -53,7 +54,7 @@ export function progressLabel(
     return `${iteration}Stage ${stages.length} of ${stages.length} · In production`
   }
   const stage = stages.find(({ number }) => number === currentStage)
-  const doing = stage ? ` · ${stage.name} ${STATUS_PHRASE[standsAt(stage)]}` : ''
+  const doing = stage ? ` · ${stage.name} ${STATUS_PHRASE[shownStatus(stage)]}` : ''
   return `${iteration}Stage ${currentStage} of ${stages.length}${doing}${paused ? ' · paused' : ''}`
 }
 

@@ -1,7 +1,7 @@
 /** A stage as one line of a list: what it is, what it works with, what it hands over, and where it stands. */
 import { ChevronDown, ChevronRight, FileText, GitBranch, Globe } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { standsAt } from '../../../../common/runs'
+import { shownStatus } from '../../../../common/whose-turn'
 import type { Stage } from '../../../../main/session/records'
 import { type chipStatus, pad2, stageWhen } from '../../../ui/format'
 import { Badge, cx, Icon, type KitIcon, StalePill, ToolChip } from '../../../ui/kit'
@@ -49,7 +49,7 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
     <fieldset
       id={`stage-${stage.number}`}
       aria-label={`${number} · ${stage.name}`}
-      data-status={standsAt(stage)}
+      data-status={shownStatus(stage)}
       className={styles.stage}
     >
       <div className={styles.row}>
@@ -81,7 +81,7 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
           <Icon icon={OUTPUT_ICON[output.kind]} className={styles.quiet} />
           <span className={styles.outputName}>{output.label}</span>
         </span>
-        <Badge status={standsAt(stage)} />
+        <Badge status={shownStatus(stage)} />
         <span className={styles.when}>{stage.status !== 'not_started' && stageWhen(stage)}</span>
         <button
           type="button"

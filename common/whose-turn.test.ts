@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { haltOf, type StageSeen, shownStatus, whoseTurn } from './whose-turn'
+
+const canceled = (error: object | null) => ({ status: 'canceled', error }) as Parameters<typeof haltOf>[0]
+
+test.each<[string, Parameters<typeof haltOf>[0], ReturnType<typeof haltOf>]>([
+  ['is on its way', { status: 'running' }, null],
+  ['was stopped', canceled({ code: 'canceled', message: 'Stopped.' }), 'stopped'],
+  ['was stopped by the service, which knows no reason', canceled(null), 'stopped'],
+  ['couldn’t begin', canceled({ code: 'no_images', message: 'Nobody draws.' }), 'not_begun'],
+  [
+    'couldn’t begin, as an earlier version has told it',
+    canceled({ code: 'canceled', message: 'Set it up.', way: { open: 'integrations' } }),
+    'not_begun',
+  ],
+  ['had to make room', canceled({ code: 'replaced', message: '' }), 'replaced'],
+  ['was cut off', { status: 'failed', error: { code: 'interrupted' } }, 'interrupted'],
+  ['failed', { status: 'failed', error: { code: 'exit' } }, 'failed'],
+])('a run that %s', (_, run, halt) => expect(haltOf(run)).toBe(halt))
+
+const said = (stage: StageSeen) => {
+  const turn = whoseTurn(stage)
+  return turn.who === 'person' ? [turn.does, turn.halt].filter(Boolean).join(', ') || 'approval' : turn.who
+}
+
+test.each<[string, StageSeen, string, StageSeen['status']]>([
+  ['works', { status: 'running' }, 'agent', 'running'],
+  ['asks', { status: 'running', waitsFor: 'Your answers' }, 'Your answers', 'needs_review'],
+  ['begins by itself', { status: 'queued', kind: 'testing' }, 'agent', 'queued'],
+  [
+    'has no setup',
+    { status: 'queued', kind: 'deploy_test', waitsFor: 'Your setup' },
+    'Your setup',
+    'needs_review',
+  ],
+  [
+    'only a person begins, though nobody has said so',
+    { status: 'queued', kind: 'deploy_production' },
+    'approval',
+    'needs_review',
+  ],
+  ['is in review', { status: 'needs_review' }, 'approval', 'needs_review'],
+  ['failed', { status: 'failed' }, 'failed', 'failed'],
+  [
+    'is next, and was stopped',
+    { status: 'not_started', isNext: true, run: canceled(null) },
+    'stopped',
+    'not_started',
+  ],
+  ['comes later', { status: 'not_started' }, 'nobody', 'not_started'],
+  ['is done', { status: 'done', kind: 'premise' }, 'nobody', 'done'],
+])('a stage that %s', (_, stage, whose, shown) => {
+  expect(said(stage)).toBe(whose)
+  expect(shownStatus(stage)).toBe(shown)
+})

@@ -1,0 +1,90 @@
+// Whose turn it is at a stage, and where nothing goes on, why. Main process, screens and services all ask here, so that the
+// lists, the stage's own screen and its notices name the same person.
+
+import type { RunStatus } from './runs'
+import type { StageKind } from './stage-kinds'
+import { pad2, uncapitalized } from './texts'
+import type { WayOn } from './way-on'
+
+/** Why a run has come to nothing. */
+export type Halt = 'stopped' | 'not_begun' | 'interrupted' | 'replaced' | 'failed'
+
+interface Ended {
+  status: string
+  error?: { code: string | null; way?: WayOn | null } | null
+}
+
+/** Null: it has a result, or is on its way to one. */
+export function haltOf(run: Ended | null | undefined): Halt | null {
+  const { code = null, way } = run?.error ?? {}
+  if (run?.status === 'failed') return code === 'interrupted' ? 'interrupted' : 'failed'
+  if (run?.status !== 'canceled') return null
+  if (code === 'replaced') return 'replaced'
+  // Earlier versions have closed what couldn't begin as if it had been stopped, but nobody mends a stop elsewhere.
+  return way || (code && code !== 'canceled') ? 'not_begun' : 'stopped'
+}
+
+export type WhoseTurn =
+  /** An agent works, or begins without a person. */
+  | { who: 'agent' }
+  /** `does`: "Your answers"; null: their approval. */
+  | { who: 'person'; does: string | null; halt: Halt | null }
+  | { who: 'time'; at: string }
+  /** The stage is done, or others come first. */
+  | { who: 'nobody' }
+
+/** Their run waits in the queue until a person begins. */
+const BEGUN_BY_PEOPLE: readonly (StageKind | null)[] = ['premise', 'deploy_production']
+
+export interface StageSeen {
+  status: RunStatus | 'not_started'
+  kind?: StageKind | null
+  /** What the services were told that a person has to do. */
+  waitsFor?: string | null
+  /** Its newest run. */
+  run?: Ended | null
+  /** Nothing before it is left to do. */
+  isNext?: boolean
+}
+
+export function whoseTurn({ status, kind = null, waitsFor, run, isNext }: StageSeen): WhoseTurn {
+  const person: WhoseTurn = { who: 'person', does: waitsFor || null, halt: haltOf(run) }
+  switch (status) {
+    case 'done':
+      return { who: 'nobody' }
+    case 'canceled':
+    case 'not_started':
+      return isNext ? person : { who: 'nobody' }
+    case 'needs_review':
+      return { ...person, does: null }
+    case 'failed':
+      return { ...person, halt: person.halt ?? 'failed' }
+    case 'running':
+      return waitsFor ? person : { who: 'agent' }
+    case 'queued':
+      return waitsFor || BEGUN_BY_PEOPLE.includes(kind) ? person : { who: 'agent' }
+  }
+}
+
+/** How lists show it: what waits for a person needs a look, though its run goes on or hasn’t begun. */
+export const shownStatus = <Status extends StageSeen['status']>(
+  stage: StageSeen & { status: Status },
+): Status | 'needs_review' =>
+  (stage.status === 'running' || stage.status === 'queued') && whoseTurn(stage).who === 'person'
+    ? 'needs_review'
+    : stage.status
+
+/** Why nobody else changes what a stage makes now. Null: they may. */
+export function whyHeld({
+  number,
+  status,
+  waitsFor,
+}: Pick<StageSeen, 'waitsFor'> & { number: number; status: string }): string | null {
+  if (status !== 'running' && status !== 'queued') return null
+  return `Stage ${pad2(number)} ${waitsFor ? `waits for ${uncapitalized(waitsFor)}` : 'is working right now'}.`
+}
+
+export function whyNoUpload(stage: Parameters<typeof whyHeld>[0]): string | null {
+  const why = whyHeld(stage)
+  return why && `${why} Upload ${stage.waitsFor ? 'after that' : 'once it stops'}.`
+}
