@@ -19,7 +19,7 @@ export interface HttpCheckResult {
   trouble?: 'name' | 'certificate' | 'circle'
   /** Asking again later may help. */
   transient: boolean
-  /** Of the last answer. */
+  /** The last answer's. */
   headers: http.IncomingHttpHeaders
 }
 
@@ -61,7 +61,7 @@ export async function httpCheck(
         return result(status, `answered ${status}`, NOT_YET.includes(status))
       const next = new URL(location, finalUrl).href
       if (redirects === MAX_REDIRECTS) {
-        // Whoever gets a cookie along with it is let in the next time.
+        // A redirect to the same page that sets a cookie lets its visitor in the next time.
         const isCircle = next === finalUrl && !answered['set-cookie']
         return { ...result(null, 'too many redirects'), ...(isCircle && { trouble: 'circle' }) }
       }

@@ -36,7 +36,7 @@ export function probeThroughProxy(
     const request = (tls ? https : http).get({
       ...{ host: proxy.replace(/^\[|\]$/g, ''), port, path, agent: false, signal },
       headers: { host: name, 'user-agent': 'Plovin Arbenza (route check)', accept: '*/*' },
-      // It may be the proxy's own certificate, and nothing secret is sent.
+      // The certificate may be the proxy's own, and nothing secret is sent.
       ...(tls && { rejectUnauthorized: false, ...(!isIP(name) && { servername: name }) }),
     })
     const settle = (result: ProxyProbe) => {

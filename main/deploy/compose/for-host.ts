@@ -39,7 +39,7 @@ export const hostPaths = (home: string, project: string, container: string, vers
 export interface HostTarget {
   /** The one that the address leads to. */
   service: string
-  /** Of the other services. */
+  /** The Compose project of the other services. */
   project: string
   network: string
   /** By the service that builds them. */
@@ -49,7 +49,7 @@ export interface HostTarget {
   containerPort: number
   /** The setup's own choice; may be empty. */
   ports: readonly HostPort[]
-  /** Of the container that the address leads to. */
+  /** Labels of the container that the address leads to. */
   labels: Record<string, string>
   stackLabels: Record<string, string>
   paths: HostPaths
@@ -86,7 +86,7 @@ export interface HostCompose {
 const NETWORK = 'plovin'
 /** Marks a service whose author has written no restart policy down. */
 export const NO_POLICY = 'plovin.restart'
-/** Of the other services, in their own folder. */
+/** The other services' variables, in their own folder. */
 export const VARIABLES = 'variables.env'
 
 export function forHost(model: ComposeModel, repo: string, target: HostTarget): HostCompose {

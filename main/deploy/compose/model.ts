@@ -68,7 +68,7 @@ const READ_MS = 30_000
 const NO_COMPOSE =
   /is not a docker command|unknown command:? "?(?:docker )?compose|unknown (?:shorthand )?flag: (?:--env-file|'f')/i
 
-/** Of the user's own variables, what Compose needs to read a file: the repository's may ask for any. */
+/** Only those of the user's own variables that Compose needs to read a file: the repository's may ask for any. */
 const readingEnv = (env: Env): Env =>
   Object.fromEntries(
     Object.entries(env).filter(([name]) =>

@@ -9,7 +9,7 @@ export interface ComposeRow {
   exitCode: number
 }
 
-/** Of `docker compose ps --format json`: older versions print one list, newer ones a line for each. */
+/** Reads `docker compose ps --format json`: older versions print one list, newer ones a line for each. */
 export function parsePs(text: string): ComposeRow[] {
   try {
     const rows = text.trimStart().startsWith('[')

@@ -33,7 +33,7 @@ const LOCAL = {
   linux: /^\/(?:home|root|media|run\/media)(?:\/|$)/,
 }
 
-/** Of this computer's own, which the host doesn't have. */
+/** Whether the path is one of this computer's own, which the host doesn't have. */
 export const localPath = (path: string): boolean => LOCAL[OS.family].test(path)
 
 export interface EnvFile {

@@ -6,11 +6,11 @@ import { mcpFailure } from '../steps/mcp-failure'
 import { isNetworkFailure } from '../steps/network'
 
 interface Failure {
-  /** It may pass by itself. */
+  /** The failure may pass by itself. */
   network?: boolean
   /** The user has to let the application in again. */
   grant?: boolean
-  /** It is let in, but not to this. */
+  /** The account is let in, but not to this. */
   permission?: boolean
 }
 
@@ -35,7 +35,7 @@ interface Options {
 /** The script is the body of a function, and finds its values in `want`. */
 export async function execute<T>(script: string, want: object, options: Options): Promise<T> {
   const { timeoutMs } = options
-  // Of its own for each call: the library never stops listening.
+  // Each call has a signal of its own: the library never stops listening.
   const signal = options.signal && AbortSignal.any([options.signal])
   const code = `async () => {\n  const want = ${JSON.stringify(want)}\n${script}}`
   try {

@@ -76,7 +76,7 @@ export async function movedLookup({
     name === hostname ? answer(own, options, callback) : publicLookup(name, options, callback)
 }
 
-/** Of what a record leads to. */
+/** The addresses that a record leads to. */
 export const addressesOf = async (content: string): Promise<string[]> =>
   isIP(content) ? [content] : ((await resolveName(content)) ?? [])
 

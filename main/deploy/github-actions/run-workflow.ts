@@ -45,7 +45,7 @@ async function ownRun(context: StepContext, { repository }: Request, pace: Pace)
     if (error instanceof StepError && !error.failure.unreachable) return null
     throw error
   })
-  // It was removed from GitHub.
+  // The run was removed from GitHub.
   if (!run) return null
   const { name, number, status, conclusion } = run
   if (status !== 'completed') add(`Waiting for ${name} #${number}, which this release has started…`)

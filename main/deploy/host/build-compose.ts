@@ -21,7 +21,7 @@ import { onHost } from './on-host'
 
 interface ComposeBuild {
   compose: ComposePlan
-  /** Of the commit. */
+  /** The commit's files. */
   folder: string
   /** Files of variables that a service names and the commit lacks. */
   made: string[]

@@ -127,7 +127,7 @@ async function findDockerfile({ plan }: StepContext, folder: string): Promise<vo
   ])
 }
 
-/** Of a build on this computer. */
+/** Why a build on this computer has failed. */
 export function buildFailure(command: string, result: ChildRunResult, platform: string): StepError {
   const processor = arch() === 'arm64' ? 'arm64' : 'amd64'
   const line = failedLine(tail(`${result.stdout}\n${result.stderr}`, 40))?.slice(0, 160)

@@ -14,15 +14,15 @@ export interface HostContainer {
   version: string
   /** The one that it was started on. */
   port: number | null
-  /** Of the setup that it was started with; empty on old ones. */
+  /** A digest of the setup that the container was started with; empty on old ones. */
   mark: string
   /** When its deployment was created; empty on old ones. */
   since: string
-  /** Its name, unless that belongs to another image by now. */
+  /** The image's name, or its id when that name belongs to another image by now. */
   image: string
   /** The id of its project. */
   project: string
-  /** Of this project and environment. */
+  /** Whether it belongs to this project and environment. */
   own: boolean
 }
 
@@ -88,7 +88,7 @@ export const readContainers = (
 export const listContainers = async (context: HostContext): Promise<HostContainer[]> =>
   (await allContainers(context)).filter(({ own }) => own)
 
-/** Whoever deployed later wins: what they have started is left alone. */
+/** The later deployment wins: what it has started is left alone. */
 export const isNewer = ({ since }: HostContainer, { deployment }: Pick<StepContext, 'deployment'>): boolean =>
   since > deployment.createdAt
 

@@ -17,7 +17,7 @@ export async function isFitToBeSeen(context: StepContext, secondMs = 1000): Prom
     const ask = async () => (await statusOnHost(context, hostPort, path, hostname)) ?? 0
     let status = await ask()
     if (status >= 500) {
-      // It may still be warming up.
+      // The version may still be warming up.
       await wait(PAUSE_S * secondMs, undefined, { signal }).catch(() => {
         throw new Canceled()
       })

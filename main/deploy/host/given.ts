@@ -103,7 +103,7 @@ export async function wasGiven(context: Parameters<typeof askDocker>[0], contain
 export interface Kept {
   /** The container that they were written for. */
   container: string
-  /** It had some: without them, another one must not start. */
+  /** That container had variables: without them, another one must not start. */
   isNeeded: boolean
 }
 

@@ -43,7 +43,7 @@ export async function onHostAlready(context: StepContext, images: readonly strin
     if (right !== own) lost.push(image)
     size += Number(right.slice(right.lastIndexOf('|') + 1))
   }
-  // It was removed with its container, or the name went to another build of the commit.
+  // The name was removed with its container, or went to another build of the commit.
   const back = lost.map(image => `docker tag ${shellQuoted(passedName(image))} ${shellQuoted(image)}`)
   if (back.length) await onHost(context, back.join(' && '))
   return size

@@ -11,7 +11,7 @@ import { onHost } from './on-host'
 export const migrationsName = ({ project }: Pick<StepContext, 'project'>): string =>
   `${stackName(project, 'production')}-migrations-${shortHash(project.id)}`
 
-/** Its label. */
+/** The label of that container. */
 export const migratesLabel = ({ project }: Pick<StepContext, 'project'>): string =>
   `plovin.migrates=${project.id}`
 

@@ -8,7 +8,7 @@ import { onHost } from './on-host'
 export const PASSED = '-passed'
 
 const KEPT_MS = 30 * 86_400_000
-/** Of one product: a small host would be full of them long before they are old. */
+/** So many of one product: a small host would be full of them long before they are old. */
 const KEPT_VERSIONS = 5
 
 /** "acme/shop:1a2b3c4-passed" */

@@ -7,7 +7,7 @@ import type { StepContext } from '../steps/records'
 import { setupName } from '../steps/text'
 import { onHost } from './on-host'
 
-/** Its log has been looked at in vain: it says nothing of an end. */
+/** Why a container that runs doesn't answer. Its log has been looked at in vain. */
 export async function silence(context: StepContext, hostPort: number): Promise<StepError> {
   const { plan, setup, add } = context
   const { container, containerPort } = plan

@@ -6,16 +6,6 @@ import { StepError, throwIfCanceled } from '../steps/errors'
 import { shortHash } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
-import {
-  isLive,
-  isPrevious,
-  liveBeside,
-  nextPort,
-  othersPorts,
-  routedPort,
-  routedPorts,
-  type Starting,
-} from './beside'
 import { shortHost } from './build-image'
 import {
   allContainers,
@@ -26,6 +16,16 @@ import {
   removeContainer,
 } from './containers'
 import { holdsData } from './holds-data'
+import {
+  findLive,
+  isLive,
+  isPrevious,
+  nextPort,
+  othersPorts,
+  routedPort,
+  routedPorts,
+  type Starting,
+} from './live-version'
 import { onHost, toItsEnd } from './on-host'
 import { imageToRun } from './passed'
 import { mustHaveRoom } from './room'
@@ -43,9 +43,10 @@ interface Options {
   asItIs?: boolean
 }
 
-export const startContainer = (context: StepContext): Promise<StepResult> => startBeside(context, runSingle)
+export const startContainer = (context: StepContext): Promise<StepResult> =>
+  startNextToLive(context, runSingle)
 
-export async function startBeside(
+export async function startNextToLive(
   given: StepContext,
   start: Start,
   { known, asItIs = false }: Options = {},
@@ -58,7 +59,7 @@ export async function startBeside(
   const own = containers.filter(({ own }) => own)
   const fixed = (setup?.ports ?? []).map(port => port.host)
   const there = own.find(({ name }) => name === plan.container)
-  plan.previous ??= liveBeside(own, context)
+  plan.previous ??= findLive(own, context)
   const stays = there && (asItIs || !(await makeRoom(context, there, fixed[0])))
   const kept = stays && !(await lacksData(context, there)) ? there : null
   const others = own.filter(({ name }) => name !== plan.container)
@@ -157,13 +158,15 @@ async function makeRoom(context: Starting, there: HostContainer, fixedPort?: num
   if (isNewer(there, context)) throw overtaken(context)
   const { name, port, version } = there
   if (live && port) {
-    const aside = asideOf(name)
-    const renamed = await onHost(context, `docker rename ${shellQuoted(name)} ${shellQuoted(aside)}`)
+    const newName = replacedName(name)
+    const renamed = await onHost(context, `docker rename ${shellQuoted(name)} ${shellQuoted(newName)}`)
     if (renamed.code === 0) {
-      there.name = aside
-      plan.previous ??= { container: aside, version, port }
+      there.name = newName
+      plan.previous ??= { container: newName, version, port }
       await context.savePlan()
-      add(`${name} runs with the previous setup: renamed ${aside}, it stays routed until the new one passes.`)
+      add(
+        `${name} runs with the previous setup: renamed ${newName}, it stays routed until the new one passes.`,
+      )
       return true
     }
   }
@@ -178,25 +181,25 @@ async function makeRoom(context: Starting, there: HostContainer, fixedPort?: num
   return true
 }
 
-const asideOf = (name: string): string => `${name}-was-${Date.now().toString(36)}`
+const replacedName = (name: string): string => `${name}-was-${Date.now().toString(36)}`
 
 /** Then another container takes its place, and it stays beside with whatever is in it. */
 async function lacksData(context: Starting, there: HostContainer): Promise<boolean> {
   const { name, version } = there
   if (context.environment === 'test' || isLive(there, context)) return false
   if (await hasStoredData(context, name)) return false
-  const aside = asideOf(name)
+  const newName = replacedName(name)
   const image = shellQuoted(imageToRun(context))
   const { code, stderr } = await onHost(
     context,
     `docker image inspect ${image} >/dev/null 2>&1 || docker tag "$(docker inspect --format '{{.Image}}' ${shellQuoted(name)})" ${image}
-docker stop -t 10 ${shellQuoted(name)} >/dev/null && docker rename ${shellQuoted(name)} ${shellQuoted(aside)}`,
+docker stop -t 10 ${shellQuoted(name)} >/dev/null && docker rename ${shellQuoted(name)} ${shellQuoted(newName)}`,
     { echo: false },
   )
   if (code !== 0) throw new StepError(`Couldn’t set ${name} aside: ${tail(stderr, 1) || `exit ${code}`}`)
-  Object.assign(there, { name: aside, running: false })
+  Object.assign(there, { name: newName, running: false })
   context.add(
-    `${name} has stored data of its own, not that of the live version: ${version} starts anew with production’s data. What it had stays in ${aside}.`,
+    `${name} has stored data of its own, not that of the live version: ${version} starts anew with production’s data. What it had stays in ${newName}.`,
     'warn',
   )
   return true
@@ -265,7 +268,7 @@ async function stopHolder(context: StepContext, others: readonly HostContainer[]
 export async function freeData(given: StepContext): Promise<void> {
   const context: Starting = { ...given, routed: await routedPorts(given) }
   const own = await listContainers(context)
-  context.plan.previous ??= liveBeside(own, context)
+  context.plan.previous ??= findLive(own, context)
   await stopHolder(context, own)
 }
 
@@ -292,8 +295,8 @@ async function remove(context: StepContext, other: HostContainer): Promise<void>
 async function startAgain({ environment, ...context }: StepContext): Promise<boolean> {
   const name = shellQuoted(context.plan.container)
   // Customers may have left something in it.
-  const aside = shellQuoted(asideOf(context.plan.container))
-  const makeRoom = environment === 'production' ? `docker rename ${name} ${aside}` : `docker rm -f ${name}`
+  const newName = shellQuoted(replacedName(context.plan.container))
+  const makeRoom = environment === 'production' ? `docker rename ${name} ${newName}` : `docker rm -f ${name}`
   const { code } = await onHost(context, `docker start ${name} || { ${makeRoom}; exit 1; }`)
   return code === 0
 }

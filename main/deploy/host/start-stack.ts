@@ -26,10 +26,10 @@ import { type HostContainer, isNewer, LIST_CONTAINERS, overtaken, readContainers
 import { inCommit } from './in-commit'
 import { onHost } from './on-host'
 import { changeStack, stackCommand } from './stack'
-import { startBeside } from './start-container'
+import { startNextToLive } from './start-container'
 import { declaredBy } from './stored-data'
 import { dockerProblem } from './transfer-image'
-import { failedBeside, waitForStack } from './wait-for-stack'
+import { failedServices, waitForStack } from './wait-for-stack'
 
 const SEND_MS = 120_000
 const UP_MS = 5 * 60_000
@@ -41,14 +41,14 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   // The other services are shared by all versions: whoever deployed last has set them up.
   const own = containers.filter(({ own }) => own)
   if (own.some(one => one.running && isNewer(one, context))) throw overtaken(context)
-  // It may only have to be started, or not even that. What it needs can have stopped, or be another version's by now.
+  // The version's container may only have to be started, or not even that. The services that it needs can have stopped, or be another version's by now.
   if (own.some(({ name }) => name === context.plan.container))
     await changeStack(context, compose, 'again.json')
-  const result = await startBeside(context, (context, port) => upCompose(context, compose, home, port), {
+  const result = await startNextToLive(context, (context, port) => upCompose(context, compose, home, port), {
     known: containers,
   })
   if (!compose.stack.length) return result
-  const failed = await failedBeside(context, stackCommand(compose.project), compose.stack)
+  const failed = await failedServices(context, stackCommand(compose.project), compose.stack)
   const { detail, fact } = result
   return failed.length
     ? { ...result, detail: [detail, ...failed].join(' · '), fact: fact && { ...fact, tone: 'warning' } }

@@ -90,7 +90,7 @@ all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)
     .filter(one => one.environment === environment && one.name !== plan.container)
     .sort((one, other) => isPrevious(other) - isPrevious(one) || other.created.localeCompare(one.created))
   const tested = all.find(one => one.environment === 'test' && one.version === plan.version)
-  // It may be started anew, with the live version's data.
+  // The version may have run before, and be started anew with the live one's data.
   const earlier = own.find(one => one.version === plan.version)
   const kept = environment === 'test' ? [] : [tested, own[0], earlier].flatMap(one => one?.mounts ?? [])
   const paths = new Set([...declared, ...kept.map(({ Destination }) => Destination)])

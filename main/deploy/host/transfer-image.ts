@@ -14,7 +14,7 @@ import { imagesOf } from './passed'
 
 const NO_DOCKER = '#nodocker'
 const REVISION = '{{index .Config.Labels "org.opencontainers.image.revision"}}|'
-/** Of what was sent, packed. */
+/** In bytes of what was sent, packed. */
 const TOLD_EVERY = 25_000_000
 
 /** "acme/shop:1a2b3c4", "3 images" */

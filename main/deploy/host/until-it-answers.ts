@@ -35,7 +35,7 @@ elif command -v wget >/dev/null; then wget -S -O /dev/null -T 4 -t 1 --header ${
 else echo none; fi`
 }
 
-/** Of a page as the host itself gets it; 0 without an answer, null where nothing there can ask. */
+/** The status of a page as the host itself gets it; 0 without an answer, null where nothing there can ask. */
 export async function statusOnHost(
   context: Pick<StepContext, 'host' | 'env' | 'signal' | 'add'>,
   port: number,
@@ -61,7 +61,7 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
     const { stdout, stderr } = await onHost(context, look, { echo: false, timeoutMs: 30_000 })
     const [state = '', answer = ''] = stdout.split('#\n').map(part => part.trim())
     const [status = '', health = '', looks = '', restarts = ''] = state.split('|')
-    // Whoever deployed later needed its port.
+    // A later deployment needed its port.
     if (/no such (?:object|container)/i.test(stderr)) throw overtaken(context)
     restartsBefore ??= Number(restarts)
     if (['exited', 'dead'].includes(status) || Number(restarts) >= restartsBefore + 2)

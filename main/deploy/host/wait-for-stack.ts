@@ -94,7 +94,7 @@ async function tellLog(context: StepContext, command: string, { service }: Compo
 }
 
 /** Those that have failed although the new version does without them, such as workers: "worker stopped (exit 1)" */
-export async function failedBeside(
+export async function failedServices(
   context: StepContext,
   command: string,
   services: readonly string[],

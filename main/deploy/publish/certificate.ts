@@ -163,7 +163,7 @@ async function issue(
     const found = await findCertificate(session, names, signal)
     if (found) return found
     const wasGuarded = host?.access_list_id ? await asksForPassword(plan) : null
-    // Whoever finds it after a crash knows that it may be open.
+    // A start after a crash finds the note, and knows that the address may be open to everybody.
     const noted = host && { ...host, advanced_config: withAsked(host.advanced_config) }
     if (noted?.access_list_id) await restoreProxyHost(session, noted, false)
     const request = requestCertificate(session, names, email, patience, call => add(call, 'cmd'))

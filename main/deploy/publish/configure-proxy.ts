@@ -24,7 +24,7 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const certificate = await findCertificate(session, names, signal)
     const others = names.filter(name => name.toLowerCase() !== hostname)
     if (others.length) add(`${others.join(', ')} leads to the same place, and moves along.`, 'warn')
-    // It gets another one, if only with the next step.
+    // Without a valid certificate the address gets one, if only with the next step.
     const isBare = !existing?.certificate_id || (await hasExpired(session, existing.certificate_id, signal))
     const now = { forwardHost, forwardPort: hostPort }
     const before = existing?.enabled ? targetOf(existing) : null
@@ -84,7 +84,7 @@ async function mustBeFree(context: StepContext, existing: ProxyHost, hostPort: n
   const { enabled, forward_host, forward_port } = existing
   const containers = await allContainers(context)
   const own = containers.filter(({ own }) => own)
-  // Whoever deployed later keeps the address.
+  // A later deployment keeps the address.
   if (isTaken(own, context, forward_port, hostPort)) throw overtaken(context)
   if (environment !== 'production' || !enabled || ![plan.forwardHost, host?.host].includes(forward_host))
     return

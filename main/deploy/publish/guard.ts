@@ -22,7 +22,7 @@ export const UNHEARD_S = 240
 const LOOK_S = 5
 const AGAIN_MS = 300_000
 
-/** Whoever quits doesn't wait for it: the next start goes on. */
+/** Quitting doesn't wait for the pause: the next start goes on. */
 const pause = (ms: number) => wait(ms, undefined, { ref: false })
 
 /** Addresses that this process looks after already. */

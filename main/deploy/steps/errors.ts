@@ -23,24 +23,24 @@ export type StepCode =
   | 'vercel_refused'
   | 'vercel_away'
   | 'dns_away'
-  /** It was made all the same, as a rule. */
+  /** Vercel's answer names no deployment: as a rule, one was made all the same. */
   | 'vercel_unread'
   /** The container runs, and nothing in it answers. */
   | 'silent'
-  /** It answers with errors, and so nobody was led to it. */
+  /** The new version answers with errors, and so nobody was led to it. */
   | 'unfit'
 
 /** Which tool is to blame. Without an id it is the step's own; null: none is. */
 export interface ToolFailure {
   toolId?: string | null
-  /** It didn't answer. */
+  /** The tool didn't answer. */
   unreachable?: boolean
   /** What the step has begun may go on there. */
   goesOn?: boolean
   latencyMs?: number
   way?: WayOn
   code?: StepCode
-  /** Of the address's answer. */
+  /** The HTTP status of the address's answer. */
   status?: number | null
 }
 

@@ -35,7 +35,7 @@ export function imageName(project: Named): string {
 /** Docker refuses "_shop" and "a..b", which repositories may be called. */
 const separatorFor = (signs: string): string => (/^(?:\.|__?|-+)$/.test(signs) ? signs : '-')
 
-/** Of a stack, its network and its volumes, as long as no other project has that name on the host. */
+/** The name of a stack, its network and its volumes, as long as no other project has that name on the host. */
 export const stackName = (project: Named, environment: DeployEnvironment): string =>
   `plovin-${slugOf(project)}-${environment === 'test' ? 'test' : 'production'}`
 
@@ -49,7 +49,7 @@ export const recordComment = ({
 }: Pick<StepContext, 'project' | 'environment'>): string =>
   `Plovin · ${project.name} ${environment === 'test' ? 'test environment' : 'production'}`
 
-/** Of any value. */
+/** The same for the same value, whatever it is. */
 export const shortHash = (value: unknown): string =>
   createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 12)
 

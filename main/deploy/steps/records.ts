@@ -52,7 +52,7 @@ export interface ActionsPlan {
   url: string | null
 }
 
-/** Of the parts of the setup: a part whose mark has changed is done again. */
+/** A digest for each part of the setup: a part whose mark has changed is done again. */
 export type SetupMarks = Record<'build' | 'container' | 'proxy' | 'dns' | 'smoke', string>
 
 /** Kept in the run's log each time that a step has added to it, so that a retry knows what was done. */
@@ -115,7 +115,7 @@ export interface StepContext {
   plan: DeployPlan
   /** Null on the routes that need none. */
   setup: DeploySetup | null
-  /** Of everything in it that makes a container another one: one with another mark is replaced. */
+  /** A digest of everything in the setup that makes a container another one: a container with another mark is replaced. */
   setupMark: string
   host: SshHost | null
   checkout: Checkout

@@ -13,7 +13,7 @@ const CALL_MS = 60_000
 export const LONG_CALL_MS = 180_000
 
 interface Failure {
-  /** It may pass by itself. */
+  /** The failure may pass by itself. */
   network?: boolean
   /** The user has to let the application in again. */
   grant?: boolean
@@ -78,7 +78,7 @@ export async function withVercel<T>(
   use: (vercel: Vercel) => Promise<T>,
   signal?: AbortSignal,
 ): Promise<T> {
-  // Of its own: the library never stops listening.
+  // Each call has a signal of its own: the library never stops listening.
   const options = () => ({ signal: signal && AbortSignal.any([signal]) })
   let offered: Promise<string[]> | undefined
   let thrown: unknown

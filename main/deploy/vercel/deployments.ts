@@ -23,7 +23,7 @@ export interface VercelDeployment {
   state: string
   inspectorUrl: string | null
   error: string | null
-  /** Of the deployment that had it made, its id and when it was created; null where somebody else did. */
+  /** The id and the time of the deployment that had it made; null where somebody else did. */
   madeFor: string | null
   since: string | null
 }

@@ -18,7 +18,7 @@ const PRESETS: [name: string, preset: string][] = [
   ['vite', 'vite'],
 ]
 
-/** Of a package.json. Null: Vercel finds out by itself. */
+/** The framework that a package.json names. Null: Vercel finds out by itself. */
 export function detectFramework(packageJson: string): string | null {
   try {
     const { dependencies, devDependencies } = JSON.parse(packageJson)

@@ -73,7 +73,7 @@ export async function setVariables(
   })
 }
 
-/** It answers well also when it has taken none. */
+/** Vercel answers well also when it has taken none of the variables. */
 const EnvAnswer = z.object({
   failed: z
     .array(

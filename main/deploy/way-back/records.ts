@@ -25,7 +25,7 @@ export type Change =
 
 export interface Undone {
   kind: Change['kind']
-  /** Of the container or the address. */
+  /** The container's or the address's. */
   name: string
   /** What is there again. Null: nothing was there before, and what was made stays. */
   to: string | null

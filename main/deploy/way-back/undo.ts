@@ -51,7 +51,7 @@ const UNDO: { [K in Kind]: Undo<K> } = {
 
 /** What can't be put back stays on the plan's list. Never throws. */
 export async function undoChanges(given: StepContext): Promise<Undone[]> {
-  // Whoever has canceled the deployment wants this all the more.
+  // A cancel of the deployment must not stop this: it asks for it.
   const context = { ...given, signal: new AbortController().signal }
   const { plan } = context
   const undone: Undone[] = []
@@ -224,7 +224,7 @@ async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
   let isOurs = true
   const check = async ({ before: current }: Extract<Change, { kind: 'dns' }>) => {
     isOurs =
-      // It may stand behind the user's own, and go on with the service's name.
+      // The application's comment may stand behind the user's own, and go on with the service's name.
       current?.comment?.includes(want.comment) === true &&
       changes.some(({ now }) => now.type === current.type && now.content === current.content)
     if (!isOurs) throw new Error('Somebody else has changed it.')

@@ -2,7 +2,7 @@
 // shown, and must be shown first.
 
 import type { Stage10Memory } from './memory'
-import { isLocked } from './record/standing'
+import { isLocked } from './record/phase'
 import { liveVersion } from './record/versions'
 
 export function approves(r: Stage10Memory): { what: string; pieces: unknown } | null {

@@ -13,7 +13,7 @@ import { approves } from './approves'
 import type { Stage10Memory } from './memory'
 import { fold } from './record/fold'
 import { blank, load, lookAround, placeConfig, refresh } from './record/load'
-import { phaseOf } from './record/standing'
+import { phaseOf } from './record/phase'
 import { view } from './view/view'
 
 const PACE_MS = 250

@@ -1,7 +1,7 @@
 // What a click on "Approve" would approve: this deployment, as it answers at the address now.
 
 import type { Stage08Memory } from './memory'
-import { gateReasons } from './record/standing'
+import { gateReasons } from './record/phase'
 import { versionOf } from './record/versions'
 
 export function approves(r: Stage08Memory): { what: string; pieces: unknown } | null {

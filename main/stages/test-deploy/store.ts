@@ -12,7 +12,7 @@ import type { Stage08Memory } from './memory'
 import { keepFacts } from './record/facts'
 import { fold } from './record/fold'
 import { blank, inputOf, load, lookAround, refresh } from './record/load'
-import { phaseOf } from './record/standing'
+import { phaseOf } from './record/phase'
 import { view } from './view/view'
 
 const PACE_MS = 300

@@ -33,7 +33,7 @@ export const hadAddress = ({ steps }: Pick<Deployment, 'steps'>): boolean =>
 export const hasWorkflowRun = (plan: Pick<DeployPlan, 'githubActions'> | null | undefined): boolean =>
   Boolean(plan?.githubActions?.runId || plan?.githubActions?.runsBefore)
 
-/** It was cut off after the address had been moved to it. */
+/** Whether the deployment was cut off after the address had been moved to it. */
 export const hasAddress = (deployment: Deployment): boolean =>
   deployment.result === 'in_progress' && hadAddress(deployment)
 

@@ -14,16 +14,16 @@ import type { StageRecord } from '../record'
 import { visible } from '../text'
 import type { Job } from '../work'
 
-/** Of a stage that deploys. */
+/** What every stage that deploys remembers. */
 export interface DeployingRecord extends StageRecord {
   working: (Work & { step: DeployStepKey | null }) | null
-  /** Of the stage's environment, the newest first. */
+  /** Those of the stage's environment, the newest first. */
   deployments: Deployment[]
-  /** Of the newest deployment, as far as this process knows them. */
+  /** The newest deployment's, as far as this process knows them. */
   lines: Map<DeployStepKey, StepLine[]>
 }
 
-/** Of each step, for a support session. */
+/** So many of each step, for a support session. */
 const SUPPORT_LINES = 200
 
 export const endsOfLogs = ({ lines }: Pick<DeployingRecord, 'lines'>): Record<string, StepLine[]> =>
@@ -38,16 +38,16 @@ export interface Teller {
 /** The run that a deployment is told in. `Event` is what its stage writes there. */
 export interface DeployingRun<Event> extends Job {
   run: Run
-  /** Of the stage's programs. */
+  /** The environment that the stage's programs run in. */
   env: Env
-  /** It isn't the stage's own, or tells of an earlier deployment, and stays as it is. */
+  /** The run isn't the stage's own, or tells of an earlier deployment, and stays as it is. */
   isBorrowed: boolean
   /** Ends the work when the run was canceled or taken over. */
   check(): Promise<void>
   /** When the service has last said that the run is this computer's. */
   heardAt?(): number
   /**
-   * Of a borrowed run: somebody has gone on with the same deployment elsewhere, while this computer slept, say. Nothing of it is to be
+   * For a borrowed run: somebody has gone on with the same deployment elsewhere, while this computer slept, say. Nothing of it is to be
    * undone here.
    */
   isTaken?(): Promise<boolean>
@@ -150,7 +150,7 @@ export function endSteps(journey: Journey, problem: Problem): DeployStepKey | nu
 // ── Their words ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 const WRITTEN_MS = 2500
-/** Of a step's log, in memory. */
+/** So many of a step's log are kept in memory. */
 export const KEPT_LINES = 600
 /** Products print whole pages in one line; each is sent to the screen with every change. */
 const LONGEST_LINE = 2000

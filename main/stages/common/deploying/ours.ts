@@ -82,7 +82,7 @@ const soon = async <T>(question: Promise<Result<T>>): Promise<Result<T>> =>
 export async function isOvertaken(journey: Journey): Promise<boolean> {
   const { r, run, context } = journey
   const heardAt = run.heardAt?.()
-  // It may also sleep while it asks.
+  // This computer may also sleep while it asks.
   const mayBeOthers = () => heardAt !== undefined && Date.now() - heardAt > RECENT_MS
   const listed = await retry(() => soon(listDeployments(r.project.id, context.environment, NEWEST)), {
     afterAnswer: (answer, attempt) =>
@@ -100,12 +100,12 @@ const isStillNewest = (journey: Journey, isIt: (run: Run) => boolean): Promise<b
     return newest?.id === run.run.id && isIt(newest) && !(await isOvertaken(journey))
   })
 
-/** Whoever has canceled the run from elsewhere wants the address to be as it was. Whoever goes on there doesn't. */
+/** A cancel from elsewhere wants the address to be as it was. Somebody who goes on there doesn't. */
 export const isCanceledOnly = (journey: Journey): Promise<boolean> =>
   isStillNewest(journey, ({ status }) => status === 'canceled')
 
 /**
- * Its member may only look from now on, and nobody has gone on with it yet. Others may have no way to the host: what was changed from
+ * The run's member may only look from now on, and nobody has gone on with it yet. Others may have no way to the host: what was changed from
  * this computer is put back from it.
  */
 export async function isLeftAlone(journey: Journey): Promise<boolean> {

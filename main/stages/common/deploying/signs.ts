@@ -13,7 +13,7 @@ export interface Sign {
   deploymentId: string
   device: string
   since: string
-  /** It doesn't work on it any more. */
+  /** The computer doesn't work on it any more. */
   over: boolean
 }
 
@@ -27,7 +27,7 @@ export function signedElsewhere(
 ): Run['drive'] {
   if (!sign || sign.over || sign.device === device() || newest?.result !== 'in_progress') return null
   const quietMs = Math.max(0, Date.now() - Date.parse(sign.ts))
-  // It has ended the hard way, or sleeps: anybody may go on.
+  // The application there has ended the hard way, or sleeps: anybody may go on.
   if (quietMs > SILENT_MS) return null
   return { number: 0, device: sign.device, memberId: newest.triggeredBy ?? '', quietMs }
 }

@@ -8,7 +8,7 @@ import { createDeployment, finishDeployment, retryDeployment, rollback } from '.
 import { stageRoute } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
-import { isLocked } from '../record/standing'
+import { isLocked } from '../record/phase'
 import type { ReleaseImage, ReleaseMode } from '../records'
 import { noteBegun } from '../setup/confirmed'
 import type { Released } from './context'

@@ -14,7 +14,7 @@ import type { Stage10Memory } from '../memory'
 import { postReleaseNotes } from '../notes'
 import { putDeployment } from '../record/deployments'
 import { failureOf, wentBack } from '../record/failure'
-import { isLocked, phaseOf } from '../record/standing'
+import { isLocked, phaseOf } from '../record/phase'
 import { liveDeployment, rollbackTarget } from '../record/versions'
 import type { ReleaseImage, ReleaseMode, Stage10View, Stage10Working } from '../records'
 import { store } from '../store'
@@ -50,7 +50,7 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
   const { image } = r
   // Tried again, a way back is still one: it has no run of its own, and approves nothing.
   const isBack = mode === 'rollback' || (mode === 'retry' && Boolean(target?.rollbackTargetDeploymentId))
-  const borrows = isBack || isBesideNext(r, mode, target)
+  const borrows = isBack || redeploysWhileNextWaits(r, mode, target)
   let journey: Journey | null = null
   const begun = (one: Journey) => {
     journey = one
@@ -82,7 +82,7 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
 }
 
 /** The live version goes out once more while the stage waits for the next one: that one's run isn't taken for it. */
-function isBesideNext(r: Stage10Memory, mode: ReleaseMode, target: Deployment | null): boolean {
+function redeploysWhileNextWaits(r: Stage10Memory, mode: ReleaseMode, target: Deployment | null): boolean {
   if (mode === 'redeploy') return phaseOf(r) !== 'live'
   if (mode !== 'retry' || !target || !r.entries[target.id]?.redeploy) return false
   const told = r.runs.find(({ id }) => id === target.runIds.at(-1))

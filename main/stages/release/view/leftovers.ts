@@ -5,7 +5,7 @@ import { shellQuoted } from '../../../core/process'
 import type { Change } from '../../../deploy/way-back/records'
 import type { Stage10Memory } from '../memory'
 import { leftHalfWay } from '../record/deployments'
-import { phaseOf } from '../record/standing'
+import { phaseOf } from '../record/phase'
 import { calledOf } from '../record/versions'
 import type { Leftover, ReleaseEntry } from '../records'
 

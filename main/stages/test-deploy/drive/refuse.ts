@@ -6,7 +6,7 @@ import { refusedNow } from '../../common/work'
 import { AUTOPILOT, CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
-import { setupMissing } from '../record/standing'
+import { setupMissing } from '../record/phase'
 import type { DriveMode } from '../records'
 
 export const no = (message: string) => fail('invalid_state', message)

@@ -12,7 +12,7 @@ import { startStage } from '../../starters'
 import { no, refuse } from '../drive/refuse'
 import type { Stage08Memory } from '../memory'
 import { PATIENT_MS, readLive } from '../record/live'
-import { gateReasons } from '../record/standing'
+import { gateReasons } from '../record/phase'
 import { store } from '../store'
 import type { Answer } from './control'
 

@@ -6,7 +6,7 @@ import { passed } from '../../common/deploying/deployments'
 import { isWaiting } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
 import { planOf } from '../record/fold'
-import { phaseOf } from '../record/standing'
+import { phaseOf } from '../record/phase'
 import { liveDeployment, versionOf } from '../record/versions'
 import type { Stage08View, StepFact } from '../records'
 

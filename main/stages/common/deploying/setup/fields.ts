@@ -27,7 +27,7 @@ import type { PlainFields, SetupInput, SetupView } from './records'
 
 type Name = keyof DeploySetup
 type Some = Partial<DeploySetup>
-/** Of a deployment. "service": what a hosting service builds. */
+/** What a deployment is made of. "service": what a hosting service builds. */
 type Part = 'build' | 'service' | 'container' | 'proxy' | 'dns' | 'smoke'
 
 interface Field<Of extends Name> {
@@ -48,7 +48,7 @@ interface Field<Of extends Name> {
 
 /** What runs was marked before there was the field: as long as it isn't set, that mark must stay. */
 const ifSet = (value?: string | readonly unknown[] | null) => (value?.length ? [value] : [])
-/** Of the first fields, which are in every mark. */
+/** For the first fields, which are in every mark. */
 const always = (value: unknown) => [value]
 const digest = (env: DeploySetup['env']) => [
   slowDigest(Object.entries(env).sort(([one], [other]) => one.localeCompare(other))),
@@ -118,7 +118,7 @@ const FIELDS = {
     }),
     agents: null,
     marks: { build: value => [value?.file], container: value => [value?.file, value?.service] },
-    // It runs the application's own container, also where the test environment is a stack of several.
+    // Production runs the application's own container, also where the test environment is a stack of several.
     production: null,
   },
   ports: {

@@ -55,7 +55,7 @@ export const dockerfileOf = ({ dockerfile }: SetupInput, stored: Stored): string
 export const buildOnOf = ({ buildOn }: SetupInput, stored: Stored): 'host' | 'local' =>
   [buildOn, stored?.buildOn].find(place => place === 'local' || place === 'host') ?? 'host'
 
-/** Of the repository. */
+/** A path in the repository. */
 function fileOf(typed: unknown, what: string): string | null {
   const path = typedText(typed).replace(/^\.\//, '')
   if (/^(?:[/\\]|[a-z]:)/i.test(path) || path.split(/[/\\]/).includes('..'))

@@ -6,7 +6,7 @@ const LONGEST_HOST = 253
 const LABEL = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
 const HOST = new RegExp(`^${LABEL}(?:\\.${LABEL})+$`)
 
-/** Its message is for the dialog. */
+/** The message is for the dialog. */
 export class SetupError extends Error {}
 
 export const typedText = (value: unknown): string => (value === null ? '' : String(value).trim())

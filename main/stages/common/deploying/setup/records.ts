@@ -13,7 +13,7 @@ export interface SetupInput extends Partial<Omit<PlainFields, 'containerPort'>> 
   containerPort?: number | string | null
   /** The application's own port first: "3000→8080, 5432:5432", or rows. Empty: chosen automatically. */
   ports?: string | readonly { container: number | string; host: number | string }[] | null
-  /** Of older callers: the application's own port on the host. */
+  /** What older callers send: the application's own port on the host. */
   hostPorts?: unknown
   composeFile?: string | null
   composeService?: string | null

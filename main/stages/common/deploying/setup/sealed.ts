@@ -20,7 +20,7 @@ interface Kind<S> {
   /** "setup" */
   name: string
   fileOf(projectId: string): string
-  /** Of what an earlier version may have written. */
+  /** Makes a setup of what an earlier version may have written. */
   complete(stored: Record<string, unknown>): S
 }
 

@@ -8,7 +8,7 @@ import { isCredential, isPublic } from './names'
 export const MASK = '«secret»'
 
 const SHORTEST = 8
-/** Of a credential: a shorter one would hide half of every log. */
+/** The same for a credential: a shorter one would hide half of every log. */
 const SHORTEST_CREDENTIAL = 4
 
 const WORDS = new Set(

@@ -22,7 +22,7 @@ export const isVariableName = (name: string): boolean => /^[A-Za-z_]\w*$/.test(n
 /** What a container can be given. */
 export const isOneLine = (value: string): boolean => !/[\r\n\0]/.test(value)
 
-/** Of a line that is neither empty nor a comment. */
+/** Reads a line that is neither empty nor a comment. */
 export function parseVariable(line: string): { name: string; value: string } {
   const equals = line.indexOf('=')
   const end = equals < 0 ? line.length : equals
@@ -35,7 +35,7 @@ export function parseVariable(line: string): { name: string; value: string } {
   return { name, value: quoted ?? written.replace(/\s+#.*$/s, '').trim() }
 }
 
-/** Whoever pastes a key or an address in the wrong place doesn't want to read it in an error. */
+/** A key or an address that was pasted in the wrong place must not stand in an error. */
 const looksLikeName = (line: string): boolean => /^[\w .-]+=\s*[^\s=]/.test(line)
 
 /** Blank lines and comments are counted. */
@@ -108,7 +108,7 @@ function goesOn(written: string, next: readonly string[]): boolean {
 
 // ── The repository's example ─────────────────────────────────────────────────────────────────────────────────────
 
-/** Of the repository. Null: it has none. */
+/** The repository's example of its variables. Null: it has none. */
 export async function readEnvExample(
   folder: string,
 ): Promise<{ file: string; text: string; keys: string[] } | null> {

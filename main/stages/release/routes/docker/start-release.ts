@@ -2,7 +2,7 @@
 
 import { runSingle } from '../../../../deploy/host/run-single'
 import { variablesOf } from '../../../../deploy/host/running-variables'
-import { startBeside, startContainer } from '../../../../deploy/host/start-container'
+import { startContainer, startNextToLive } from '../../../../deploy/host/start-container'
 import type { StepResult } from '../../../../deploy/steps/records'
 import { masker, secretsOf } from '../../../common/deploying/setup/secrets'
 import { appliedBy } from '../../setup/fingerprint'
@@ -29,7 +29,7 @@ async function startEarlier(context: ReleaseContext): Promise<StepResult> {
   const env = await variablesOf(context, plan.container)
   const mask = setup ? masker(secretsOf({ ...setup, env })) : (text: string) => text
   const kept = { container: plan.container, isNeeded: Boolean(entry.applied?.names.length) }
-  return startBeside(
+  return startNextToLive(
     { ...context, add: (text, level) => add(mask(text), level) },
     (step, port) => runSingle(step, port, kept),
     { asItIs: true },

@@ -26,7 +26,7 @@ export const isPrevious = ({ plan }: Pick<StepContext, 'plan'>, { name }: HostCo
   name === plan.previous?.container
 
 /** The container that the address leads to, as far as that can be told here. */
-export function liveBeside(own: readonly HostContainer[], context: Starting): LiveContainer | null {
+export function findLive(own: readonly HostContainer[], context: Starting): LiveContainer | null {
   const { plan, liveVersion, routed } = context
   const others = own.filter(({ name, port }) => name !== plan.container && port)
   const found =

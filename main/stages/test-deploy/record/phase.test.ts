@@ -13,7 +13,7 @@ import type { Stage08Memory } from '../memory'
 import type { DeployFacts, Stage08Event } from '../records'
 import { NO_FACTS } from './facts'
 import { setupMarks } from './marks'
-import { gateReasons, phaseOf, retryFrom, setupMissing } from './standing'
+import { gateReasons, phaseOf, retryFrom, setupMissing } from './phase'
 import { liveDeployment, rollbackTarget, versionOf } from './versions'
 
 // Another computer is known by its id.
