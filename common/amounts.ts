@@ -1,4 +1,4 @@
-// Counts, tokens, money and sizes in words, the same on every screen, in every log and in every document.
+// Counts, tokens, money and sizes in words. Several look alike and differ in a detail: each belongs to its screens.
 
 type Amount = number | null | undefined
 
@@ -15,7 +15,13 @@ export const counted = (count: number, one: string, many = `${one}s`) =>
 /** One decimal, or none where it would be zero. */
 const short = (number: number) => String(Math.round(number * 10) / 10)
 
-/** 12K; 1.3M; 1.0B */
+/** Beside a run: 12k; 1.25M */
+export function tokenCount(tokens: number) {
+  if (tokens >= 1e6) return `${Number((tokens / 1e6).toFixed(2))}M`
+  return tokens >= 1000 ? `${Math.round(tokens / 1000)}k` : String(tokens)
+}
+
+/** In metrics: 12K; 1.3M; 1.0B */
 export function formatTokens(tokens: Amount) {
   if (tokens == null) return '—'
   if (tokens >= 1e9) return `${(tokens / 1e9).toFixed(1)}B`
@@ -31,22 +37,33 @@ export function formatUsd(usd: Amount, whole = false) {
   return `$${usd.toLocaleString('en-US', { minimumFractionDigits: digits, maximumFractionDigits: digits })}`
 }
 
-/** What a run cost. Nothing is said of what cost nothing. */
-export const formatCost = (usd: Amount) => (usd && usd > 0 ? formatUsd(usd) : null)
+/** What a run cost: US$1.50. Nothing is said of what cost nothing. */
+export const formatCost = (usd: Amount) => (usd && usd > 0 ? `US$${usd.toFixed(2)}` : null)
 
-const SIZES = ['B', 'KB', 'MB', 'GB']
+const KB = 1024
+const MB = KB * KB
 
-/**
- * 1023 B; 1.5 KB; 12 MB: a decimal only where it tells something. `thousand`: 1000 for what Docker and Ollama show too, who
- * count so.
- */
-export function formatBytes(bytes: Amount, thousand = 1024) {
+/** Of artifacts: 1023 B; 1.0 KB; 1.0 MB */
+export function formatBytes(bytes: Amount) {
   if (bytes == null || !(bytes >= 0)) return '—'
-  let size = bytes
-  let unit = 0
-  // 1023.6 KB would be written as 1024.
-  for (; Math.round(size) >= thousand && unit < SIZES.length - 1; unit++) size /= thousand
-  return `${size < 10 && unit > 0 ? short(size) : Math.round(size)} ${SIZES[unit]}`
+  if (bytes < KB) return `${bytes} B`
+  return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
+}
+
+/** Of what the design stages make: 1.5 KB; 2 KB */
+export const kb = (bytes: number) => (bytes < KB ? `${bytes} B` : `${short(bytes / KB)} KB`)
+
+/** Of attachments: 2 KB; 1.0 MB */
+export function sizeLabel(bytes: number) {
+  if (bytes < KB) return `${bytes} B`
+  return bytes < MB ? `${Math.round(bytes / KB)} KB` : `${(bytes / MB).toFixed(1)} MB`
+}
+
+/** Of an update: 2 KB; 1.5 MB; 10 MB */
+export function updateSize(bytes: Amount) {
+  if (!bytes || !(bytes > 0)) return null
+  if (bytes < MB) return bytes < KB ? `${bytes} B` : `${Math.round(bytes / KB)} KB`
+  return `${bytes < 10 * MB ? short(bytes / MB) : Math.round(bytes / MB)} MB`
 }
 
 /** Of a disk, in its makers' units: 9.5 GB free; 120 GB free; 1.2 TB free. */

@@ -230,9 +230,7 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
     const step = version('', { env: here.env, setup: testSetup({ buildOn: 'local' }) })
     await buildImage(step)
     expect(step.plan.builtOn).toBe('local')
-    expect((await transferImage(step)).detail).toMatch(
-      /^docker save \| ssh testhost docker load · [\d.]+ KB$/,
-    )
+    expect((await transferImage(step)).detail).toMatch(/^docker save \| ssh testhost docker load · 1 MB$/)
     expect(engine.docker('image', 'inspect', '--format', '{{.Architecture}}', step.plan.image)).toMatch(/^a/)
   })
 })

@@ -1,12 +1,12 @@
 // Small texts that the steps and their screens share.
 
-import { formatBytes } from '../../../common/amounts'
 import { stripAnsi } from '../../core/process'
 import type { LineLevel } from '../records'
 import type { StepContext } from './records'
 
-/** As Docker counts it. */
-export const sizeText = (bytes: number): string => formatBytes(bytes, 1000)
+/** Of images and archives, in thousands as Docker counts: 12 MB; 1.2 GB */
+export const sizeText = (bytes: number): string =>
+  bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / 1e6))} MB`
 
 /** Where the user changes what a step was given. */
 export const setupName = ({ environment }: Pick<StepContext, 'environment'>): string =>

@@ -1,6 +1,6 @@
 // The second step: has Vercel build the commit, unless it has done so already.
 
-import { counted, formatBytes } from '../../../common/amounts'
+import { counted } from '../../../common/amounts'
 import { StepError } from '../steps/errors'
 import type { StepContext, StepResult, VercelPlan } from '../steps/records'
 import { NO_DEPLOYMENT, type Vercel, VercelError } from './client'
@@ -126,7 +126,7 @@ async function create(
     add(`Left out ${path} (a symlink or submodule: Vercel’s file list has no place for it).`, 'warn')
   if (skipped.length > MOST_NAMED) add(`… and ${skipped.length - MOST_NAMED} more left out.`, 'warn')
   const size = files.reduce((sum, file) => sum + file.size, 0)
-  add(`${counted(files.length, 'file')} · ${formatBytes(size)} at ${sha.slice(0, 7)}.`)
+  add(`${counted(files.length, 'file')} · ${(size / 2 ** 20).toFixed(1)} MB at ${sha.slice(0, 7)}.`)
 
   const sent = new Map<string, SentFile>()
   let askedAt: number | null = null

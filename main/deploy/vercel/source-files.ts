@@ -5,7 +5,6 @@ import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { formatBytes } from '../../../common/amounts'
 import { OS } from '../../core/platform'
 import { type Checkout, lockedGit, plumbing } from '../../git'
 import { StepError } from '../steps/errors'
@@ -74,7 +73,7 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
   const bytes = files.reduce((sum, { size }) => sum + size, 0)
   if (bytes > mostBytes) {
     throw new StepError(
-      `The commit has ${formatBytes(bytes)} of files: too much to upload to Vercel.`,
+      `The commit has ${Math.round(bytes / 2 ** 20)} MB of files: too much to upload to Vercel.`,
       ['Large binaries are committed (keep them out of git, or in Git LFS).'],
       { toolId: null },
     )

@@ -1,6 +1,6 @@
 // What the log of a design stage tells people: its agent's words and tools, and what became of them, line by line.
 
-import { formatBytes } from '../../../common/amounts'
+import { kb } from '../../../common/amounts'
 import { firstLine, shortened } from '../../core/process'
 import { failureInWords } from '../../pipeline'
 import { agentOf, foldAgent, noAgent, runShown, type WithAgent } from '../common/agent-story'
@@ -46,9 +46,7 @@ function linesIn({ kind, body }: LogLine, event: LogEvent | null, linesOf: Lines
 
 const SHARED: Record<string, (event: LogEvent) => Line[]> = {
   checkout: ({ how, path }) => (how === 'cloned' ? [info(`cloned into ${path}`)] : []),
-  artifact: ({ file, version, bytes }) => [
-    info(`${file} v${version} saved (${formatBytes(Number(bytes) || 0)})`),
-  ],
+  artifact: ({ file, version, bytes }) => [info(`${file} v${version} saved (${kb(Number(bytes) || 0)})`)],
   // Turns from before they had codes are known by their words.
   turn: ({ error, code = failureInWords(String(error)).code }) =>
     error && code !== 'canceled' ? [{ text: `✗ ${error}`, tone: 'error' }] : [],

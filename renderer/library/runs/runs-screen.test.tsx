@@ -67,7 +67,7 @@ test('tells of each run, and leads to its stage', async () => {
   await render(<App />)
   await expect
     .element(row('Run #3'))
-    .toHaveTextContent('Tidewatch07 · Testing · Run #3DoneMar 5, 2026 14:073m 07s$1.50Ines Moreau')
+    .toHaveTextContent('Tidewatch07 · Testing · Run #3DoneMar 5, 2026 14:073m 07sUS$1.50Ines Moreau')
   await expect.element(row('Run #2')).toHaveTextContent(/Failed.*Automatically$/)
   await expect.element(row('Run #2').getByTitle('The tests found 3 errors.')).toBeVisible()
   await expect.element(row('Run #1')).toHaveTextContent(/^Deleted project07 · Run #1.*———$/)

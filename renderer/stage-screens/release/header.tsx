@@ -19,7 +19,7 @@ import {
 } from 'lucide-react'
 import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage10View } from '../../../main/stages/release/records'
-import { formatWhen, OS, pad2, uncapitalized } from '../../ui/format'
+import { OS, pad2, uncapitalized, when } from '../../ui/format'
 import {
   Badge,
   Button,
@@ -153,7 +153,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
           }
         : {
             icon: CalendarClock,
-            title: `Scheduled for ${formatWhen(schedule?.at)}`,
+            title: `Scheduled for ${when(schedule?.at)}`,
             description: `It deploys at that time with Plovin open on ${OS.thisDevice}.`,
           }
     case 'running':

@@ -2,7 +2,7 @@
 import { CalendarClock, RefreshCw, Rocket, X } from 'lucide-react'
 import { CONFIRM_WORD } from '../../../common/deployments'
 import type { PostValidation, Stage10View } from '../../../main/stages/release/records'
-import { formatWhen, OS } from '../../ui/format'
+import { OS, when } from '../../ui/format'
 import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton, SetupProblem, WayOn } from '../common'
@@ -115,8 +115,8 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
       icon={CalendarClock}
       title={
         overdue
-          ? `The release scheduled for ${formatWhen(at)} didn’t run`
-          : `${replaced ? version : nextName(s.state, version)} deploys to production at ${formatWhen(at)}`
+          ? `The release scheduled for ${when(at)} didn’t run`
+          : `${replaced ? version : nextName(s.state, version)} deploys to production at ${when(at)}`
       }
       actions={
         <StageActionsGuard allow="canDeploy">

@@ -1,6 +1,6 @@
 /** What stands below the name of something that was attached to a message. */
 import type { MessageAttachment } from '../../../main/team/records'
-import { formatBytes, pad2 } from '../../ui/format'
+import { pad2, sizeLabel } from '../../ui/format'
 
 export function attachmentMeta(attachment: MessageAttachment): string {
   switch (attachment.kind) {
@@ -11,7 +11,7 @@ export function attachmentMeta(attachment: MessageAttachment): string {
     case 'stage':
       return joined(attachment.projectName, attachment.note)
     case 'file':
-      return formatBytes(attachment.sizeBytes)
+      return sizeLabel(attachment.sizeBytes)
   }
 }
 

@@ -331,7 +331,7 @@ describe('attachments', () => {
       'pipeline:list-projects': () => ok([card('Clinic Intake'), card('Tidewatch')]),
     })
     await button('Attach files').click()
-    await expect.element(page.getByTitle('harbour tour.mp4 is larger than 20 MB.')).toBeVisible()
+    await expect.element(page.getByTitle('harbour tour.mp4 is larger than 20.0 MB.')).toBeVisible()
     expect(callsOf('team:upload')).toEqual([['pick_picture']])
     answer({ 'team:pick-files': () => Promise.reject(new Error('Install zenity or kdialog.')) })
     await button('Attach files').click()

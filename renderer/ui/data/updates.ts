@@ -1,6 +1,6 @@
 /** New versions of the application: what the main process knows of them, and how it is told. */
 import type { UpdateError, UpdateSnapshot } from '../../../main/updates/records'
-import { formatBytes, OS } from '../format'
+import { OS, updateSize } from '../format'
 import { follow, sharedValue, useShared } from './shared-value'
 
 const updates = sharedValue<UpdateSnapshot>(
@@ -46,7 +46,7 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
   const { available, download, apply, canInstall } = state
   const version = available?.version ?? ''
   const current = available?.currentVersion ?? state.currentVersion
-  const size = available?.artifact.size ? formatBytes(available.artifact.size) : null
+  const size = updateSize(available?.artifact.size)
   const optional = (label: string) => (available?.mandatory ? null : label)
 
   if (apply.status === 'installing') {

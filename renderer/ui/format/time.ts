@@ -15,8 +15,14 @@ const parse = (time: Time) => Date.parse(time ?? '')
 const weekday = pattern({ weekday: 'short' })
 const wholeWeekday = pattern({ weekday: 'long' })
 
-/** 09:05; nothing when it can't be read. */
-export const clockTime = (time: Time) => (Number.isNaN(parse(time)) ? '' : clock(time))
+/** Jan 5, 03:04:05 PM */
+export const when = pattern({
+  ...{ month: 'short', day: 'numeric' },
+  ...{ hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h12' },
+})
+
+/** 9:05; nothing when it can't be read. */
+export const clockTime = (time: Time) => (Number.isNaN(parse(time)) ? '' : clock(time).replace(/^0/, ''))
 
 /** just now; 5 min ago; 2 h ago; 3 d ago; the date. Each unit is rounded from the one before. */
 export function relativeTime(time: Time, now = Date.now()) {
@@ -69,7 +75,7 @@ export function lastSeenLabel(time: Time, now = Date.now()) {
   return daysBack === 0 ? `${Math.floor(past / HOUR)} h ago` : dayName(time, daysBack)
 }
 
-/** When something was last said: 09:05; Yesterday; Tue; Mar 5. */
+/** When something was last said: 9:05; Yesterday; Tue; Mar 5. */
 export function conversationTime(time: Time, now = Date.now()) {
   const at = parse(time)
   if (Number.isNaN(at)) return ''

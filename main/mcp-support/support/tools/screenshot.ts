@@ -1,7 +1,6 @@
 // A picture of the window for support. The screen is looked at before and after, so that none is sent of a moment in which it
 // showed something that nobody else may see.
 
-import { formatBytes } from '../../../../common/amounts'
 import { SELECTED_PROJECT } from '../../../../common/projects'
 import { shell } from '../../../core/shell'
 import { onboardingOf } from '../../../pipeline'
@@ -67,7 +66,7 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
   const picture = await encodeJpeg(png)
   if (!picture) throw new SupportToolError('too_large', 'The capture is over 600 KB even at JPEG quality 40.')
   const { data, width, height, quality } = picture
-  const size = `${width}×${height} JPEG, quality ${quality}, ${formatBytes(data.length)}`
+  const size = `${width}×${height} JPEG, quality ${quality}, ${Math.round(data.length / 1024)} KB`
   return [
     { type: 'text', text: `Screen ${route} · ${size}.` },
     { type: 'image', mimeType: 'image/jpeg', data: data.toString('base64') },

@@ -27,7 +27,7 @@ describe('the styleguide', () => {
       | --- | --- | --- |
       | \`logo.svg\` | Full color, on light backgrounds (#F7F7FB or white) | 1023 B |
       | \`logo-mono.svg\` | Single color (#14172B), for one-color print, favicons and watermarks | 1 KB |
-      | \`logo-inverse.svg\` | White knockout, on dark backgrounds (#14172B or darker) | 10 KB |
+      | \`logo-inverse.svg\` | White knockout, on dark backgrounds (#14172B or darker) | 10.1 KB |
 
       - Minimum size: 16 px tall on screen.
       - Clear space: at least a quarter of the mark’s height on every side.

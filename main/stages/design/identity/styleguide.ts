@@ -1,7 +1,7 @@
 // Writes the styleguide of the direction on show. Stage 04 reads the styleguide back: the heading "Tokens" with its JSON, and
 // the table of colors, so these keep their form.
 
-import { formatBytes } from '../../../../common/amounts'
+import { kb } from '../../../../common/amounts'
 import { literal, literalLine } from '../../common/markdown'
 import { idOf, uniqueId } from '../../common/text'
 import { briefLines } from './brief'
@@ -87,13 +87,9 @@ function logoTable(
   return table(
     ['File', 'Use', 'Size'],
     [
-      ['`logo.svg`', `Full color, on light backgrounds (${surface} or white)${own}`, formatBytes(color)],
-      [
-        '`logo-mono.svg`',
-        `Single color (${ink}), for one-color print, favicons and watermarks`,
-        formatBytes(mono),
-      ],
-      ['`logo-inverse.svg`', `${onDark}, on dark backgrounds (${ink} or darker)`, formatBytes(inverse)],
+      ['`logo.svg`', `Full color, on light backgrounds (${surface} or white)${own}`, kb(color)],
+      ['`logo-mono.svg`', `Single color (${ink}), for one-color print, favicons and watermarks`, kb(mono)],
+      ['`logo-inverse.svg`', `${onDark}, on dark backgrounds (${ink} or darker)`, kb(inverse)],
     ],
   )
 }

@@ -1,7 +1,6 @@
 // The checklist before a release: the pipeline service's items, each with what this computer has found out about it.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
-import { formatWhen } from '../../../../common/times'
 import type { PreflightChecklist, PreflightKey } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
 import { stageRoute } from '../../common/deploying/deployments'
@@ -93,7 +92,7 @@ function toolOf(r: Stage10Memory, key: PreflightKey): string | null {
 
 function approvedText({ upstream }: Stage10Memory): string {
   const at = upstream?.gate.approvedAt
-  const time = at ? ` · ${formatWhen(at)}` : ''
+  const time = at ? ` · ${new Date(at).toISOString().slice(11, 16)} UTC` : ''
   return `Validation-report.md approved${time}`
 }
 

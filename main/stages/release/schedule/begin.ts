@@ -1,6 +1,5 @@
 // Begins a scheduled release, as long as it is still the one that the user has confirmed.
 
-import { formatWhen } from '../../../../common/times'
 import { about, fail, ok, type Result } from '../../../core/result'
 import { drive } from '../drive/drive'
 import { BY_TYPING } from '../drive/ends'
@@ -52,10 +51,8 @@ export async function beginNow(planned: ReleaseSchedule): Promise<string | null>
       }
       dropSchedule(r)
       const { error } = refused
-      r.error = about(
-        error,
-        `The deployment scheduled for ${formatWhen(planned.at)} didn’t start: ${error.message}`,
-      )
+      const at = planned.at.slice(0, 16).replace('T', ' ')
+      r.error = about(error, `The deployment scheduled for ${at} UTC didn’t start: ${error.message}`)
       store.emit(r)
       return ok(r.error.message)
     },

@@ -97,7 +97,7 @@ test('only the version that was confirmed goes out, and a reason not to release 
   expect(await t.view()).toMatchObject({
     schedule: null,
     error: expect.stringMatching(
-      /^The deployment scheduled for \w+ \d+, \d\d:\d\d didn’t start: .* was scheduled, and/,
+      /^The deployment scheduled for 20\d\d-\d\d-\d\d \d\d:\d\d UTC didn’t start: .* was scheduled, and/,
     ),
   })
   expect(t.shell.notices.shown).toHaveLength(1)

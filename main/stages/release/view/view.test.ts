@@ -169,7 +169,7 @@ test('what the checklist says is the service’s, then this computer’s', () =>
   const { preflight, blockers, preflightPassed } = view(r)
   expect(preflight).toMatchObject([
     { passed: false, detail: 'Not tested.', source: 'api', stageNumber: 8 },
-    { passed: true, detail: expect.stringMatching(/approved · [A-Z][a-z]+ \d+, \d\d:\d\d$/) },
+    { passed: true, detail: 'Validation-report.md approved · 09:12 UTC' },
     { passed: true, detail: '2 migrations in this release, validated in stage 09' },
     { passed: true, detail: 'Fine.', source: 'api' },
     { passed: false, detail: 'Expired.', source: 'plovin', toolId: 'cloudflare' },

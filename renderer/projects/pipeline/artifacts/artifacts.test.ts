@@ -71,8 +71,8 @@ test('files stand by stage, the known ones first, and pull requests after them',
   expect(first!.rows.map(row => [row.description, row.producedBy, row.status])).toEqual([
     ['Problem, audience and differentiator', 'Claude Code', 'needs_review'],
     ['Personas, screens, flows and data model', 'Uploaded by hand', 'approved'],
-    ['v3 · 12 KB', 'Claude Code', 'superseded'],
-    ['v3 · 12 KB', 'Gemini', 'approved'],
+    ['v3 · 12.4 KB', 'Claude Code', 'superseded'],
+    ['v3 · 12.4 KB', 'Gemini', 'approved'],
   ])
   expect(first!.rows.filter(row => matchesFilter(row, 'approved'))).toHaveLength(2)
   const last = groups[1]!.rows.at(-1)!

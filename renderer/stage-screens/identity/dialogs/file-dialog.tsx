@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { Artifact } from '../../../../main/session/records'
 import type { Deliverable, ShownDirection } from '../../../../main/stages/design/identity/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
-import { formatBytes } from '../../../ui/format'
+import { kb } from '../../../ui/format'
 import { Button, Dialog } from '../../../ui/kit'
 import { Markdown } from '../../../ui/markdown'
 import { CommentableMarkdown } from '../../common'
@@ -35,7 +35,7 @@ export function FileDialog({ file, direction, artifact, changeRequest, onClose }
   return (
     <Dialog
       title={fileName}
-      subtitle={`${directionTitle(direction)} · ${formatBytes(bytes)}`}
+      subtitle={`${directionTitle(direction)} · ${kb(bytes)}`}
       width={variant ? 560 : 720}
       flush
       onClose={onClose}

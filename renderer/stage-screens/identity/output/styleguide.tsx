@@ -2,7 +2,7 @@
 import { Download, FileCode, FileText, Pencil } from 'lucide-react'
 import { type CSSProperties, useEffect, useState } from 'react'
 import type { BrandColor, Deliverable, Stage03View } from '../../../../main/stages/design/identity/records'
-import { formatBytes } from '../../../ui/format'
+import { kb } from '../../../ui/format'
 import { Button, FileChip } from '../../../ui/kit'
 import { PaneHead } from '../../common'
 import { fontStack, useGoogleFonts } from '../google-fonts'
@@ -93,7 +93,7 @@ export function Styleguide({ s, editable, onEditTokens, onOpenFile }: Styleguide
           <FileChip
             key={file.fileName}
             name={file.fileName}
-            size={formatBytes(file.bytes)}
+            size={kb(file.bytes)}
             icon={file.fileName.endsWith('.svg') ? FileCode : FileText}
             title={`Preview ${file.fileName}`}
             className={styles.file}

@@ -2,7 +2,7 @@
 import { ArrowUpRight, Download, File, FileText, Layers, LoaderCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { FileAttachment, MessageAttachment } from '../../../../main/team/records'
-import { formatBytes } from '../../../ui/format'
+import { sizeLabel } from '../../../ui/format'
 import { Badge, Button, Icon, type KitIcon } from '../../../ui/kit'
 import { attachmentMeta, stageLabel } from '../../common'
 import styles from './attachments.module.css'
@@ -120,7 +120,7 @@ function ImageCard({ attachment, src, saving = false, onSave }: ImageCardProps) 
         <span title={name} className={styles.name}>
           {name}
         </span>
-        <span className={styles.size}>{formatBytes(sizeBytes)}</span>
+        <span className={styles.size}>{sizeLabel(sizeBytes)}</span>
         {onSave && <SaveButton saving={saving} onClick={onSave} />}
       </figcaption>
       {open && src && (

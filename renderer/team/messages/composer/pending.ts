@@ -2,7 +2,7 @@
 import { LARGEST, MOST_ATTACHMENTS } from '../../../../common/limits'
 import type { MessageAttachment, PickedFile } from '../../../../main/team/records'
 import { ask } from '../../../ui/data'
-import { formatBytes } from '../../../ui/format'
+import { sizeLabel } from '../../../ui/format'
 import { keptLists } from '../kept-list'
 import { type ComposerItem, newClientId } from '../thread/outbox'
 
@@ -43,7 +43,7 @@ export function addFiles(conversationId: string, files: readonly PickedFile[]): 
       kind: 'file',
       label: name,
       state: tooLarge ? 'error' : 'uploading',
-      error: tooLarge ? `${name} is larger than ${formatBytes(LARGEST.messageFile)}.` : undefined,
+      error: tooLarge ? `${name} is larger than ${sizeLabel(LARGEST.messageFile)}.` : undefined,
     }
     return { file, item }
   })

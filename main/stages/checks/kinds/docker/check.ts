@@ -1,6 +1,5 @@
 // Builds the product's image, and sees whether its container answers: the way in which it will be deployed.
 
-import { formatBytes } from '../../../../../common/amounts'
 import { composeServices } from '../../../../agents'
 import { readInside } from '../../../../git'
 import { CHECK_NAME } from '../../../build'
@@ -118,7 +117,7 @@ async function dockerBuild(context: CheckContext, starts = true): Promise<CheckO
     { label: 'Build time', value: `${Math.round((Date.now() - started) / 1000)} s`, tone: null },
   ]
   const { size, ports } = await inspectImage(docker, image)
-  if (size) stats.push({ label: 'Image size', value: formatBytes(size, 1000), tone: null })
+  if (size) stats.push({ label: 'Image size', value: `${Math.round(size / 1e6)} MB`, tone: null })
 
   if (!starts) {
     const built = { ...common, output: { ...emptyOutput(), stats }, findings: [] }

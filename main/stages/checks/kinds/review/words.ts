@@ -1,6 +1,5 @@
 // How a review is shown: its settings before it begins, its numbers and its one sentence afterwards.
 
-import { formatUsd } from '../../../../../common/amounts'
 import type { AgentEngine } from '../../../../agents'
 import { plural } from '../../../common/text'
 import { countBySeverity, minutesText } from '../../findings/words'
@@ -105,7 +104,7 @@ export function outputOf(
           ]
         : []),
       ...(strict ? [] : [stat('Suggestions', suggestions.length)]),
-      ...(cost === null ? [] : [stat('Cost', formatUsd(cost))]),
+      ...(cost === null ? [] : [stat('Cost', `US$${cost.toFixed(2)}`)]),
       ...(summary ? [stat('Summary', summary)] : []),
     ],
     ...(suggestions.length && { suggestions }),
