@@ -70,8 +70,9 @@ async function runPython(
   const call = await pythonTool(context, tool)
   if (!call) return null
   const [file, before] = call
-  // Tests import the product from where they are started, and nothing of Python's own is left beside it.
-  const path = [context.repo.root, env.PYTHONPATH].filter(Boolean).join(delimiter)
+  // Tests import the product from where they are started or from "src", and nothing of Python's own is left beside it.
+  const { root } = context.repo
+  const path = [root, join(root, 'src'), env.PYTHONPATH].filter(Boolean).join(delimiter)
   const own = { ...env, PYTHONPATH: path, PYTHONDONTWRITEBYTECODE: '1' }
   return run(context, tool, file, [...before, ...args], own)
 }

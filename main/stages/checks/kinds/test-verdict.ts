@@ -1,8 +1,6 @@
 // What the tests that a command has run say of the product. Reports tell which ran, failed and were left out, the exit code whether all
 // parts of the command ended well: green needs both. Words that were printed count only where nothing has reported.
 
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { Found } from '../../common/records'
 import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
@@ -12,6 +10,7 @@ import { pathsIn } from '../findings/source'
 import { minutesText, someOf } from '../findings/words'
 import { emptyOutput, report } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
+import { writeReportsFile } from '../repository/reports'
 import { figuresIn } from './figures'
 import type { Look } from './look'
 import { noneRan, noTests, nothing } from './no-tests'
@@ -50,8 +49,8 @@ export async function verdictOn(
   if (files.length && files.every(path => NOT_OURS.test(path))) return foreign(tool, config, files)
   const counts = countsIn(whole)
   const stats = statsOf(counts, files.length)
-  const name = `${runs[0]?.tool}.json`
-  if (runs.length) await writeFile(join(context.reports, name), JSON.stringify(whole))
+  const name = `${runs[0]?.tool.replace(/\W+/g, '-')}.json`
+  if (runs.length) await writeReportsFile(context.reports, name, JSON.stringify(whole))
   const common = {
     tool,
     config,
@@ -65,19 +64,8 @@ export async function verdictOn(
   const failures = [...(await failuresIn(context, whole, runs)), ...others]
   const findings = failures.length ? failures : await brokenOff(context, ran, counts)
   if (findings.length) {
-    const isReady = !findings.some(({ rule }) => isSetup(rule))
-    const outcome: CheckOutcome = {
-      ...{ ...common, findings, status: 'failed' },
-      looked: failures.length > 0 && !counts.lost && isReady,
-      summary:
-        counts.failed && (isReady || findings.length > 1)
-          ? `${counts.failed} of ${plural(counts.total, 'test')} failed`
-          : findings.length > 1
-            ? `${findings.length} problems outside the tests`
-            : findings[0]!.title,
-      sub: plural(findings.length, 'finding'),
-    }
-    return { ...look, outcome }
+    const isWhole = failures.length > 0 && !counts.lost
+    return { ...look, outcome: failedWith({ ...common, findings }, counts, isWhole) }
   }
   if (!runs.length) return byWords(context, ran, common)
   if (!counts.passed)
@@ -99,6 +87,23 @@ export async function verdictOn(
 }
 
 // ── Red ──────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+function failedWith(
+  common: Pick<CheckOutcome, 'config' | 'findings' | 'output' | 'tool' | 'what'>,
+  { failed, total }: Counts,
+  isWhole: boolean,
+): CheckOutcome {
+  const { findings } = common
+  const needs = findings.some(({ rule }) => isSetup(rule))
+  const summary =
+    failed && !(needs && findings.length === 1)
+      ? `${failed} of ${plural(total, 'test')} failed`
+      : findings.length > 1
+        ? `${findings.length} problems outside the tests`
+        : findings[0]!.title
+  const sub = plural(findings.length, 'finding')
+  return { ...common, looked: isWhole && !needs, status: 'failed', summary, sub }
+}
 
 async function failuresIn(
   context: CheckContext,

@@ -1,4 +1,13 @@
-import { chmodSync, cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -326,10 +335,15 @@ test('the product’s own command says which tests there are, and with what', as
     },
     { tools: ['vitest', 'playwright'] },
   )
-  expect(await outcomeOf(root)).toMatchObject({
+  const { context } = await testContext(root)
+  // A link in place of the report leads to nobody's file.
+  writeFileSync(join(root, 'notes'), 'mine')
+  symlinkSync(join(root, 'notes'), join(context.reports, 'vitest.json'))
+  expect(await unitTests.run(context)).toMatchObject({
     ...{ looked: true, status: 'passed', summary: '1 test passed in 1 file' },
     config: { command: 'npm run test:unit' },
   })
+  expect(readFileSync(join(root, 'notes'), 'utf8')).toBe('mine')
 })
 
 test.each([
