@@ -43,3 +43,9 @@ export function isRepository(text: string): boolean {
 const NO_BRANCH = /^[-/]|^(?:@|HEAD)$|\.\.|@\{|\/\/|\/\.|^\.|\.lock(\/|$)|[/.]$|[\s~^:?*[\\\p{Cc}]/u
 
 export const isBranchName = (name: string): boolean => name !== '' && !NO_BRANCH.test(name)
+
+/** What somebody has committed on a stage's branch, and neither the application nor an agent. */
+export interface OwnCommit {
+  sha: string
+  subject: string
+}

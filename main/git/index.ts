@@ -41,6 +41,7 @@ export { enterPhase } from './phase-branches/enter'
 export { findPhaseCommit } from './phase-branches/find-commit'
 export { mergePhaseLocally, settleMergedPhase } from './phase-branches/merge'
 export { phaseLabel } from './phase-branches/names'
+export { ownWork } from './phase-branches/own-work'
 export type {
   PhaseCommit,
   PhaseCommitMessage,

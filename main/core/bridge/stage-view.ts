@@ -1,5 +1,6 @@
 // What the screens are shown of every stage, whichever its kind.
 
+import type { OwnCommit } from '../../../common/repositories'
 import type { FailureKind } from '../../../common/runs'
 import type { Run, Stage } from '../../session/records'
 import type { WayOn } from '../result'
@@ -29,8 +30,11 @@ export interface StageView {
   way: WayOn | null
   /** What the stage waits for from a person: "Your answers" */
   waits: string | null
-  /** What a click on "Approve" would approve. The mark goes back with the click, so that nothing newer is approved. */
-  approves: { what: string; mark: string } | null
+  /**
+   * What a click on "Approve" would approve. The mark goes back with the click, so that nothing newer is approved. `ownCommits`: what
+   * somebody has committed on the stage's branch themselves.
+   */
+  approves: { what: string; mark: string; ownCommits?: OwnCommit[] } | null
 }
 
 /** Of a stage whose agent makes documents. */

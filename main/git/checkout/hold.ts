@@ -36,6 +36,8 @@ export interface Tree {
   base: string
   /** What didn't go well on the way to the branch and is no reason to stop: "Working offline: …" */
   warning: string | null
+  /** The branch of their own that somebody was working on in the folder. */
+  left: string | null
   /**
    * Goes around everything that runs others' programs in the folder. Fails when they end on another branch. What they
    * changed outside `writes` (paths, a folder stands for all below it; everything without them, nothing for `[]`)
@@ -98,7 +100,11 @@ export async function hold<T>(
   const { checkout } = target
   const leave = await queueUp(target, signal, say)
   try {
-    const options = { env, runId, onLine: say, take: true }
+    let left: string | null = null
+    const onLeaving = (branch: string) => {
+      left = branch
+    }
+    const options = { env, runId, onLine: say, take: true, onLeaving }
     const entered =
       'phase' in target
         ? await enterPhase(target, options)
@@ -110,6 +116,7 @@ export async function hold<T>(
     return await work({
       path: checkout.path,
       ...entered,
+      left,
       guard: (label, job, writes) => guard(target, branch, { env, label, writes }, job),
       catchUp: () =>
         inFolder(async handle => {

@@ -1,6 +1,7 @@
 // Tells who has made a commit. The application's own name their project; those of agents name them as committer, which stays true on
 // every computer. All others are somebody's own.
 
+import type { OwnCommit } from '../../../common/repositories'
 import { type CheckoutHandle, must } from './git'
 import { PRODUCT } from './identity'
 
@@ -8,11 +9,6 @@ const AGENT = 'agent@plovin.invalid'
 
 /** For the programs of agents. */
 export const MARKS_AGENT = { GIT_COMMITTER_NAME: PRODUCT, GIT_COMMITTER_EMAIL: AGENT }
-
-export interface OwnCommit {
-  sha: string
-  subject: string
-}
 
 /** Whether an agent has committed since then. The user may do so as well, meanwhile. */
 export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): Promise<boolean> =>

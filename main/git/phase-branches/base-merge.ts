@@ -29,10 +29,10 @@ import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
 import { joinRemote } from '../stage-branches/join-remote'
-import { branchOf, message, oneLine, trailers } from '../stage-branches/names'
+import { message, oneLine, trailers } from '../stage-branches/names'
 import type { CommitMessage, StageTarget } from '../stage-branches/records'
 import { newestRef } from './conflicts'
-import { phaseBranchOf } from './names'
+import { branchOfWork } from './names'
 import type { PhaseTarget } from './records'
 
 interface StartedMerge {
@@ -52,7 +52,7 @@ export const startBaseMerge = (
   lockedGit(
     target.checkout,
     async handle => {
-      const branch = await ('phase' in target ? phaseBranchOf(handle, target) : branchOf(handle, target))
+      const branch = await branchOfWork(handle, target)
       await goTo(handle, branch)
       await fetch(handle)
       const base = await resolveBase(handle, target.project.facts.branch)

@@ -20,6 +20,7 @@ import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
 import { record } from '../run-log'
 import { asItIsNow } from '../stage-branches/as-it-is-now'
+import { isSomebodys } from '../stage-branches/enter'
 import { followOn, joinRemote } from '../stage-branches/join-remote'
 import { prepareBase } from '../stage-branches/prepare-base'
 import { phaseBranchOf } from './names'
@@ -31,11 +32,13 @@ interface EnterOptions {
   runId?: string | null
   /** Keeps everybody else out of the folder from now on. */
   take?: boolean
+  /** Told the name of a branch that somebody has made themselves, and was working on. */
+  onLeaving?: (branch: string) => void
 }
 
 export const enterPhase = (
   asked: PhaseTarget,
-  { env, onLine = () => {}, runId, take }: EnterOptions = {},
+  { env, onLine = () => {}, runId, take, onLeaving }: EnterOptions = {},
 ): Promise<{ branch: string; base: string; warning: string | null }> =>
   lockedGit(
     asked.checkout,
@@ -69,6 +72,7 @@ export const enterPhase = (
         await join(handle, target, branch)
       }
 
+      if (current && (await isSomebodys(target, current))) onLeaving?.(current)
       await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
       return { branch, base, warning: left ?? warning ?? (offline && `Working offline: ${offline}`) }
     },

@@ -1,5 +1,6 @@
 import type { CheckoutHandle } from '../commands/git'
 import { branchOf, message, oneLine, trailers } from '../stage-branches/names'
+import type { StageTarget } from '../stage-branches/records'
 import type { PhaseCommitMessage, PhaseTarget } from './records'
 
 /** "2 · Auth & billing" */
@@ -14,6 +15,10 @@ export const phaseBranchOf = (
     project,
     stage: { number: stage.number, name: `phase ${phase.number} ${phase.name}` },
   })
+
+/** Of a phase, or of a stage as a whole. */
+export const branchOfWork = (handle: CheckoutHandle, target: StageTarget | PhaseTarget): Promise<string> =>
+  'phase' in target ? phaseBranchOf(handle, target) : branchOf(handle, target)
 
 export const phaseTrailers = (
   { project, stage, phase }: PhaseTarget,

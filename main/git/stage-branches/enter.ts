@@ -19,7 +19,7 @@ import { joinRemote } from './join-remote'
 import { landed } from './landed'
 import { keepDocuments } from './leave'
 import { afterBaseWork } from './listeners'
-import { branchOf } from './names'
+import { branchOf, isOfStages } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
 import { prepareBase } from './prepare-base'
@@ -32,18 +32,21 @@ interface EnterOptions {
   runId?: string | null
   /** Keeps everybody else out of the folder from now on. */
   take?: boolean
+  /** Told the name of a branch that somebody has made themselves, and was working on. */
+  onLeaving?: (branch: string) => void
 }
 
 /** Gives the branch's name. Throws with a sentence for the user, which the stage's note has too. */
 export async function enterStage(
   target: StageTarget,
-  { env, onLine, runId, take }: EnterOptions = {},
+  { env, onLine, runId, take, onLeaving }: EnterOptions = {},
 ): Promise<string> {
   const branch = await stageJob(
     target,
     async handle => {
-      const before = runId && (await currentBranch(handle))
+      const before = await currentBranch(handle)
       const entered = await enterLocked(handle, target, onLine)
+      if (before && before !== entered && (await isSomebodys(target, before))) onLeaving?.(before)
       if (runId && before !== entered) {
         const base = target.project.facts.branch
         await record(runId, { action: 'branch', branch: entered, base, sha: await sha(handle, 'HEAD') })
@@ -55,6 +58,9 @@ export async function enterStage(
   afterBaseWork(target.project.id)
   return branch
 }
+
+export const isSomebodys = async ({ project }: StageTarget, branch: string): Promise<boolean> =>
+  branch !== project.facts.branch && !(await isOfStages(branch, project.stages))
 
 /** The same inside a job. Costs next to nothing when the branch is checked out already. */
 export async function enterLocked(

@@ -39,6 +39,15 @@ export async function branchOf(
   return ownBranch(handle, project, valid ? wanted : branchName(FALLBACK_PATTERN, stage))
 }
 
+/** Whether a branch may belong to a stage or to one of its phases. */
+export async function isOfStages(branch: string, stages: readonly NamedStage[]): Promise<boolean> {
+  const pattern = await patternOf()
+  return stages.some(stage => {
+    const [start] = pattern.replaceAll('{stage}', pad2(stage.number)).split('{slug}', 1)
+    return branch.startsWith(start || branchName(pattern, stage))
+  })
+}
+
 /** The last paragraph of every commit message. */
 export const trailers = (
   project: Pick<Project, 'id'>,

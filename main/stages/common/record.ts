@@ -1,6 +1,7 @@
 // What every stage driver remembers of a project's stage while the application runs. All of it can be read again from
 // the pipeline service, the repository, and what this computer still has to do.
 
+import type { OwnCommit } from '../../../common/repositories'
 import { stageOfKind } from '../../../common/stage-kinds'
 import { pad2 } from '../../../common/texts'
 import type { Work } from '../../core/bridge/stage-view'
@@ -29,6 +30,8 @@ export interface StageRecord {
   /** Whose runs have been read; null: those of all iterations. */
   iteration: number | null
   checkout: Checkout | null
+  /** What somebody has committed on the stage's branch themselves: an approval merges it, too. */
+  ownCommits: OwnCommit[]
   /** "owner/name" of a repository that GitHub doesn't have. */
   missingRepository: string | null
   /** Where all work of the record is done, whichever workspace the user looks at meanwhile. */

@@ -11,6 +11,7 @@ import { startNextStage, startReturnedStages } from '../starters'
 import { merge } from './approval'
 import { newestRun, type StageRecord } from './record'
 import type { StageStore } from './store-types'
+import { plural } from './text'
 
 export const isOpen = ({ status }: Run): boolean => status === 'queued' || status === 'running'
 
@@ -68,6 +69,12 @@ export interface Ending {
   merged?(): void
 }
 
+function ownWorkIn({ ownCommits: [newest, ...others] }: StageRecord): string[] {
+  if (!newest) return []
+  const more = others.length ? ` and ${plural(others.length, 'other commit')}` : ''
+  return [`Somebody has committed “${newest.subject}”${more} on the stage’s branch themselves.`]
+}
+
 /** Hands the run over to people, or on to the next stage when the gate opens by itself. */
 export async function finish<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
@@ -81,7 +88,9 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   // Where a person waits, nothing could end it: a service that is away says so right after.
   else await store.delivered(r, within(ENDING_MS)).catch(() => {})
   // No gate may open by itself for what was stopped half-way.
-  const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : [])]
+  // Where nobody needs to look, everything was approved before.
+  if (status === 'needs_review') await store.seeOwnCommits(r)
+  const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : []), ...ownWorkIn(r)]
   const finished = new Date()
   const durationMs = finished.getTime() - Date.parse(since ?? run.startedAt ?? '')
   const finishedRun = await patchRun(run.id, {

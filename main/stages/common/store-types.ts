@@ -3,7 +3,7 @@
 import type { StageView } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
-import type { StageFile } from '../../git'
+import type { PhaseTarget, StageFile } from '../../git'
 import type { Driven } from '../../pipeline'
 import type { Fact } from '../../session'
 import type { Artifact, Project, Run, RunLogChunk, StageKind } from '../../session/records'
@@ -49,6 +49,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   localLogs?(r: R): Record<string, unknown[]>
   /** All that a click on "Approve" would approve, as ids, numbers and digests: it is read at every push. */
   approves?(r: R): { what: string; pieces: unknown } | null
+  /** The phase that is up for approval, where each has a branch of its own. */
+  phase?(r: R): PhaseTarget['phase'] | null
   /** What the stage waits for from a person: "Your answers" */
   waits?(r: R): string | null
   /** The stage's documents as they were approved, for the base branch. */
@@ -78,6 +80,8 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   emit(r: R, withinMs?: number): void
   /** After work: shows the record, or lets go of one that was to be forgotten meanwhile. */
   rest(r: R): void
+  /** Looks for what somebody has committed on the stage's branch themselves. */
+  seeOwnCommits(r: R): Promise<void>
   /** What is up for approval now. */
   approves(r: R): StageView['approves']
   /** What the stage needs of a person once its work has ended. */

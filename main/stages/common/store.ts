@@ -9,7 +9,7 @@ import type { StageViews } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
 import { fail, ok, type Result, wayOf } from '../../core/result'
 import type { WorkItem } from '../../core/work-guard'
-import { findCheckout } from '../../git'
+import { findCheckout, ownWork } from '../../git'
 import {
   activeWorkspaceId,
   driveMark,
@@ -25,7 +25,7 @@ import type { Project, Run, RunLogLine, Stage, StageKind } from '../../session/r
 import { takeUpMerge } from './approval'
 import { isStamp, parseLine } from './log'
 import { readyHere } from './ready'
-import { elsewhereOf, isBusy, isInUse, newestRun, repositoryOf, type StageRecord } from './record'
+import { elsewhereOf, isBusy, isInUse, newestRun, repositoryOf, type StageRecord, targetOf } from './record'
 import { CUT_OFF, close, isOpen } from './runs'
 import type { StageSpec, StageStore } from './store-types'
 import { QUITTING, refusedNow, STOPPED } from './work'
@@ -130,6 +130,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       runs: runs.data,
       iteration: runsIteration(project.data, stage),
       checkout,
+      ownCommits: [],
       missingRepository: null,
       workspaceId,
       working: null,
@@ -194,8 +195,14 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   function approves(r: R): StageView['approves'] {
     const shown = spec.approves?.(r)
     if (!shown) return null
-    const pieces = JSON.stringify([r.project.id, spec.kind, shown.pieces])
-    return { what: shown.what, mark: createHash('sha256').update(pieces).digest('hex').slice(0, 24) }
+    const { ownCommits } = r
+    const own = ownCommits.map(({ sha }) => sha)
+    const pieces = JSON.stringify([r.project.id, spec.kind, shown.pieces, ...own])
+    return {
+      what: shown.what,
+      mark: createHash('sha256').update(pieces).digest('hex').slice(0, 24),
+      ...(own.length && { ownCommits }),
+    }
   }
 
   function viewOf(r: R): StageViews[K] {
@@ -276,6 +283,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       const found = await recordOf(projectId, reload)
       if (!found.ok) return found
       const r = found.data
+      if (!isInUse(r) && spec.approves?.(r)) await store.seeOwnCommits(r)
       // Whatever it starts stays there, also when the user looks at another workspace meanwhile.
       return inWorkspace(r.workspaceId, () => operation(r))
     },
@@ -299,6 +307,11 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
         drop(r)
       }
       emit(r)
+    },
+    async seeOwnCommits(r) {
+      const phase = spec.phase?.(r)
+      const target = r.checkout && (phase ? { ...targetOf(r), phase } : targetOf(r))
+      r.ownCommits = target ? await ownWork(target).catch(() => r.ownCommits) : []
     },
     waits: r => spec.waits?.({ ...r, working: null, controller: null, held: false }) ?? null,
     approves,

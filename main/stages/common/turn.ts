@@ -65,7 +65,16 @@ export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
   await bringCheckout(store, r, drive)
   const { run, env, signal, say } = drive
   const target = phase ? { ...targetOf(r), phase } : targetOf(r)
-  return hold(target, { env, signal, say, runId: run.id }, work)
+  return hold(target, { env, signal, say, runId: run.id }, tree => {
+    const { left, branch } = tree
+    if (left)
+      store.log(r, run, [
+        line.tool(
+          `${target.checkout.display} was on ${left}, and is on ${branch} now. Switch back before you commit anything of your own.`,
+        ),
+      ])
+    return work(tree)
+  })
 }
 
 /** A prompt may depend on the integrations that have come along. */

@@ -71,6 +71,19 @@ beforeEach(async () => {
   })
 })
 
+test('what somebody has committed on the stage’s branch themselves is named before it is approved', async () => {
+  const ownCommits = [{ sha: 'c0ffee1234', subject: 'WIP: not for anybody yet' }]
+  const approves = { what: 'SPEC.md', mark: 'spec-2', ownCommits }
+  answer({ 'pipeline:stage01-state': () => ok({ ...reviewing, approves }) })
+  await render(<App />)
+  await expect
+    .element(page.getByText('Approving merges 1 commit that somebody has made by hand'))
+    .toBeVisible()
+  await expect
+    .element(page.getByRole('list', { name: 'Commits by hand' }))
+    .toHaveTextContent('c0ffee1 WIP: not for anybody yet')
+})
+
 test('what is there is shown offline without an error: the window’s banner says it once', async () => {
   answer({ 'pipeline:stage01-state': () => ok(reviewing) })
   const first = await render(<App />)

@@ -47,6 +47,7 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
     view,
     waits,
     approves,
+    phase: r => currentRow(r)?.api ?? null,
   },
 )
 

@@ -193,6 +193,7 @@ async function mergeHere(
     )
   say(r, `Merging ${row.branch}…`)
   await noteOthers(r, r.checkout, run, row)
+  await store.seeOwnCommits(r)
   const shown = seen()
   if (!shown.ok) return shown
   const { head } = await phaseUnpushed(phaseTarget(r, row))

@@ -1,3 +1,4 @@
+import { execSync } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
 import type { Result } from '../../../core/result'
 import {
@@ -5,6 +6,7 @@ import {
   createArtifact,
   createArtifactVersion,
   getArtifactContent,
+  getRunLogs,
   listStageRuns,
   patchRun,
   startRun,
@@ -220,4 +222,31 @@ test('what somebody has written into PRODUCT.md by hand stays in the branch’s 
   const seen = must(await approve(t))
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(seen.preview?.trimEnd()))
   expect(t.remote.git('log', '--format=%s', '-S', 'Before the approval', 'main')).toContain('as it was')
+})
+
+test('what somebody has committed on the stage’s branch themselves holds an automatic gate, and is seen before it is approved', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES), { say: 'Two features.' }])
+  await done(t, stage02.generate(t.id, INPUTS))
+  await t.db.updateTable('stages').set({ gate_mode: 'auto' }).where('kind', '=', 'features').execute()
+  const commit = (subject: string) =>
+    `env -u GIT_COMMITTER_NAME -u GIT_COMMITTER_EMAIL git -C "${t.checkout.path}" -c user.name=Ana -c user.email=ana@example.com commit --quiet --allow-empty --message "${subject}"`
+  t.checkout.git('switch', '--quiet', '--create', 'idea', 'main')
+  t.planTurn(MARK, [{ others: commit('WIP: not for anybody yet') }, writes(FEATURES), { say: 'Again.' }])
+  const { approves, run } = await done(t, stage02.generate(t.id, INPUTS))
+  const own = { sha: expect.any(String), subject: 'WIP: not for anybody yet' }
+  expect(run).toMatchObject({
+    status: 'needs_review',
+    holdReasons: [expect.stringContaining('“WIP: not for anybody yet”')],
+  })
+  expect(approves?.ownCommits).toEqual([own])
+  const log = must(await getRunLogs(run!.id)).lines.map(({ text }) => text)
+  expect(
+    log.find(text => text.includes(' was on idea, and is on plovin/stage-02-features now.')),
+  ).toBeTruthy()
+
+  execSync(commit('Another one'))
+  expect(await stage02.approve(t.id, approves!.mark)).toMatchObject({ error: { code: 'conflict' } })
+  expect(stage02.peek(t.id)?.approves?.ownCommits).toEqual([{ ...own, subject: 'Another one' }, own])
+  must(await approve(t))
 })

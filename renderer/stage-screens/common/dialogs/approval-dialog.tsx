@@ -4,6 +4,7 @@ import type { Failure } from '../../../../main/core/result'
 import { useDraft } from '../../../ui/data'
 import { Field, Textarea } from '../../../ui/kit'
 import type { Shown, StageHandle } from '../frame/stage-view'
+import { OwnCommits } from '../git/own-commits'
 import { ActionDialog, type ActionDialogProps } from './action-dialog'
 import styles from './dialogs.module.css'
 
@@ -26,6 +27,7 @@ export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }:
   return (
     <ActionDialog {...dialog} needsServices run={run}>
       {children}
+      <OwnCommits view={s.state} />
       <Field label="Note (optional)">
         <Textarea
           autoFocus

@@ -19,6 +19,7 @@ import {
 import { useStageAccess } from '../../../ui/session'
 import type { StageAgent } from '../agent/agents'
 import { useStageAgent } from '../agent/stage-agent'
+import { OwnCommits } from '../git/own-commits'
 import { StageBranch } from '../git/stage-branch'
 import type { FailedStep } from '../notices/step-failure'
 import { gateName } from '../words'
@@ -87,6 +88,7 @@ export function StageHead({
     >
       {children}
       <StageBranch projectId={projectId} stageNumber={stage.number} onlyEnd={namesBranch} />
+      <OwnCommits view={view} />
     </StageRunHeader>
   )
 }

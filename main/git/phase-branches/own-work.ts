@@ -1,0 +1,24 @@
+// What somebody has committed on a stage's branch themselves. The folder is switched to that branch under their hands, and an approval
+// would merge and publish what they had meant for nobody yet.
+
+import type { OwnCommit } from '../../../common/repositories'
+import { resolveBase } from '../checkout/base-branch'
+import { open } from '../checkout/open'
+import { tipsOf } from '../commands/branch-tips'
+import { ownCommits } from '../commands/whose-commits'
+import type { StageTarget } from '../stage-branches/records'
+import { branchOfWork } from './names'
+import type { PhaseTarget } from './records'
+
+/** Read beside the checkout's queue, the newest first. */
+export async function ownWork(target: StageTarget | PhaseTarget): Promise<OwnCommit[]> {
+  const handle = await open(target.checkout)
+  const base = await resolveBase(handle, target.project.facts.branch)
+  const [merged, branch] = [
+    await tipsOf(handle, base),
+    await tipsOf(handle, await branchOfWork(handle, target)),
+  ]
+  const tips = [branch.local, branch.remote].filter(tip => tip !== null)
+  const known = [merged.local, merged.remote].filter(tip => tip !== null)
+  return tips.length && known.length ? ownCommits(handle, ...tips, '--not', ...known) : []
+}
