@@ -6,12 +6,18 @@ import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
 import type { ChildRunResult } from '../../core/process'
 import { changedFiles } from '../commands/changed-files'
+import { differing } from '../commands/differing'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
-import { entryName, stash, unstageNew, unstash } from '../commands/stash'
+import { someOf } from '../commands/some-of'
+import { drop, entryName, stash, store, unstageNew, unstash } from '../commands/stash'
+import { tryMerge } from '../commands/try-merge'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
+import { moveBeside } from './aside'
+import { filesIn, inOwnIndex, writeTree } from './own-index'
 
 const BLOCKED = /overwritten|local changes|untracked working tree files|would lose untracked/i
 
@@ -37,14 +43,72 @@ export async function carryChanges<T extends ChildRunResult>(
   if (!entry) return first
   const second = await command()
   const back = await unstash(handle, entry)
+  const beside = back ? [] : await bringBackPart(handle, entry).catch(() => null)
   await mark(handle, null)
-  if (!back) {
-    const how = second.code === 0 ? done : `Git failed at ${doing} (${why(second)})`
+  const how = second.code === 0 ? done : `Git failed at ${doing} (${why(second)})`
+  if (beside?.length)
+    handle.told.push(
+      `${how}. ${someOf(beside)} has changed there, too: yours is beside it in ${handle.display}, with “.recovered” in its name.`,
+    )
+  if (!beside) {
     throw new GitError(
       `${how}, but the local changes didn’t apply on it; they’re kept in git stash (${handle.display}).`,
     )
   }
   return second
+}
+
+/**
+ * Of changes that don't apply as a whole, those that do. The user's versions of all other files get a place beside these, where an
+ * editor finds them. Gives these files; null when even that doesn't work, and everything waits in the stash.
+ */
+async function bringBackPart(handle: CheckoutHandle, entry: string): Promise<string[] | null> {
+  const base = `${entry}^1`
+  const author = await identity(handle)
+  const record = async (tree: string, ...parents: string[]) =>
+    (
+      await must(handle, [
+        ...author,
+        'commit-tree',
+        tree,
+        ...parents.flatMap(parent => ['-p', parent]),
+        '-m',
+        'what fits',
+      ])
+    ).trim()
+  const merged = await tryMerge(handle, await record('HEAD^{tree}', base), entry)
+  if (!merged) return null
+  const own = await differing(handle, base, entry)
+  // Somebody may be saving there right now.
+  const busy = new Set((await changedFiles(handle)).map(({ path }) => path))
+  const conflicts = new Set(merged.conflicts)
+  const apart = own.filter(path => conflicts.has(path) || busy.has(path))
+  if (!apart.length) return null
+  const [before, now] = [await filesIn(handle, base), await filesIn(handle, entry)]
+  const fits = await inOwnIndex(handle, async index => {
+    await must(index, ['read-tree', entry])
+    const lines = apart.map(path => `${before.get(path) ?? `0 ${'0'.repeat(entry.length)}`}\t${path}`)
+    await must(index, ['update-index', '-z', '--index-info'], { input: `${lines.join('\0')}\0` })
+    return writeTree(index)
+  })
+  if (apart.length < own.length) {
+    const part = await record(fits, base, await record(`${base}^{tree}`, base))
+    await store(handle, 'what fits', part)
+    if (!(await unstash(handle, part))) {
+      await drop(handle, part)
+      return null
+    }
+  }
+  const there = apart.filter(path => now.has(path))
+  const copies = join(handle.gitDir, 'plovin', 'beside-changed')
+  await inOwnIndex(handle, async index => {
+    await must(index, ['read-tree', entry])
+    await must(index, ['checkout-index', `--prefix=${copies}/`, '-z', '--stdin'], { input: there.join('\0') })
+  })
+  for (const path of there) if (!(await moveBeside(handle, join(copies, path), path))) return null
+  await rm(copies, { recursive: true, force: true })
+  await drop(handle, entry)
+  return there
 }
 
 /** Names the entry that is on its way, for whoever comes after a process that was killed. */

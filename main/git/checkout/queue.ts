@@ -59,9 +59,11 @@ export const lockedGit = <T>(
     const holder = holders.get(checkout.path)
     const free = !holder || (by && isSame(holder, by))
     if (inFolder && !free) throw new GitError(occupied(holder))
-    if (!free) return beside(handle, job)
-    if (take && by) holders.set(checkout.path, by)
-    return job(handle)
+    if (free && take && by) holders.set(checkout.path, by)
+    const done = await (free ? job(handle) : beside(handle, job))
+    // Who doesn't pass it on themselves hears of it like this.
+    if (handle.told.length) throw new GitError(handle.told.join(' '))
+    return done
   })
 
 /** What a process left that was killed, in the order in which it may have come about. */

@@ -32,8 +32,11 @@ export const isSecret = (path: string) => ENV_FILE.test(path) && !EXAMPLE.test(p
  */
 const isUnwritten = (path: string) => NOT_WHOLE.test(path) || /^\.vask\/.*\.\d+\.tmp$/.test(path)
 
+/** The user's version of a file that has changed elsewhere, too, which lies beside it until they have looked. */
+const isRecovered = (path: string) => /\.recovered(?:-\d+)?(?:\/|$)/.test(path)
+
 /** In a commit, when it is new there. */
-export const isUnwanted = (path: string) => isSecret(path) || isUnwritten(path)
+export const isUnwanted = (path: string) => isSecret(path) || isUnwritten(path) || isRecovered(path)
 
 /** Everything, or what is below these paths. Gives the files of the next commit. */
 export async function add(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {

@@ -27,6 +27,8 @@ export interface CheckoutHandle {
   github: string | null
   /** As they are now. */
   settings: () => Promise<Settings>
+  /** What the user has to hear of the job, though it goes well. */
+  told: string[]
   /** Only some of the repository's files are in the work tree. */
   sparse?: boolean
 }

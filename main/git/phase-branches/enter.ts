@@ -74,7 +74,11 @@ export const enterPhase = (
 
       if (current && (await isSomebodys(target, current))) onLeaving?.(current)
       await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
-      return { branch, base, warning: left ?? warning ?? (offline && `Working offline: ${offline}`) }
+      return {
+        branch,
+        base,
+        warning: left ?? handle.told.splice(0)[0] ?? warning ?? (offline && `Working offline: ${offline}`),
+      }
     },
     { env, by: asked, take, inFolder: true },
   )

@@ -70,7 +70,7 @@ test('uncommitted changes come along to another branch, staged ones staged', asy
   expect(shop.git('stash', 'list')).toBe('')
 })
 
-test('changes that don’t go with the branch wait in the user’s stash, whole, above what was there', async () => {
+test('of changes that don’t all go with the branch, the others come along, and the rest lies beside the branch’s files', async () => {
   const shop = gitProject()
   shop.write('README.md', 'An older idea\n')
   shop.git('stash')
@@ -80,18 +80,22 @@ test('changes that don’t go with the branch wait in the user’s stash, whole,
   shop.write('README.md', 'Mine\n')
   shop.write('new.txt', 'mine\n')
 
-  const message = `Switched to ${FIRST}, but the local changes didn’t apply on it; they’re kept in git stash (~/Plovin/shop).`
-  await expect(enterStage(shop.stage(1))).rejects.toThrow(message)
-  expect(noteOf('p1', 1)).toEqual({ error: message, busy: null })
-  expect([shop.branch(), shop.status(), shop.read('README.md')]).toEqual([FIRST, '', 'A spec\n'])
-
-  shop.git('switch', '--quiet', 'main')
-  shop.git('stash', 'pop', '--quiet')
-  expect([shop.read('README.md'), shop.read('new.txt')]).toEqual(['Mine\n', 'mine\n'])
+  expect(await enterStage(shop.stage(1))).toBe(FIRST)
+  const error = `Switched to ${FIRST}. README.md has changed there, too: yours is beside it in ~/Plovin/shop, with “.recovered” in its name.`
+  expect(noteOf('p1', 1)).toEqual({ error, busy: null })
+  expect([shop.branch(), shop.status()]).toEqual([FIRST, '?? README.md.recovered\n?? new.txt'])
+  expect(['README.md', 'README.md.recovered', 'new.txt'].map(shop.read)).toEqual([
+    'A spec\n',
+    'Mine\n',
+    'mine\n',
+  ])
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
+  // Nobody else gets it.
+  await commitStage(shop.stage(1), wording)
+  expect(shop.git('ls-files')).not.toContain('recovered')
 })
 
-test('what is saved while the branch changes stays, and what was there before waits in the stash', async () => {
+test('what is saved while the branch changes stays, and what was there before lies beside it', async () => {
   const shop = gitProject()
   shop.git('switch', '--quiet', '--create', FIRST)
   shop.commit('README.md', 'A spec\n')
@@ -101,8 +105,8 @@ test('what is saved while the branch changes stays, and what was there before wa
   const hook = '.git/hooks/post-checkout'
   shop.write(hook, '#!/bin/sh\necho "Saved meanwhile" > README.md\n')
   chmodSync(join(shop.path, hook), 0o755)
-  await expect(enterStage(shop.stage(1))).rejects.toThrow('kept in git stash')
-  expect([shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual(['Saved meanwhile\n', 'Mine'])
+  await enterStage(shop.stage(1))
+  expect([shop.read('README.md'), shop.read('README.md.recovered')]).toEqual(['Saved meanwhile\n', 'Mine\n'])
 })
 
 test.each([
@@ -112,7 +116,7 @@ test.each([
     LINES.replace('one', 'newer').replace('five', 'FIVE'),
     '',
   ],
-  ['before they come back', 'stash pop', LINES.replace('one', 'newer'), 'kept in git stash'],
+  ['before they come back', 'stash pop', LINES.replace('one', 'newer'), 'list.txt has changed there, too'],
 ])('what is saved %s isn’t thrown away', async (_, moment, kept, told) => {
   const shop = changedOnBoth()
   const bin = join(shop.folder, 'bin')
@@ -124,7 +128,8 @@ PATH="\${PATH#*:}" exec git "$@"
 `
   writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
   const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
-  expect(await enterStage(shop.stage(1), { env }).catch(String)).toContain(told)
+  await enterStage(shop.stage(1), { env })
+  expect(noteOf('p1', 1).error ?? '').toContain(told)
   expect(shop.read('list.txt')).toBe(kept)
 })
 
@@ -301,8 +306,9 @@ test('half-done work in a submodule outlives a switch, whatever git is told to d
   shop.git('config', 'submodule.recurse', 'true')
   shop.write('README.md', 'Mine\n')
   shop.write('library/README.md', 'half-done\n')
-  await expect(enterStage(shop.stage(1))).rejects.toThrow('kept in git stash')
+  await enterStage(shop.stage(1))
   expect([shop.branch(), shop.read('library/README.md')]).toEqual([FIRST, 'half-done\n'])
+  expect(shop.read('README.md.recovered')).toBe('Mine\n')
 })
 
 test('a merge leaves no conflicts in the user’s files, also when git is told to put them aside', async () => {
@@ -315,11 +321,11 @@ test('a merge leaves no conflicts in the user’s files, also when git is told t
   shop.write('README.md', 'Mine\n')
   shop.approve(7)
   await mergeStage(shop.stage(7))
-  expect(noteOf('p1', 7).error).toMatch(/^Merged .* kept in git stash/)
-  expect([shop.status(), shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual([
-    '',
+  expect(noteOf('p1', 7).error).toMatch(/^Merged .*README\.md has changed there, too/)
+  expect([shop.status(), shop.read('README.md'), shop.read('README.md.recovered')]).toEqual([
+    '?? README.md.recovered',
     'Ours\n',
-    'Mine',
+    'Mine\n',
   ])
 })
 
@@ -644,7 +650,7 @@ test('half a file that was being written when the application ended is in no com
   expect(shop.git('ls-files')).toBe('README.md\ndata/model.7.tmp')
 })
 
-test('who gets the newest code hears that the user’s edit of the same lines has to wait', async () => {
+test('who gets the newest code hears where the user’s edit of the same lines is', async () => {
   const shop = gitProject()
   const target = shop.stage(7)
   await enterStage(target)
@@ -655,11 +661,9 @@ test('who gets the newest code hears that the user’s edit of the same lines ha
   colleague.git('push', '--quiet')
   shop.write('README.md', 'Mine\n')
   await hold(target, {}, async tree => {
-    await expect(tree.catchUp()).rejects.toThrow(
-      'the local changes didn’t apply on it; they’re kept in git stash',
-    )
+    await expect(tree.catchUp()).rejects.toThrow('README.md has changed there, too')
     // From then on nothing is in the way.
     await tree.catchUp()
   })
-  expect([shop.read('README.md'), shop.git('show', 'stash@{0}:README.md')]).toEqual(['Theirs\n', 'Mine'])
+  expect([shop.read('README.md'), shop.read('README.md.recovered')]).toEqual(['Theirs\n', 'Mine\n'])
 })

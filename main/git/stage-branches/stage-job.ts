@@ -22,6 +22,11 @@ export function stageJob<T>(
   }
   const job = (handle: CheckoutHandle) =>
     work(handle)
+      .then(done => {
+        const told = handle.told.splice(0)
+        if (told.length) note(target, { error: told.join(' ') })
+        return done
+      })
       .catch(fail)
       .finally(() => {
         const told = announce(handle, target)

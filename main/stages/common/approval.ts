@@ -38,14 +38,15 @@ export function mustBeShown<K extends StageKind, R extends StageRecord>(
 }
 
 /** Only what the mark stands for: whatever is newer has to be seen first. */
-export const approve = <K extends StageKind, R extends StageRecord>(
+export async function approve<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   mark: unknown,
   { body, merge: merging, approved: followUp, merged, shown }: ApprovalOptions,
-): Promise<Result<StageViews[K]>> => {
+): Promise<Result<StageViews[K]>> {
+  await store.seeOwnCommits(r)
   const current = mustBeShown(store, r, mark)
-  if (!current.ok) return Promise.resolve(current)
+  if (!current.ok) return current
   return exclusive(
     store,
     r,

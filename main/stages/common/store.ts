@@ -283,7 +283,6 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       const found = await recordOf(projectId, reload)
       if (!found.ok) return found
       const r = found.data
-      if (!isInUse(r) && spec.approves?.(r)) await store.seeOwnCommits(r)
       // Whatever it starts stays there, also when the user looks at another workspace meanwhile.
       return inWorkspace(r.workspaceId, () => operation(r))
     },
@@ -336,7 +335,15 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
 
     cancel: projectId => records.get(projectId)?.controller?.abort(STOPPED),
     driver: {
-      state: (projectId, refresh) => store.use(projectId, store.reply, refresh),
+      state: (projectId, refresh) =>
+        store.use(
+          projectId,
+          async r => {
+            if (!isInUse(r) && spec.approves?.(r)) await store.seeOwnCommits(r)
+            return store.reply(r)
+          },
+          refresh,
+        ),
       peek(projectId) {
         const r = records.get(projectId)
         return r ? { ...viewOf(r), ...(spec.localLogs && { localLogs: spec.localLogs(r) }) } : null

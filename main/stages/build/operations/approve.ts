@@ -37,6 +37,7 @@ export const approvePhase = (
       refusedNow(r, 'The coding agent is still working on this stage.') ?? refuse(r, row, input?.phase)
     if (refused) return refused
     if (!row && isStageDone(r.stage)) return exclusive(store, r, () => finishStage(r, note))
+    await store.seeOwnCommits(r)
     const shown = mustBeShown(store, r, mark)
     if (!shown.ok) return shown
     const run = newestRun(r)
