@@ -33,6 +33,11 @@ export const tail = (text: string, lines = 12): string | null =>
     .slice(-lines)
     .join('\n') || null
 
+/** Once, whoever has said it again. */
+export const distinct = <Said>(all: readonly Said[]): Said[] => [
+  ...new Map(all.map(each => [JSON.stringify(each), each])).values(),
+]
+
 const NAMED = 3
 
 /** "a.ts, b.ts, c.ts and 4 more" */

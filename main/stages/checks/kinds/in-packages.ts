@@ -5,6 +5,7 @@ import { mkdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
+import { distinct } from '../findings/words'
 import { REPORTS_DIR } from '../outcome'
 import type { CheckOutcome, CheckStat, Verdict } from '../records'
 import { repoEnv } from '../repository/commands'
@@ -153,9 +154,7 @@ const WORST: readonly Verdict[] = ['failed', 'needs_review', 'passed']
 function together(outcomes: readonly [CheckOutcome, ...CheckOutcome[]]): CheckOutcome {
   const [first] = outcomes
   // Two places may have looked at the same file.
-  const findings = [
-    ...new Map(outcomes.flatMap(each => each.findings).map(each => [JSON.stringify(each), each])).values(),
-  ]
+  const findings = distinct(outcomes.flatMap(each => each.findings))
   const configs = outcomes.map(({ config }) => config)
   const unique = (texts: readonly (string | null | undefined)[]) =>
     [...new Set(texts.filter(Boolean))].join(', ')

@@ -7,7 +7,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { isSetup } from '../findings/rules'
 import { pathsIn } from '../findings/source'
-import { minutesText, someOf } from '../findings/words'
+import { distinct, minutesText, someOf } from '../findings/words'
 import { emptyOutput, report } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
@@ -112,7 +112,8 @@ async function failuresIn(
 ): Promise<Found[]> {
   const serviceIn = await servicesOf(context.repo)
   const errors = runs.flatMap(run => run.errors)
-  const all = [...(await testFindings(context, whole)), ...(errors.length ? [stray(errors)] : [])]
+  // A command may run the same tests twice, as for two browsers.
+  const all = [...distinct(await testFindings(context, whole)), ...(errors.length ? [stray(errors)] : [])]
   const services = all.map(({ fixHint, snippet }) => serviceIn(`${fixHint}\n${snippet}`))
   const missing = services.filter(service => service !== null)
   return [

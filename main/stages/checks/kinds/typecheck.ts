@@ -7,7 +7,7 @@ import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { pathsIn } from '../findings/source'
-import { someOf } from '../findings/words'
+import { distinct, someOf } from '../findings/words'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { localBin, versionOf } from '../repository/commands'
@@ -163,9 +163,7 @@ async function outcomeOf(
   const pathIn = await pathsIn(repo.root)
   const results = runs.map(run => ({ ...run, errors: tscErrors(run.output) }))
   // A project that is built with others tells of their errors, too.
-  const errors = [
-    ...new Map(results.flatMap(run => run.errors).map(each => [JSON.stringify(each), each])).values(),
-  ]
+  const errors = distinct(results.flatMap(run => run.errors))
   const broken = results.filter(run => !run.ended || run.files === null || (run.failed && !run.errors.length))
   const isClean = !broken.length && !errors.length
   const unseen =

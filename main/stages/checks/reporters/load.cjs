@@ -70,7 +70,13 @@ const CHECKERS = [
 /** These do so as well, with this as their first word. */
 const CHECKS = { next: 'lint', '@angular/cli': 'lint', astro: 'check' }
 /** They go on until they are stopped, some only when they are told. */
-const WATCHERS = { nodemon: /^/, ava: /^(?:--watch|-w)$/, typescript: /^(?:--watch|-w)$/, tsx: /^watch$/ }
+const WATCHERS = {
+  nodemon: /^/,
+  ava: /^(?:--watch|-w)$/,
+  typescript: /^(?:--watch|-w)$/,
+  tsx: /^watch$/,
+  cypress: /^open$/,
+}
 const COVERAGE = /\/(?:c8\/bin\/c8|nyc\/bin\/nyc)\.js$/
 
 if (folder && !inRunner && !isCovering && require('node:worker_threads').isMainThread) begin()
