@@ -5,6 +5,7 @@ import sharp from 'sharp'
 import { afterAll, expect, test } from 'vitest'
 import { fakeShell } from '../../../core/for-tests/fake-shell'
 import { setShell } from '../../../core/shell'
+import { sanitizeSvg } from './clean'
 import { pickedLogo, pickLogo } from './pick'
 
 const folder = mkdtempSync(join(tmpdir(), 'logos-'))
@@ -60,12 +61,27 @@ test('a picture is traced', async () => {
   })
 })
 
-test('a picture that would change as an SVG is refused, with what helps', async () => {
+test('a gradient stays a picture, and its shape is what is left in one color', async () => {
   const shaded =
     '<svg width="200" height="200"><linearGradient id="a"><stop stop-color="#00f"/><stop offset="1" stop-color="#f00"/></linearGradient><circle cx="100" cy="100" r="80" fill="url(#a)"/></svg>'
   const png = await sharp(Buffer.from(shaded)).png().toBuffer()
-  expect(await pick('shop.png', png)).toMatchObject({
-    error: { message: expect.stringMatching(/^As an SVG, shop.png wouldn’t look the same.*as SVG\.$/) },
+  const picked = await pick('shop.png', png)
+  if (!picked.ok || !picked.data) throw new Error('Not picked.')
+  const { svg, oneColor, colors } = picked.data.logo
+  expect(sanitizeSvg(svg)).toBe(svg)
+  const [made, meant] = await Promise.all([svg, png].map(one => sharp(Buffer.from(one)).raw().toBuffer()))
+  expect(made!.every((value, at) => Math.abs(value - meant![at]!) < 3)).toBe(true)
+  expect(colors).toEqual([])
+  // A disc, and nothing in it.
+  expect(oneColor?.match(/M/g)).toHaveLength(1)
+
+  const boxed = await sharp(png).flatten({ background: '#fff' }).png().toBuffer()
+  expect(await pick('shop.png', boxed)).toMatchObject({
+    error: {
+      message: expect.stringMatching(
+        /^As an SVG, shop.png wouldn’t look the same.* transparent background\.$/,
+      ),
+    },
   })
 })
 

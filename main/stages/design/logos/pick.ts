@@ -11,6 +11,7 @@ import { sanitizeSvg } from './clean'
 import { svgColors } from './colors'
 import { inOneColor } from './in-one-color'
 import { vectorize } from './trace'
+import { asPicture } from './tracing/decode'
 
 const MAX_UPLOAD = 5 * 1024 * 1024
 const MAX_SVG = 1_000_000
@@ -79,10 +80,13 @@ async function logoOf(
   }
   if (!RASTER.includes(ext)) return invalid('Upload an SVG, PNG, JPEG or WebP file.')
   const traced = await vectorize(bytes, onDark)
-  if (traced === 'differs')
+  if (traced === 'differs') {
+    const svg = await asPicture(bytes)
+    if (svg) return withOneColor({ fileName, svg, colors: [], from: 'raster' }, onDark)
     return invalid(
-      `As an SVG, ${fileName} wouldn’t look the same: it has shades or details that would be lost. Upload the logo as SVG.`,
+      `As an SVG, ${fileName} wouldn’t look the same: it has shades or details that would be lost. Upload the logo as SVG, or as a PNG on a transparent background.`,
     )
+  }
   if (traced) return withOneColor({ fileName, ...traced, from: 'raster' }, onDark)
   return invalid(
     `Couldn’t read a clear logo from ${fileName}. Upload it as SVG, or as a PNG on a plain or transparent background.`,

@@ -386,6 +386,29 @@ test.each([
   expect(await difference(Buffer.from(traced.svg), logo)).toBeLessThan(0.02)
 })
 
+const COINS =
+  '<circle cx="190" cy="256" r="140" fill="#EB001B"/><circle cx="322" cy="256" r="140" fill="#F79E1B"/><path d="M256 133A140 140 0 0 1 256 379A140 140 0 0 1 256 133Z" fill="#FF5F00"/>'
+
+test.each([
+  ['a triangle on a disc', 3, 'cubic', MARK],
+  ['a triangle on a disc', 8, 'linear', MARK],
+  ['two circles that overlap', 3, 'cubic', COINS],
+  ['two circles that overlap', 4, 'linear', COINS],
+  ['two circles that overlap', 8, 'cubic', COINS],
+  ['two circles that overlap', 8, 'nearest', COINS],
+] as const)(
+  'a small picture that was enlarged gets no colors and outlines of its soft edges: %s, %i times, %s',
+  async (_, times, kernel, inner) => {
+    const logo = await drawn(inner).toBuffer()
+    const small = await sharp(logo).resize(96).toBuffer()
+    const size = 96 * times
+    const { svg, colors } = await logoFrom(await sharp(small).resize(size, size, { kernel }).toBuffer())
+    expect(colors).toHaveLength(new Set(inner.match(/#\w{6}/g)).size)
+    expect(svg.match(/M/g)).toHaveLength(3)
+    expect(await difference(Buffer.from(svg), logo)).toBeLessThan(0.015)
+  },
+)
+
 const DISC = '<circle cx="200" cy="150" r="120" fill="#2E9E4F"/>'
 
 test.each([

@@ -45,5 +45,5 @@ export async function vectorize(bytes: Uint8Array, onDark = false): Promise<Trac
   const made = await drawn(inPlace, picture)
   const isAlike = await inThread('compare', { made, meant: picture })
   if (!isAlike) return isAlike === null ? null : 'differs'
-  return { svg: svg(`0 0 ${width} ${height}`), colors: [...traced.colors] }
+  return { svg: svg(`0 0 ${width} ${height}`), colors: layers.map(({ hex }) => hex) }
 }

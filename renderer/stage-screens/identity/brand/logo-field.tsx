@@ -1,6 +1,7 @@
 /** A logo of the user’s own, from a file. */
 import { Upload, X } from 'lucide-react'
 import { useId, useState } from 'react'
+import type { PickedLogo } from '../../../../main/stages/design/identity/records'
 import { Button, cx, Icon } from '../../../ui/kit'
 import type { LoadedStage03 } from '../use-stage03'
 import styles from './brand.module.css'
@@ -15,6 +16,13 @@ export interface LogoFieldProps {
   dark?: boolean
   value: LogoEntry | null
   onChange: (value: LogoEntry | null) => void
+}
+
+function kindOf({ from, svg }: PickedLogo): string {
+  if (from === 'svg') return 'SVG'
+  return svg.includes('<image ')
+    ? 'Kept as a picture. In one color, its shape alone is left'
+    : 'Vectorized to SVG'
 }
 
 export function LogoField({ s, label, hint, dark = false, value, onChange }: LogoFieldProps) {
@@ -41,7 +49,7 @@ export function LogoField({ s, label, hint, dark = false, value, onChange }: Log
               {value.logo.fileName}
             </span>
             <span className={styles.muted}>
-              {value.logo.from === 'raster' ? 'Vectorized to SVG' : 'SVG'}
+              {kindOf(value.logo)}
               {' · '}
               <Button variant="link" disabled={picking} onClick={pick}>
                 Replace

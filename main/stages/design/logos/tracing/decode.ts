@@ -1,6 +1,7 @@
 // Reads the pixels of a PNG, JPEG or WebP file.
 
 import type { Rgb } from '../../../../core/bridge/brand'
+import { timesEnlarged } from './enlarged'
 import { cornersOf } from './palette'
 import { distance, PAPER, type Picture } from './pixels'
 
@@ -22,6 +23,10 @@ const GROUNDS: readonly Rgb[] = [
 const ALIKE = 110
 const HARDLY_ANY = 1 / 500
 const MARGIN = 0.02
+/** As a distance of colors: what is so far from white belongs to the shape. */
+const SHAPE = 120
+const WHOLE = 0.95
+const LONGEST_KEPT = 512
 
 export interface LogoPicture extends Picture {
   /** What it stands on, and what isn't a part of it. */
@@ -40,7 +45,7 @@ export async function decodeLogo(bytes: Uint8Array, onDark: boolean): Promise<Lo
   if (!whole) return null
   const seen = await withoutClearEdge(whole)
   const { isClear, around } = groundFor(seen)
-  const picture = await flattened(seen, around)
+  const picture = await asSmallAsItWas(await flattened(seen, around))
   const corners = cornersOf(picture)
   const isPlain = !isClear && (onDark || Math.min(...corners) >= PAPER)
   const ground = isPlain ? (corners.map(Math.round) as Rgb) : around
@@ -66,6 +71,39 @@ export async function pictureOf(svg: string): Promise<Uint8Array | null> {
     .png()
     .toBuffer()
     .catch(() => null)
+}
+
+/** What is left of a gradient in one color: all that isn't clear or white, in black. Null when that is the whole picture. */
+export async function shapeOf(bytes: Uint8Array): Promise<Uint8Array | null> {
+  const picture = await decode(bytes)
+  if (!picture) return null
+  const { width, height, pixels } = picture
+  let marked = 0
+  const shape = Uint8Array.from({ length: width * height }, (_, place) => {
+    const at = place * 3
+    const off = distance([pixels[at]!, pixels[at + 1]!, pixels[at + 2]!], GROUNDS[0]!)
+    if (off > SHAPE / 2) marked++
+    return 255 - Math.min(255, (255 * off) / SHAPE)
+  })
+  if (marked > shape.length * WHOLE) return null
+  const { default: sharp } = await import('sharp')
+  return sharp(shape, { raw: { width, height, channels: 1 } })
+    .png()
+    .toBuffer()
+}
+
+/** As it is, within an SVG. Null unless it has a clear ground: the other would be a box around the logo. */
+export async function asPicture(bytes: Uint8Array): Promise<string | null> {
+  const picture = await read(bytes)
+  if (!picture || !groundFor(picture).isClear) return null
+  const { default: sharp } = await import('sharp')
+  const { data, info } = await sharp(picture.pixels, { raw: { ...picture, channels: 4 } })
+    .resize(LONGEST_KEPT, LONGEST_KEPT, { fit: 'inside', withoutEnlargement: true })
+    .png({ compressionLevel: 9 })
+    .toBuffer({ resolveWithObject: true })
+  const size = `width="${info.width}" height="${info.height}"`
+  const href = `data:image/png;base64,${data.toString('base64')}`
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${info.width} ${info.height}"><image ${size} href="${href}"/></svg>\n`
 }
 
 async function read(bytes: Uint8Array): Promise<Picture | null> {
@@ -110,6 +148,17 @@ async function flattened({ width, height, pixels }: Picture, ground: Rgb): Promi
   const { default: sharp } = await import('sharp')
   const flat = sharp(pixels, { raw: { width, height, channels: 4 } }).flatten({ background: colorOf(ground) })
   return { width, height, pixels: await flat.raw().toBuffer() }
+}
+
+async function asSmallAsItWas(picture: Picture): Promise<Picture> {
+  const times = timesEnlarged(picture)
+  if (times === 1) return picture
+  const { default: sharp } = await import('sharp')
+  const [width, height] = [picture.width, picture.height].map(side => Math.max(1, Math.round(side / times)))
+  const small = sharp(picture.pixels, { raw: { ...picture, channels: 3 } }).resize(width, height, {
+    fit: 'fill',
+  })
+  return { width: width!, height: height!, pixels: await small.raw().toBuffer() }
 }
 
 /** So that nothing of it touches the edge. */
