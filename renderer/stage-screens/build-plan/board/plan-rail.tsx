@@ -82,7 +82,7 @@ export function PlanRail({
               id="plan-feedback"
               rows={4}
               maxLength={LONGEST.feedback}
-              placeholder={exampleOf(plan, state.features)}
+              placeholder={exampleOf(plan, state)}
               disabled={state.working !== null}
               value={feedback}
               onChange={event => onFeedback(event.target.value)}
@@ -118,8 +118,10 @@ function factsOf(plan: CuratedPlan, { features }: Stage05View): KVItem[] {
 }
 
 /** What could be written: about the plan’s own last feature, where it could go somewhere else. */
-function exampleOf({ phases }: CuratedPlan, features: Stage05View['features']): string {
-  const last = phases.length > 1 ? phases.at(-1)?.features.at(-1) : undefined
+function exampleOf({ phases }: CuratedPlan, { features, begun }: Stage05View): string {
+  const open = phases.filter(phase => !begun.some(({ number }) => number === phase.number))
+  const last = open.length > 1 ? open.at(-1)?.features.at(-1) : undefined
   const name = features.find(({ id }) => id === last)?.name
-  return name ? `e.g. move ${name} to phase 1` : 'e.g. split phase 1 in two'
+  const number = open[0]?.number ?? 1
+  return name ? `e.g. move ${name} to phase ${number}` : `e.g. split phase ${number} in two`
 }
