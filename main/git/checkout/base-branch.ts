@@ -10,10 +10,10 @@ import { GitError } from '../commands/git-error'
 import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
 import { why } from '../commands/why'
-import { carryChanges } from './carry'
 import { mergeHere } from './merge-here'
 import { mustFit } from './must-fit'
 import { goTo } from './switch-to'
+import { withLocalChanges } from './with-local-changes'
 
 /** The branch to use for a project that wants this one. */
 export async function resolveBase(handle: CheckoutHandle, wanted: string): Promise<string> {
@@ -65,7 +65,7 @@ export async function fastForward(handle: CheckoutHandle, branch: string): Promi
     await mustFit(handle, remote)
     const args = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', remote]
     const wording = { doing: `catching up with origin/${branch}`, done: `Caught up with origin/${branch}` }
-    const moved = await carryChanges(handle, wording, () =>
+    const moved = await withLocalChanges(handle, wording, () =>
       git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS }),
     )
     if (moved.code !== 0) throw new GitError(why(moved))

@@ -5,7 +5,7 @@ import { constants, copyFile, cp, lstat, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isSecret } from '../commands/add'
 import { type CheckoutHandle, must } from '../commands/git'
-import { filesBelow, moveBeside } from './aside'
+import { filesBelow, placeNextTo } from './out-of-the-way'
 import { placeInside } from './place-inside'
 
 const copiesOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'keys')
@@ -27,7 +27,7 @@ export async function bringBackKeys(handle: CheckoutHandle): Promise<void> {
     const copy = join(copiesOf(handle), path)
     const now = await readFile(join(handle.dir, path), 'utf8').catch(() => null)
     if (now === null ? !(await putBack(handle, copy, path)) : !hasLinesOf(now, await readFile(copy, 'utf8')))
-      await moveBeside(handle, copy, path)
+      await placeNextTo(handle, copy, path)
   }
   await rm(copiesOf(handle), { recursive: true, force: true })
 }

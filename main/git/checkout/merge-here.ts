@@ -10,9 +10,9 @@ import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { beforeMerge } from './before-merge'
-import { beside, isBeside, unfiltered, withAllFiles } from './beside'
-import { carryChanges, type Wording } from './carry'
 import { usesPrograms } from './merge-programs'
+import { inSpareWorkTree, isSpareWorkTree, unfiltered, withAllFiles } from './spare-work-tree'
+import { type Wording, withLocalChanges } from './with-local-changes'
 
 export interface MergeResult extends ChildRunResult {
   /** The files that don't go together. */
@@ -49,9 +49,9 @@ async function bring(
     const plain = await unfiltered(place)
     return isWhole ? withAllFiles(plain, () => combine(plain, args)) : combine(plain, args)
   }
-  if (isBeside(handle)) return combineIn(handle)
+  if (isSpareWorkTree(handle)) return combineIn(handle)
   const branch = await currentBranch(handle)
-  const { made, ...result } = await beside(handle, async place => ({
+  const { made, ...result } = await inSpareWorkTree(handle, async place => ({
     ...(await combineIn(place)),
     made: await sha(place, 'HEAD'),
   }))
@@ -59,7 +59,7 @@ async function bring(
   const now = await currentBranch(handle)
   if (now !== branch)
     throw new GitError(`${handle.display} was switched to ${now ?? 'a single commit'} meanwhile. Retry.`)
-  const moved = await carryChanges(handle, wording, () =>
+  const moved = await withLocalChanges(handle, wording, () =>
     git(handle, [...FORWARD, made], { timeoutMs: WORK_TREE_TIMEOUT_MS }),
   )
   // Somebody has committed meanwhile.

@@ -8,7 +8,7 @@ import { type CheckoutHandle, git, must } from '../commands/git'
 import { drop, storable, store } from '../commands/stash'
 import { unstage } from '../commands/unstage'
 import { writeMissing } from '../commands/write-missing'
-import { looksOf, takeOut, withoutLinked } from './aside'
+import { looksOf, takeOut, withoutLinked } from './out-of-the-way'
 import { filesIn, inOwnIndex, writeTree } from './own-index'
 
 /** The files get back what they had in the tree `before`. Gives the name of the entry. */

@@ -8,10 +8,10 @@ import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { resolveBase, syncBase } from './base-branch'
-import { beside } from './beside'
 import { mustBeIdle } from './must-be-idle'
-import { pushBase, standingOf } from './publish-base'
+import { publicationOf, pushBase } from './publish-base'
 import { lockedGit } from './queue'
+import { inSpareWorkTree } from './spare-work-tree'
 
 /** Its commit. `wanted` is the branch that the project names. */
 export function newestOfBase(checkout: Checkout, wanted: string, env?: Env): Promise<string> {
@@ -21,7 +21,7 @@ export function newestOfBase(checkout: Checkout, wanted: string, env?: Env): Pro
     const only = remote ?? local
     if (!only) throw new GitError(`Couldn’t find ${base} in ${checkout.display}.`)
     if (!local || !remote || local === remote) return only
-    const { isThere, waitsOn } = await standingOf(handle, base)
+    const { isThere, waitsOn } = await publicationOf(handle, base)
     // A squash has made one commit of those here, which nobody else has then.
     if (isThere) return remote
     if (await isAncestor(handle, remote, local)) return local
@@ -33,7 +33,7 @@ export function newestOfBase(checkout: Checkout, wanted: string, env?: Env): Pro
       await pushBase(place, base)
     }
     const isAway = handle.dir === checkout.path && (await currentBranch(handle)) !== base
-    await (isAway ? beside(handle, join) : join(handle))
+    await (isAway ? inSpareWorkTree(handle, join) : join(handle))
     return (await tipsOf(handle, base)).local ?? remote
   }
   return lockedGit(checkout, find, { env })

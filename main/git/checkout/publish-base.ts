@@ -46,7 +46,7 @@ export interface Standing {
 const proposalOf = (base: string, number = 1): string =>
   `${PROPOSALS}${base}${number > 1 ? `-${number}` : ''}`
 
-export async function standingOf(handle: CheckoutHandle, base: string): Promise<Standing> {
+export async function publicationOf(handle: CheckoutHandle, base: string): Promise<Standing> {
   const [ours, theirs] = [localRef(base), remoteRef(base)]
   const proposals = remoteRef(proposalOf(base))
   const args = ['for-each-ref', '--format=%(tree) %(refname)', ours, theirs, proposals, `${proposals}-*`]
@@ -61,7 +61,7 @@ export async function standingOf(handle: CheckoutHandle, base: string): Promise<
 /** The branch alone says nothing: without its pull request, nobody would ever merge it. */
 async function isProposed(handle: CheckoutHandle, base: string): Promise<boolean> {
   if (!handle.github || !(await sha(handle, remoteRef(proposalOf(base))))) return false
-  const { waitsOn } = await standingOf(handle, base)
+  const { waitsOn } = await publicationOf(handle, base)
   if (!waitsOn) return false
   const pull = await pullRequestOf(handle.github, waitsOn, base)
   // What was decided already isn't asked for again.
@@ -76,7 +76,7 @@ async function pullRequestOf(repository: string, branch: string, base: string) {
 
 async function propose(handle: CheckoutHandle, base: string, repository: string): Promise<string | null> {
   // Merged there in another form.
-  if ((await standingOf(handle, base)).isThere) return null
+  if ((await publicationOf(handle, base)).isThere) return null
   const branch = await placeFor(handle, base, repository)
   const text = await wordingOf(handle, base)
   const refused = await tryPush(handle, base, branch)

@@ -12,13 +12,13 @@ import { GitError } from '../commands/git-error'
 import type { PhaseTarget } from '../phase-branches/records'
 import type { StageTarget } from '../stage-branches/records'
 import { recoverFolder } from './as-before'
-import { recoverFiles } from './aside'
-import { beside, clearBeside } from './beside'
-import { recoverChanges } from './carry'
 import { recoverCutOff } from './cut-off'
 import { open } from './open'
+import { recoverFiles } from './out-of-the-way'
 import { recoverMerge } from './own-merge'
 import { showDocuments } from './show-documents'
+import { clearSpareWorkTree, inSpareWorkTree } from './spare-work-tree'
+import { recoverChanges } from './with-local-changes'
 
 /** Who has a folder to itself: a stage, or one phase of it. */
 export type Holder = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
@@ -60,7 +60,7 @@ export const lockedGit = <T>(
     const free = !holder || (by && isSame(holder, by))
     if (inFolder && !free) throw new GitError(occupied(holder))
     if (free && take && by) holders.set(checkout.path, by)
-    const done = await (free ? job(handle) : beside(handle, job))
+    const done = await (free ? job(handle) : inSpareWorkTree(handle, job))
     // Who doesn't pass it on themselves hears of it like this.
     if (handle.told.length) throw new GitError(handle.told.join(' '))
     return done
@@ -68,7 +68,7 @@ export const lockedGit = <T>(
 
 /** What a process left that was killed, in the order in which it may have come about. */
 async function recover(handle: CheckoutHandle): Promise<void> {
-  await clearBeside(handle)
+  await clearSpareWorkTree(handle)
   await recoverCutOff(handle)
   await recoverMerge(handle)
   await recoverChanges(handle)

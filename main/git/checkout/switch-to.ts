@@ -5,9 +5,9 @@ import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
 import { why } from '../commands/why'
-import { carryChanges } from './carry'
 import { mustBeResolved } from './must-be-idle'
 import { mustFit } from './must-fit'
+import { withLocalChanges } from './with-local-changes'
 
 /**
  * `args` are those of `git switch`, the branch or start point last; `label` names the target in messages. Local
@@ -19,7 +19,7 @@ export async function switchTo(handle: CheckoutHandle, args: string[], label: st
     // Files that git ignores may be the only ones of their kind: an ".env" with keys in it.
     git(handle, ['switch', '--quiet', '--no-overwrite-ignore', ...args], { timeoutMs: WORK_TREE_TIMEOUT_MS })
   const wording = { doing: `switching to ${label}`, done: `Switched to ${label}` }
-  const result = await carryChanges(handle, wording, change)
+  const result = await withLocalChanges(handle, wording, change)
   if (result.code === 0) return
   await mustBeResolved(handle)
   throw new GitError(`Couldn’t switch to ${label}: ${why(result)}`)

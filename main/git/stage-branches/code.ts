@@ -7,10 +7,10 @@ import { join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { Env } from '../../core/platform'
-import { beside } from '../checkout/beside'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { type Files, filesIn, filesInFolder } from '../checkout/own-index'
 import { lockedGit } from '../checkout/queue'
+import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
@@ -126,7 +126,8 @@ export function commitCode(
   const text = message(oneLine(subject), body, trailers(project, stage, run?.number))
   const work = async (handle: CheckoutHandle): Promise<CodeState> => {
     const branch = await branchOf(handle, target)
-    if (handle.dir === checkout.path && (await currentBranch(handle)) !== branch) return beside(handle, work)
+    if (handle.dir === checkout.path && (await currentBranch(handle)) !== branch)
+      return inSpareWorkTree(handle, work)
     await mustBeIdle(handle)
     await fetch(handle)
     return stateIn(await commitSeen(handle, target, code, text))

@@ -1,8 +1,8 @@
 // Puts the checkout on a stage's branch, with everything that earlier stages were approved with below it.
 
 import type { Env } from '../../core/platform'
-import { putAside } from '../checkout/aside'
 import { mustBeFinished, mustBeResolved } from '../checkout/must-be-idle'
+import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
@@ -110,7 +110,7 @@ function outcomeOf<T>(settled: PromiseSettledResult<T>): T {
 async function setAside(handle: CheckoutHandle, target: StageTarget, files: ChangedFile[]) {
   if (!files.length) return async () => {}
   note(target, { busy: 'Switching to the stage’s branch…' })
-  const putBack = await putAside(handle, files)
+  const putBack = await moveOutOfTheWay(handle, files)
   return async () => {
     await putBack()
     note(target, { busy: null })
@@ -130,11 +130,11 @@ async function switchToStage(
   target: StageTarget,
   { branch, tips, base, onLine }: StageSwitch,
 ): Promise<void> {
-  const standing = async (tip?: string | null) =>
+  const landingOf = async (tip?: string | null) =>
     tip ? ((await landed(handle, target, tip, base)) ?? 'open') : 'absent'
   const same = tips?.local === tips?.remote
-  const local = await standing(tips?.local)
-  const remote = same ? local : await standing(tips?.remote)
+  const local = await landingOf(tips?.local)
+  const remote = same ? local : await landingOf(tips?.remote)
   if (local === 'open') {
     onLine(`git switch ${branch}`)
     await switchTo(handle, [branch], branch)

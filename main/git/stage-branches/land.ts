@@ -2,10 +2,10 @@
 
 import type { Env } from '../../core/platform'
 import { resolveBase, syncBase } from '../checkout/base-branch'
-import { beside } from '../checkout/beside'
 import { copyHere } from '../checkout/merge-here'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { pushBase, standingOf } from '../checkout/publish-base'
+import { publicationOf, pushBase } from '../checkout/publish-base'
+import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
@@ -42,7 +42,9 @@ export function landCommitOnBase(
     const isFolder = handle.dir === target.checkout.path
     const land = (place: CheckoutHandle) => landThere(place, fix, base, { run, onWaiting })
     const landed =
-      isFolder && (await currentBranch(handle)) !== base ? await beside(handle, land) : await land(handle)
+      isFolder && (await currentBranch(handle)) !== base
+        ? await inSpareWorkTree(handle, land)
+        : await land(handle)
     note(target, { busy: null, error: null })
     return landed
   }
@@ -67,7 +69,7 @@ async function landThere(
   // Also what an earlier attempt has copied and couldn't push.
   const pushed = await pushBase(handle, base)
   if (pushed) await record(run?.id, { action: 'push', branch: pushed })
-  if ((await standingOf(handle, base)).waitsOn)
+  if ((await publicationOf(handle, base)).waitsOn)
     onWaiting?.(`${base} is protected on GitHub: it waits in a pull request until somebody merges that.`)
   if (copied) await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
   return headOfBase()

@@ -17,8 +17,8 @@ import {
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { nameUntilWhole } from '../../../common/node/replace-file'
-import { putAside } from '../checkout/aside'
 import { hold } from '../checkout/hold'
+import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { lockedGit } from '../checkout/queue'
 import { changedFiles } from '../commands/changed-files'
 import { type GitProject, gitProject } from '../for-tests'
@@ -442,7 +442,7 @@ test('a new file in a folder that was a file comes back from where it waits for 
   rmSync(join(shop.path, 'notes'))
   shop.write('notes/a.md', 'mine\n')
   await lockedGit(shop.checkout, async handle => {
-    const putBack = await putAside(handle, await changedFiles(handle))
+    const putBack = await moveOutOfTheWay(handle, await changedFiles(handle))
     expect(shop.status()).toBe('')
     shop.git('switch', '--quiet', 'main')
     await putBack()

@@ -2,8 +2,8 @@
 
 import type { Env } from '../../core/platform'
 import { catchUp, resolveBase, syncBase } from '../checkout/base-branch'
-import { beside } from '../checkout/beside'
 import { mustBeIdle } from '../checkout/must-be-idle'
+import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
@@ -46,7 +46,7 @@ export async function mergeStage(
     const current = await currentBranch(handle)
     // The user is at work on another branch, and would go on with it on the base branch without noticing.
     if (handle.dir === checkout.path && current && current !== branch && current !== base)
-      return beside(handle, work)
+      return inSpareWorkTree(handle, work)
     const offline = await fetch(handle)
     const tips = await tipsOf(handle, branch)
     if (!tips.local && !tips.remote) return
@@ -129,5 +129,5 @@ async function onBranch<T>(
     await goTo(place, branch)
     return work(place)
   }
-  return handle.dir === checkout.path ? beside(handle, there) : there(handle)
+  return handle.dir === checkout.path ? inSpareWorkTree(handle, there) : there(handle)
 }

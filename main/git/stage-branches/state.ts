@@ -6,7 +6,7 @@ import { getProject } from '../../session'
 import type { Project, Stage } from '../../session/records'
 import { resolveBase } from '../checkout/base-branch'
 import { open } from '../checkout/open'
-import { standingOf } from '../checkout/publish-base'
+import { publicationOf } from '../checkout/publish-base'
 import { findCheckout, GITHUB_HOST } from '../checkout-types'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
@@ -64,9 +64,9 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
     merged ? null : aheadBehind(handle, localRef(branch), localRef(base)),
     aheadBehind(handle, localRef(shown), remoteRef(shown)),
   ])
-  const standing = merged && remote?.ahead ? await standingOf(handle, base) : null
+  const publication = merged && remote?.ahead ? await publicationOf(handle, base) : null
   const web = handle.github && `https://${GITHUB_HOST}/${handle.github}`
-  const listed = new URLSearchParams({ q: `is:pr head:${standing?.waitsOn}` })
+  const listed = new URLSearchParams({ q: `is:pr head:${publication?.waitsOn}` })
   return {
     ...(await blank(project, stage)),
     branch,
@@ -76,10 +76,10 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
     current: tips.current,
     head,
     commits: work?.ahead ?? 0,
-    unpushed: standing?.isThere || standing?.waitsOn ? 0 : (remote?.ahead ?? null),
+    unpushed: publication?.isThere || publication?.waitsOn ? 0 : (remote?.ahead ?? null),
     merged,
     lacks,
-    waitsAt: standing?.waitsOn && web ? `${web}/pulls?${listed}` : null,
+    waitsAt: publication?.waitsOn && web ? `${web}/pulls?${listed}` : null,
     held: isReadOnly(project),
     branchUrl: web && `${web}/commits/${shown.split('/').map(encodeURIComponent).join('/')}`,
     commitUrl: web && head && `${web}/commit/${head.sha}`,

@@ -17,7 +17,7 @@ import { placeInside } from './place-inside'
 const waitingRoom = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'aside')
 
 /** Leaves the committed state of these files behind, and gives the step that puts them back as they were. */
-export async function putAside(handle: CheckoutHandle, files: ChangedFile[]) {
+export async function moveOutOfTheWay(handle: CheckoutHandle, files: ChangedFile[]) {
   const room = waitingRoom(handle)
   const gone: string[] = []
   const inside = new Set(
@@ -70,7 +70,7 @@ async function bringBack(handle: CheckoutHandle, changed: ReadonlySet<string>): 
   for (const path of await filesBelow(room)) {
     const isTaken = changed.has(path) && (await exists(join(handle.dir, path)))
     const isBack = !isTaken && (await moveInside(handle, join(room, path), path))
-    if (!isBack && !(await moveBeside(handle, join(room, path), path))) stuck.push(path)
+    if (!isBack && !(await placeNextTo(handle, join(room, path), path))) stuck.push(path)
   }
   if (stuck.length)
     throw new GitError(`${someOf(stuck)} can’t be put back into ${handle.display}. It waits in ${room}.`)
@@ -89,7 +89,7 @@ const moveInside = (handle: CheckoutHandle, from: string, path: string): Promise
     )
 
 /** Under another name, or in another folder where somebody has made a file of its own one. */
-export async function moveBeside(handle: CheckoutHandle, from: string, path: string): Promise<boolean> {
+export async function placeNextTo(handle: CheckoutHandle, from: string, path: string): Promise<boolean> {
   for (let number = 1; number <= MOST_BESIDE; number++) {
     const mark = `.recovered${number > 1 ? `-${number}` : ''}`
     for (const place of [path + mark, path.replace('/', `${mark}/`)])

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { changedFiles } from '../commands/changed-files'
 import { gitProject } from '../for-tests'
-import { putAside } from './aside'
 import { stashFiles } from './guard'
+import { moveOutOfTheWay } from './out-of-the-way'
 import { lockedGit } from './queue'
 
 const NAMES = Array.from({ length: 20 }, (_, at) => `${at}.md`)
@@ -36,7 +36,7 @@ test('a link waits aside without the files that it leads to', async () => {
   const { shop, look } = linkedProject()
   const before = shop.status()
   await lockedGit(shop.checkout, async handle => {
-    const putBack = await putAside(handle, await changedFiles(handle, ['docs']))
+    const putBack = await moveOutOfTheWay(handle, await changedFiles(handle, ['docs']))
     expect([shop.status(), ...look()]).toEqual(['', 'committed', NAMES.length])
     await putBack()
   })
@@ -48,7 +48,7 @@ test('files behind a link that stays where it is are left alone', async () => {
   const before = shop.status()
   const files = NAMES.map(name => `docs/${name}`)
   await lockedGit(shop.checkout, async handle => {
-    const putBack = await putAside(handle, await changedFiles(handle, files))
+    const putBack = await moveOutOfTheWay(handle, await changedFiles(handle, files))
     await putBack()
   })
   await stashFiles(shop.stage(7), 'an agent', files)
@@ -63,7 +63,7 @@ test('a file that was deleted in a folder isnâ€™t deleted where another branchâ€
   shop.git('switch', '--quiet', 'main')
   rmSync(join(shop.path, 'docs/0.md'))
   await lockedGit(shop.checkout, async handle => {
-    const putBack = await putAside(handle, await changedFiles(handle))
+    const putBack = await moveOutOfTheWay(handle, await changedFiles(handle))
     shop.git('switch', '--quiet', 'other')
     await putBack()
   })

@@ -16,7 +16,7 @@ import { drop, entryName, stash, store, unstageNew, unstash } from '../commands/
 import { tryMerge } from '../commands/try-merge'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
-import { moveBeside } from './aside'
+import { placeNextTo } from './out-of-the-way'
 import { filesIn, inOwnIndex, writeTree } from './own-index'
 
 const BLOCKED = /overwritten|local changes|untracked working tree files|would lose untracked/i
@@ -29,7 +29,7 @@ export interface Wording {
 }
 
 /** Gives what became of the command, which leaves everything as it was when it fails. */
-export async function carryChanges<T extends ChildRunResult>(
+export async function withLocalChanges<T extends ChildRunResult>(
   handle: CheckoutHandle,
   { doing, done }: Wording,
   command: () => Promise<T>,
@@ -43,7 +43,7 @@ export async function carryChanges<T extends ChildRunResult>(
   if (!entry) return first
   const second = await command()
   const back = await unstash(handle, entry)
-  const beside = back ? [] : await bringBackPart(handle, entry).catch(() => null)
+  const beside = back ? [] : await bringBackWhatFits(handle, entry).catch(() => null)
   await mark(handle, null)
   const how = second.code === 0 ? done : `Git failed at ${doing} (${why(second)})`
   if (beside?.length)
@@ -62,7 +62,7 @@ export async function carryChanges<T extends ChildRunResult>(
  * Of changes that don't apply as a whole, those that do. The user's versions of all other files get a place beside these, where an
  * editor finds them. Gives these files; null when even that doesn't work, and everything waits in the stash.
  */
-async function bringBackPart(handle: CheckoutHandle, entry: string): Promise<string[] | null> {
+async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise<string[] | null> {
   const base = `${entry}^1`
   const author = await identity(handle)
   const record = async (tree: string, ...parents: string[]) =>
@@ -105,7 +105,7 @@ async function bringBackPart(handle: CheckoutHandle, entry: string): Promise<str
     await must(index, ['read-tree', entry])
     await must(index, ['checkout-index', `--prefix=${copies}/`, '-z', '--stdin'], { input: there.join('\0') })
   })
-  for (const path of there) if (!(await moveBeside(handle, join(copies, path), path))) return null
+  for (const path of there) if (!(await placeNextTo(handle, join(copies, path), path))) return null
   await rm(copies, { recursive: true, force: true })
   await drop(handle, entry)
   return there

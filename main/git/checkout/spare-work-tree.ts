@@ -12,21 +12,21 @@ const PLACE = join('plovin', 'beside')
 const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, PLACE)
 
 /** Nobody else is at work in such a place. People may have work trees of their own inside a bare repository. */
-export const isBeside = ({ dir, commonDir }: CheckoutHandle): boolean =>
+export const isSpareWorkTree = ({ dir, commonDir }: CheckoutHandle): boolean =>
   dir.startsWith(commonDir + sep) && dir.endsWith(sep + PLACE)
 
-export async function beside<T>(
+export async function inSpareWorkTree<T>(
   handle: CheckoutHandle,
   job: (handle: CheckoutHandle) => Promise<T>,
 ): Promise<T> {
   try {
-    return await job(await makeBeside(handle))
+    return await job(await makeSpareWorkTree(handle))
   } finally {
-    await clearBeside(handle)
+    await clearSpareWorkTree(handle)
   }
 }
 
-async function makeBeside(handle: CheckoutHandle): Promise<CheckoutHandle> {
+async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle> {
   const dir = placeOf(handle)
   const settings: Record<string, string> = {
     'core.sparseCheckout': 'true',
@@ -85,7 +85,7 @@ const FILTER = /^filter\..*\.(?:clean|smudge|process|required)$/s
 const isRelative = (address: string) => /^\.{1,2}[\\/]/.test(address) && !isAbsolute(address)
 
 /** Also what a killed process left: nobody else could check its branch out. */
-export async function clearBeside(handle: CheckoutHandle): Promise<void> {
+export async function clearSpareWorkTree(handle: CheckoutHandle): Promise<void> {
   const dir = placeOf(handle)
   // Git may know it still when the folder is gone.
   const known = await readdir(join(handle.commonDir, 'worktrees')).catch(() => [])
