@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { asInput, FROM_INPUT } from '../commands/pathspec'
 
-/** Whoever could find such files has been started anew since. */
+/** Checkouts that were looked at: after a power cut, this process is a new one. */
 const seen = new Set<string>()
 
 export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
@@ -20,7 +20,7 @@ export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
   for (const path of paths) {
     const written = known.get(path)
     const found = await stat(join(handle.dir, path), { bigint: true }).catch(() => null)
-    // Whoever changes a file changes its time as well.
+    // A change by somebody changes the file's time as well.
     if (written && found?.mtimeNs === written.at && found.size < written.size) emptied.push(path)
   }
   if (!emptied.length) return

@@ -20,7 +20,7 @@ export async function fileVersion(checkout: string, path: string): Promise<FileV
   return { committed, here }
 }
 
-/** Of the last commit that has changed the file. */
+/** Who has made the last commit that changed the file. */
 export const lastAuthor = (checkout: string, path: string): Promise<string | null> =>
   ask(checkout, ['log', '-1', '--format=%an', 'HEAD', '--', `:(literal)${path}`])
 

@@ -13,7 +13,7 @@ import { publicationOf, pushBase } from './publish-base'
 import { lockedGit } from './queue'
 import { inSpareWorkTree } from './spare-work-tree'
 
-/** Its commit. `wanted` is the branch that the project names. */
+/** The commit that the base branch ends with there. `wanted` is the branch that the project names. */
 export function newestOfBase(checkout: Checkout, wanted: string, env?: Env): Promise<string> {
   const find = async (handle: CheckoutHandle) => {
     const base = await resolveBase(handle, wanted)

@@ -25,7 +25,7 @@ const QUIET: Env = {
   GIT_ASKPASS: '',
   SSH_ASKPASS_REQUIRE: 'never',
   GCM_INTERACTIVE: 'never',
-  // Its messages are read here.
+  // Git's messages are read here.
   LANGUAGE: 'en',
 }
 

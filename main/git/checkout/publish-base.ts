@@ -36,7 +36,7 @@ export async function pushBase(handle: CheckoutHandle, base: string): Promise<st
 }
 
 /** Whether the remote has all that the local base branch holds, under whatever commits. */
-export interface Standing {
+export interface Publication {
   /** On its own base branch. */
   isThere: boolean
   /** On a branch with a pull request. */
@@ -46,7 +46,7 @@ export interface Standing {
 const proposalOf = (base: string, number = 1): string =>
   `${PROPOSALS}${base}${number > 1 ? `-${number}` : ''}`
 
-export async function publicationOf(handle: CheckoutHandle, base: string): Promise<Standing> {
+export async function publicationOf(handle: CheckoutHandle, base: string): Promise<Publication> {
   const [ours, theirs] = [localRef(base), remoteRef(base)]
   const proposals = remoteRef(proposalOf(base))
   const args = ['for-each-ref', '--format=%(tree) %(refname)', ours, theirs, proposals, `${proposals}-*`]

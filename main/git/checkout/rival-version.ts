@@ -32,7 +32,7 @@ export async function rivalVersion(
   const isChangedHere =
     (await changedFiles(handle, [path])).length > 0 ||
     (await lastAuthor(handle, `${theirs}..${ours}`, path)) !== null
-  // Whoever hasn't told git their name commits in the application's.
+  // People who haven't told git their name commit in the application's.
   return isChangedHere ? { by: author === PRODUCT ? null : author } : null
 }
 

@@ -59,7 +59,7 @@ export async function withLocalChanges<T extends ChildRunResult>(
 }
 
 /**
- * Of changes that don't apply as a whole, those that do. The user's versions of all other files get a place beside these, where an
+ * Brings back those changes that apply, where not all do. The user's versions of all other files get a place beside these, where an
  * editor finds them. Gives these files; null when even that doesn't work, and everything waits in the stash.
  */
 async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise<string[] | null> {
@@ -134,7 +134,7 @@ export async function recoverChanges(handle: CheckoutHandle): Promise<void> {
   await mark(handle, null)
 }
 
-/** It may have ended before everything was out of the folder, or while it came back. False when there is more than that. */
+/** The killed process may have ended before everything was out of the folder, or while it came back. False when there is more than that. */
 async function clearHalfway(handle: CheckoutHandle, entry: string): Promise<boolean> {
   const changed = (await changedFiles(handle)).filter(file => !file.untracked)
   if (!changed.length) return true

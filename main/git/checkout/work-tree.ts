@@ -45,7 +45,7 @@ async function make(handle: CheckoutHandle, commit: string, place: string): Prom
   await mkdir(dirname(place), { recursive: true })
   await bringLargeFiles(handle, found)
   const long = { timeoutMs: WORK_TREE_TIMEOUT_MS }
-  // Of a checkout that has only some files, or stands aside while another one is in use, it would have as few.
+  // A checkout may have only some files, and the copy would have as few.
   const whole = ['-c', 'core.sparseCheckout=false']
   await must(handle, [...whole, 'worktree', 'add', '--quiet', '--detach', place, found], long)
   if (await exists(join(place, '.gitmodules')))

@@ -8,7 +8,7 @@ export interface BranchTips {
   local: string | null
   /** The same on the remote, as last fetched. */
   remote: string | null
-  /** It is checked out. */
+  /** The branch is checked out. */
   current: boolean
 }
 

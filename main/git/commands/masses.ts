@@ -35,7 +35,7 @@ export async function masses(handle: CheckoutHandle): Promise<Mass[]> {
 async function isWanted(handle: CheckoutHandle, folder: string, file: string): Promise<boolean> {
   const args = ['check-ignore', '--verbose', '-z', '--stdin']
   const told = await ask(handle, args, undefined, { input: `${folder}\0${file}` })
-  // Of each path its .gitignore, the line, the pattern and the path itself.
+  // Git tells four things of each path: its .gitignore, the line, the pattern and the path itself.
   const patterns = (told ?? '').split('\0').filter((_, at) => at % 4 === 2)
   return patterns.some(pattern => pattern.startsWith('!') && pattern.includes(basename(folder)))
 }

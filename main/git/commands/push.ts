@@ -16,7 +16,7 @@ export interface RefusedPush {
 export async function tryPush(
   handle: CheckoutHandle,
   branch: string,
-  /** Its name on the remote, when that is another one. */
+  /** The branch's name on the remote, when that is another one. */
   name?: string,
 ): Promise<RefusedPush | null> {
   const held = await heldBack(handle, localRef(branch))

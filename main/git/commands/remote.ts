@@ -52,7 +52,7 @@ async function tellingSetting(handle: CheckoutHandle): Promise<string | null> {
 /** Sending them may take as long as the files are large. */
 const LARGE_TIMEOUT_MS = 30 * 60_000
 
-/** Of a repository that keeps them beside git, with git-lfs. */
+/** Whether the repository keeps large files beside git, with git-lfs. */
 async function hasLargeFiles(handle: CheckoutHandle, revision: string): Promise<boolean> {
   if (!(await handle.settings()).values.has('filter.lfs.clean')) return false
   const files = ['--', ':(top,glob)**/.gitattributes']

@@ -15,7 +15,7 @@ export async function writeMissing(handle: CheckoutHandle, paths: readonly strin
     input: paths.join('\0'),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
-  // It fails without a word for what is there, or isn't in the index.
+  // Git fails without a word for what is there, or isn't in the index.
   if (written.code !== 0 && (written.timedOut || written.stderr.trim())) throw new GitError(why(written))
   return written.code === 0
 }

@@ -9,7 +9,7 @@ export class GitHubError extends Failed {
     /** What callers decide by: `not_connected`, `network_error`, `unavailable`, `rate_limited`, `not_found` … */
     readonly code: string,
     message: string,
-    /** Of a limit: how long it lasts. */
+    /** How long a limit lasts. */
     waitMs?: number,
   ) {
     const failure = newFailure(code, message, AT_PROVIDERS.includes(code) ? { open: 'repositories' } : null)

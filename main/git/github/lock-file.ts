@@ -27,7 +27,7 @@ function take(file: string): 'mine' | 'taken' | 'impossible' {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return 'impossible'
   }
-  // Whoever made a lock this old has crashed.
+  // The process that made a lock this old has crashed.
   const since = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
   if (Date.now() - since > STALE_MS) rmSync(file, { force: true })
   return 'taken'

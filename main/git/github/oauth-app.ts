@@ -8,7 +8,7 @@ import { GITHUB_HOST } from '../checkout-types'
 
 export interface GitHubApp {
   clientId: string | null
-  /** It was named at the start, which holds over what is typed. */
+  /** The app was named at the start, which holds over what is typed. */
   fixed: boolean
   /** Where a new one is made. */
   registerUrl: string

@@ -12,7 +12,7 @@ export const PROVIDERS = [
 ] as const
 
 export interface RemoteProvider {
-  /** Of the user's OAuth app; null: none is known. */
+  /** The id of the user's OAuth app; null: none is known. */
   readonly clientId: string | null
   readonly scope: string
 }

@@ -158,7 +158,7 @@ export const mergePullRequest = operation(
       const body = { merge_method: method, commit_title: title, commit_message: message, sha }
       return request('PUT', `${repo}/pulls/${number}/merge`, { body })
     }
-    // It keeps all commits as they are.
+    // This way of merging keeps all commits as they are.
     let answer = await merge('merge')
     for (const method of ['squash', 'rebase']) if (isMethodRefused(answer)) answer = await merge(method)
     const merged = Merged.safeParse(answer.body).data

@@ -17,7 +17,7 @@ export interface GitHubAnswer {
 
 export interface GitHubRequest {
   body?: unknown
-  /** Of the answer; JSON when not given. */
+  /** The answer's form; JSON when not given. */
   accept?: string
   /** GitHub is asked for JSON, and sends on to a text. */
   isText?: boolean

@@ -133,6 +133,6 @@ async function begin(handle: CheckoutHandle, { branch, base, tips, onLine }: Beg
   await switchTo(handle, ['--force-create', branch, '--no-track', localRef(base)], branch)
   if (!tips?.remote || (await isAncestor(handle, tips.remote, localRef(branch)))) return
   await followOn(handle, branch)
-  // Whoever goes on with the phase elsewhere must not find the old one.
+  // Somebody may go on with the phase elsewhere, and must not find the old one.
   await push(handle, branch)
 }

@@ -16,7 +16,7 @@ export const phaseBranchOf = (
     stage: { number: stage.number, name: `phase ${phase.number} ${phase.name}` },
   })
 
-/** Of a phase, or of a stage as a whole. */
+/** The branch of a phase, or of a stage as a whole. */
 export const branchOfWork = (handle: CheckoutHandle, target: StageTarget | PhaseTarget): Promise<string> =>
   'phase' in target ? phaseBranchOf(handle, target) : branchOf(handle, target)
 

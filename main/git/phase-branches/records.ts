@@ -7,7 +7,7 @@ export interface PhaseTarget extends StageTarget {
   phase: {
     number: number
     name: string
-    /** It is entered for the first time: what stands on its branch is another's, with the same number and name. */
+    /** The phase is entered for the first time: what stands on its branch is another's, with the same number and name. */
     isNew?: boolean
     /** What others have pushed to it may conflict: whoever enters is about to settle that. */
     mayConflict?: boolean

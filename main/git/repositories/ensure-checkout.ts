@@ -61,7 +61,7 @@ export async function ensureCheckout(
 
   const request = { ...options, bin, env, github, url }
   const name = repoFolderName(repository)
-  // Whoever wants the same repository at the same moment gets the same clone.
+  // Two projects that want the same repository at the same moment get the same clone.
   let waiting = true
   const turn = serialized(`clone ${join(root, name)}`, () => {
     waiting = false

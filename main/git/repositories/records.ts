@@ -34,7 +34,7 @@ export interface GitSshStatus extends Omit<GitSshServer, 'host'> {
   fingerprint: string | null
 }
 
-/** Of the user's own git server. */
+/** What the user gives for a git server of their own. */
 export interface SshSetup {
   host: string
   user?: string

@@ -88,7 +88,7 @@ export function makeWritable(path: string): string | null {
   }
 }
 
-/** Of the disk that the folder is on, or will be. */
+/** Free room on the disk that the folder is on, or will be. */
 async function freeBytes(path: string): Promise<number | null> {
   try {
     const { bavail, bsize } = await statfs(path)

@@ -219,7 +219,7 @@ function coveredBy(paths: readonly string[]): (path: string) => string | undefin
 
 // ── What checks wrote ────────────────────────────────────────────────────────────────────────────────────────────
 
-/** It lies in this folder alone, so that is where it is remembered: for later runs too. */
+/** What checks wrote lies in this folder alone, so that is where it is remembered: for later runs too. */
 const listFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'written-by-checks.json')
 
 async function writtenIn(handle: CheckoutHandle): Promise<string[]> {

@@ -40,7 +40,7 @@ export async function commitStage(
   const work = async (handle: CheckoutHandle) => {
     const branch = await branchOf(handle, target)
     if ((await currentBranch(handle)) !== branch) {
-      // Its work is on the base branch already.
+      // The stage's work is on the base branch already.
       if (approved(target.stage)) return
       await enterLocked(handle, target)
     }

@@ -62,7 +62,7 @@ export async function isSettled(
   return true
 }
 
-/** Its branch may be gone since then: what lies in the folder is the user's own. */
+/** The stage's branch may be gone since its merge: what lies in the folder is the user's own. */
 export const wasMerged = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,

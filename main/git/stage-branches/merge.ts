@@ -88,7 +88,7 @@ export async function mergeStage(
     await mergeInto(handle, target, branch, base, { runId: run?.id, isApproved: true })
     note(target, { busy: null, error: unpushed && `Couldn’t push ${branch}: ${unpushed}` })
   }
-  // It changes branches: while anybody works in the folder, it goes on elsewhere.
+  // A merge changes branches: while anybody works in the folder, it goes on elsewhere.
   const failure = await stageJob(target, work, { env, by: undefined }).then(() => null, messageOf)
   afterBaseWork(project.id)
   return failure

@@ -49,7 +49,7 @@ export interface StageGitState {
   unpushed: number | null
   /** Approved, and its branch is on the base branch or gone. */
   merged: boolean
-  /** Its branch isn't gone: neither that nor its documents have ever come here. */
+  /** Neither the stage's branch nor its documents have ever come here. */
   lacks?: boolean
   /** Merged here, and for everybody else as soon as somebody merges the pull request that is listed there. */
   waitsAt?: string | null
@@ -58,7 +58,7 @@ export interface StageGitState {
   branchUrl: string | null
   commitUrl: string | null
   error: string | null
-  /** It may be gone once the address of the repository is corrected. */
+  /** The error may be gone once the address of the repository is corrected. */
   atAddress?: boolean
   busy: string | null
 }

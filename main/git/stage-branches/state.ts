@@ -28,7 +28,7 @@ export async function describe(project: GitProject, stage: GitStage): Promise<St
   return checkout ? read(await open(checkout), project, stage) : blank(project, stage)
 }
 
-/** Of a project that isn't on this machine. */
+/** The state where the project isn't on this machine. */
 const blank = async (project: GitProject, stage: GitStage): Promise<StageGitState> => ({
   atAddress: isAboutAddress(noteOf(project.id, stage.number).error ?? ''),
   projectId: project.id,
@@ -53,7 +53,7 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
     resolveBase(handle, project.facts.branch),
   ])
   const tips = await tipsOf(handle, branch)
-  // Of a stage that was approved elsewhere, only the remote has the branch.
+  // When a stage was approved elsewhere, only the remote has its branch.
   const tip = tips.local ?? tips.remote
   const landing = tip && approved(stage) && (await landed(handle, { project, stage }, tip, base))
   const merged = approved(stage) && (!tip || !!landing)
@@ -86,7 +86,7 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
   }
 }
 
-/** Of a stage that was approved on a computer that hasn't pushed it yet. */
+/** Whether the stage was approved on a computer that hasn't pushed its documents yet. */
 async function lacksDocuments(handle: CheckoutHandle, stage: GitStage, base: string): Promise<boolean> {
   const paths = await pathsOf(handle, stage)
   if (!paths.length) return false
