@@ -4,9 +4,9 @@ import { OS } from '../../core/platform'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
-import { defaultBranch } from '../commands/default-branch'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { hasRef } from '../commands/has-ref'
 import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
 import { why } from '../commands/why'
@@ -73,4 +73,11 @@ export async function fastForward(handle: CheckoutHandle, branch: string): Promi
   }
   // Unlike a plain move of the branch, this refuses one that is checked out in another work tree.
   await must(handle, ['fetch', '--quiet', '--no-recurse-submodules', '.', `${remote}:${localRef(branch)}`])
+}
+
+/** What the remote calls its default branch; null when it doesn't say, or names one that is gone. */
+async function defaultBranch(handle: CheckoutHandle): Promise<string | null> {
+  const { code, stdout } = await git(handle, ['symbolic-ref', '--quiet', remoteRef('HEAD')])
+  const ref = stdout.trim()
+  return code === 0 && (await hasRef(handle, ref)) ? ref.slice(remoteRef('').length) : null
 }

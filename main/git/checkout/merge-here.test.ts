@@ -121,7 +121,7 @@ test('local changes come along in a work tree inside a bare repository', async (
 test('a process that was killed while it cleared the place beside keeps nobody from a branch', async () => {
   const shop = gitProject()
   shop.git('switch', '--quiet', '--create', 'other')
-  const place = join(shop.path, '.git/plovin/spare-work-tree')
+  const place = join(shop.path, '.git/plovin/beside')
   shop.git('worktree', 'add', '--quiet', '--no-checkout', place, 'main')
   rmSync(place, { recursive: true })
   expect(await merge(shop)).toMatchObject({ code: 0 })

@@ -10,7 +10,6 @@ import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { beforeMerge } from './before-merge'
-import { usesPrograms } from './merge-programs'
 import { inSpareWorkTree, isSpareWorkTree, unfiltered, withAllFiles } from './spare-work-tree'
 import { type Wording, withLocalChanges } from './with-local-changes'
 
@@ -96,4 +95,19 @@ async function mixedDesigns(handle: CheckoutHandle, before: string): Promise<str
   if (!after || after === before) return []
   const args = ['diff-tree', '-r', '-c', '--no-commit-id', '--name-only', '-z', after]
   return (await must(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
+}
+
+/** Whether a program that the user has set merges any of the files: it may need others of the repository, or be one of them. */
+async function usesPrograms(handle: CheckoutHandle, revision: string): Promise<boolean> {
+  const { values } = await handle.settings()
+  const programs = [...values].flatMap(([setting, given]) => {
+    const name = /^merge\.(.+)\.driver$/s.exec(setting)?.[1]
+    return name && given.at(-1) !== 'true' ? name : []
+  })
+  if (!programs.length) return false
+  const changed = await git(handle, ['diff', '--name-only', '--no-renames', '-z', `HEAD...${revision}`])
+  const args = ['check-attr', '--stdin', '-z', 'merge']
+  const { stdout } = await git(handle, args, { input: changed.stdout })
+  // A path, "merge", and what is set for it.
+  return stdout.split('\0').some((value, at) => at % 3 === 2 && programs.includes(value))
 }

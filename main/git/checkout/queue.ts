@@ -1,13 +1,14 @@
 // One git job at a time for each checkout, in the order in which they were handed in. While somebody has the folder to
 // itself, everybody else's jobs go on beside it.
 
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pad2 } from '../../../common/texts'
 import type { Env } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
 import { type Checkout, repositories } from '../checkout-types'
 import { wasSuspect } from '../commands/damage'
-import type { CheckoutHandle } from '../commands/git'
+import { ask, type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import type { PhaseTarget } from '../phase-branches/records'
 import type { StageTarget } from '../stage-branches/records'
@@ -16,7 +17,6 @@ import { recoverCutOff } from './cut-off'
 import { open } from './open'
 import { recoverFiles } from './out-of-the-way'
 import { recoverMerge } from './own-merge'
-import { showDocuments } from './show-documents'
 import { clearSpareWorkTree, inSpareWorkTree } from './spare-work-tree'
 import { recoverChanges } from './with-local-changes'
 
@@ -85,3 +85,16 @@ const isSame = (a: Holder, b: Holder) =>
 
 export const occupied = ({ stage }: Holder): string =>
   `Stage ${pad2(stage.number)} is working in this checkout.`
+
+const DOCUMENTS = '.vask'
+
+/** In a checkout that has only some of the repository's files, the stages' documents would vanish at the next switch. */
+async function showDocuments(handle: CheckoutHandle): Promise<void> {
+  const shown = handle.sparse && (await readFile(join(handle.gitDir, 'info', 'sparse-checkout'), 'utf8'))
+  if (!shown || shown.includes(`/${DOCUMENTS}/`)) return
+  const isOn = async (setting: string) =>
+    (await ask(handle, ['config', '--type=bool', setting]))?.trim() === 'true'
+  if (!(await isOn('core.sparseCheckout'))) return
+  const folder = (await isOn('core.sparseCheckoutCone')) ? DOCUMENTS : `/${DOCUMENTS}/`
+  await must(handle, ['sparse-checkout', 'add', folder], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+}

@@ -6,7 +6,6 @@ import { isAbsolute, join, resolve, sep } from 'node:path'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
-import { lendSubmodules } from './lend-submodules'
 
 const PLACE = join('plovin', 'beside')
 const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, PLACE)
@@ -92,4 +91,22 @@ export async function clearSpareWorkTree(handle: CheckoutHandle): Promise<void> 
   if (!known.some(name => name.startsWith('beside')) && !(await exists(dir))) return
   await rm(dir, { recursive: true, force: true, maxRetries: 5 })
   await git(handle, ['worktree', 'remove', '--force', '--force', dir])
+}
+
+/**
+ * The commits of the submodules: without them, git takes one that both sides have moved on for a conflict, also where the one side
+ * has all of the other.
+ */
+async function lendSubmodules(from: string, to: string): Promise<void> {
+  for (const entry of await readdir(from, { withFileTypes: true }).catch(() => [])) {
+    const [its, own] = [join(from, entry.name), join(to, entry.name)]
+    if (!entry.isDirectory()) continue
+    if (!(await exists(join(its, 'HEAD')))) {
+      await lendSubmodules(its, own)
+      continue
+    }
+    await mkdir(own, { recursive: true })
+    await writeFile(join(own, 'HEAD'), 'ref: refs/heads/main\n')
+    await writeFile(join(own, 'commondir'), `${its}\n`)
+  }
 }

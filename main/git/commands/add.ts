@@ -1,13 +1,13 @@
 // Puts the work tree's changes into the next commit, but for what nobody wants there.
 
+import { join } from 'node:path'
 import { NOT_WHOLE } from '../../../common/node/replace-file'
-import { existing } from '../exists'
+import { existing, exists } from '../exists'
 import { upwards } from './add-ignored'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
 import { asInput, FROM_INPUT, onlyFew } from './pathspec'
 import { someOf } from './some-of'
-import { staleSubmodules } from './stale-submodules'
 import { unstage } from './unstage'
 import { why } from './why'
 
@@ -122,4 +122,22 @@ async function submodulePaths(handle: CheckoutHandle): Promise<string[]> {
   const args = ['config', '--file', '.gitmodules', '-z', '--get-regexp', '^submodule\\..*\\.path$']
   const { stdout } = await git(handle, args)
   return stdout.split('\0').map(entry => entry.slice(entry.indexOf('\n') + 1))
+}
+
+/**
+ * Submodules that aren't ahead of what the branch records. Git leaves their folders as they are when it switches
+ * branches, and committing that would take back what somebody else has updated.
+ */
+async function staleSubmodules(handle: CheckoutHandle): Promise<string[]> {
+  if (!(await exists(join(handle.dir, '.gitmodules')))) return []
+  const { stdout } = await git(handle, ['diff-files', '-z', '--no-abbrev', '--ignore-submodules=dirty'])
+  const moved = [...stdout.matchAll(/:160000 160000 (\S+) \S+ M\0([^\0]+)/g)]
+  const stale = await Promise.all(
+    moved.map(async ([, recorded = '', path = '']) => {
+      const own = { ...handle, dir: join(handle.dir, path) }
+      const ahead = await git(own, ['merge-base', '--is-ancestor', recorded, 'HEAD'])
+      return ahead.code === 0 ? [] : [path]
+    }),
+  )
+  return stale.flat()
 }

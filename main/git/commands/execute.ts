@@ -1,11 +1,11 @@
 // Starts git in a checkout, as it stands there, and waits while somebody else has the repository's lock.
 
+import { readlink, rm, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Env } from '../../core/platform'
-import { type ChildRunResult, run } from '../../core/process'
+import { type ChildRunResult, isAlive, listProcesses, run } from '../../core/process'
 import { suspect, tellsDamage } from './damage'
-import { removeDeadLock } from './dead-lock'
 import type { Settings } from './settings'
 import { lockIn } from './why'
 
@@ -73,4 +73,31 @@ export async function execute(
   if (result.code !== 0 && tellsDamage(result.stderr)) suspect(commonDir)
   const lock = result.code === 0 ? null : lockIn(result.stderr)
   return lock && (await removeDeadLock(resolve(dir, lock))) ? attempt() : result
+}
+
+// A git that is killed leaves its lock behind, which keeps everybody out for good.
+
+/** Programs that hold a lock without being called "git" do it for moments only. */
+const YOUNGEST_MS = 3000
+
+/** A process tells its age in whole seconds. */
+const TOLERANCE_MS = 2000
+
+const GIT = /(?:^|[\\/])git(?:\.exe)?"?(?:\s(?!.*--?daemon)|$)/
+
+/** Removes a lock that no living process can have made. False when one may still have it. */
+async function removeDeadLock(lock: string): Promise<boolean> {
+  const made = (await stat(lock).catch(() => null))?.mtimeMs
+  if (made === undefined) return true
+  const repository = lock.replace(/[\\/]\.git[\\/].*$/, '')
+  const processes = await listProcesses()
+  if (Date.now() - made < YOUNGEST_MS || !processes.length) return false
+  for (const { pid, startedAt, command } of processes) {
+    if (!GIT.test(command) || startedAt > made + TOLERANCE_MS) continue
+    // Only some systems say where it is at work, and it may have ended just now.
+    const place = await readlink(`/proc/${pid}/cwd`).catch(() => null)
+    if (place === null ? isAlive(pid) : `${place}/`.startsWith(`${repository}/`)) return false
+  }
+  await rm(lock, { force: true })
+  return true
 }
