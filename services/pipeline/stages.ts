@@ -13,7 +13,7 @@ import { approveVersions } from './artifact-store'
 import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { stageRecord } from './rows'
 import { afterFix, complete } from './rules/completing'
-import { type ApprovalFacts, refusedApproval } from './rules/gates'
+import { type ApprovalFacts, hasMended, refusedApproval } from './rules/gates'
 import type { ProjectState, StageState } from './rules/project-state'
 import { settle } from './settle'
 import { askedStage, inProject, momentAfter, projectFor, saveProject } from './store'
@@ -48,7 +48,8 @@ export function stageRoutes(app: App, house: House): void {
     const approval = await readBody(c, Sent)
     const approved = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
       const stage = askedStage(project, c.req.param('number'))
-      const no = refusedApproval(project, stage, await factsOf(tx, project, stage, approval))
+      const facts = await factsOf(tx, project, stage, approval)
+      const no = refusedApproval(project, stage, facts)
       if (no) throw refused(no)
 
       const at = momentAfter(house, stage.approved_at)
@@ -77,7 +78,7 @@ export function stageRoutes(app: App, house: House): void {
         tx,
         house,
         project,
-        complete(project, stage.number, { by: caller.memberId, at }),
+        complete(project, stage.number, { by: caller.memberId, at, mended: facts.mended }),
       )
       return askedStage(next, c.req.param('number'))
     })
@@ -110,6 +111,7 @@ async function factsOf(
         !current.some(one => one.id === artifactId && one.current_version === version),
     ),
     openFindings: findings.filter(({ resolution }) => resolution === 'open').length,
+    mended: hasMended(findings),
     phases: { merged: phases.filter(({ status }) => status === 'merged').length, all: phases.length },
   }
 }

@@ -21,7 +21,8 @@ export async function othersSince(
     '--all-match',
     ...marks,
   ]
-  const { code, stdout } = await git(handle, [...search, commit, '--'])
+  // The stage may have looked again since: at that very commit, too.
+  const { code, stdout } = await git(handle, [...search, '--branches', '--remotes', commit, '--'])
   // Some of it may have reached the base branch while the stage was still at work.
   const [, own] = stdout.trim().split(' ')
   if (code !== 0 || !own) return null

@@ -2,7 +2,6 @@ import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { lockedGit } from '../checkout/queue'
-import { must } from '../commands/git'
 import { push } from '../commands/push'
 import { gitProject } from '../for-tests'
 import { commitStage } from './commit'
@@ -53,10 +52,8 @@ test('what was approved on a computer that hasn’t pushed it isn’t said to be
 test('what others have committed to the product since a stage was merged can be told', async () => {
   const shop = gitProject()
   const testing = shop.stage(7)
-  const since = () =>
-    lockedGit(shop.checkout, async handle =>
-      othersSince(handle, testing, (await must(handle, ['rev-parse', 'main'])).trim()),
-    )
+  const since = (commit = shop.git('rev-parse', 'main')) =>
+    lockedGit(shop.checkout, handle => othersSince(handle, testing, commit))
   expect(await since()).toBeNull()
   await enterStage(testing)
   shop.write('pay.ts', 'mended\n')
@@ -71,6 +68,14 @@ test('what others have committed to the product since a stage was merged can be 
   shop.commit('.vask/notes.md', 'Mine\n')
   shop.commit('pay.ts', 'cheaper\n')
   expect(await since()).toEqual(['Ines: Change pay.ts', 'Ines: Change list.ts'])
+
+  // The next tests see it too: what is deployed stays the same, and is tested now.
+  const deployed = shop.git('rev-parse', 'main')
+  await enterStage(testing)
+  shop.write('.vask/testing/Build-result.md', 'Passed again\n')
+  await commitStage(testing, { subject: 'docs: tested' })
+  await mergeStage(testing)
+  expect(await since(deployed)).toEqual([])
 })
 
 test('a stage’s work goes from its branch to the base branch', async () => {

@@ -293,6 +293,15 @@ test('what the checklist only asks about is confirmed there', async () => {
   expect(callsOf('stage10:confirm')).toEqual([[PROJECT, 'stored shop']])
 })
 
+test('checks that a later change has overtaken run again from the checklist, before anybody releases anyway', async () => {
+  const untested = { key: 'untested_code', label: 'The code was tested', stageNumber: 7 } as const
+  await open({ ...blocked, preflight: [...ready.preflight, { ...asked, ...untested }] })
+  await expect.element(button('Release anyway')).toBeVisible()
+  answer({ 'stage07:start': () => refused('The checks are already running.', 'busy') })
+  await button('Run the checks').click()
+  await expect.poll(() => callsOf('stage07:start')).toEqual([[PROJECT]])
+})
+
 test('a version that is gone from its host isn’t offered, and the card says why', async () => {
   const noWayBack = '4f2a91c is gone from deploy@10.0.0.9: deploy its commit to test again to release it.'
   await open({ ...inProduction, production: { ...inProduction.production, previous: null, noWayBack } })

@@ -17,11 +17,18 @@ import {
 /** It checks or delivers the code, so that new code needs it again. */
 const worksOnCode = ({ kind }: StageState) => makes(kind, 'findings', 'deployment')
 
-/** `by` is the member who approved, or null when the gate opened by itself. */
+export interface Completed {
+  /** The member who approved, or null when the gate opened by itself. */
+  by: string | null
+  at: string
+  /** The checks' run has changed the code. */
+  mended?: boolean
+}
+
 export function complete(
   project: ProjectState,
   number: number,
-  { by, at }: { by: string | null; at: string },
+  { by, at, mended = false }: Completed,
 ): Outcome {
   const stage = stageOf(project, number)
   if (!stage) return outcome(project)
@@ -33,8 +40,10 @@ export function complete(
     loop_return: null,
     completed_in: project.iteration,
   })
-  if (stage.completed_in === project.iteration) next = outdateAfter(next, number)
-  else if (stage.completed_in !== null && stage.carried_from === null) {
+  // Checks that have only looked once more leave the code as it was: what is deployed of it stays validated.
+  const isAsBefore = stage.kind === 'testing' && !mended
+  if (!isAsBefore && stage.completed_in === project.iteration) next = outdateAfter(next, number)
+  else if (!isAsBefore && stage.completed_in !== null && stage.carried_from === null) {
     // Carried over and then done anew: what this iteration has made from it before isn't up to date any more.
     next = outdateAfter(next, number, ({ iteration }) => iteration === project.iteration)
   }

@@ -23,6 +23,9 @@ export const NO_EVIDENCE: Evidence = {
   unverifiedRequirements: 0,
 }
 
+export const hasMended = (findings: readonly Pick<Evidence['findings'][number], 'resolution'>[]): boolean =>
+  findings.some(({ resolution }) => resolution === 'fixed')
+
 type Gate = (run: RunState, evidence: Evidence) => boolean
 
 const whenWritten: Gate = run => run.hold_reasons.length === 0
@@ -72,6 +75,8 @@ export interface ApprovalFacts {
   /** An artifact has a newer version than the one that was looked at. */
   outdated: boolean
   openFindings: number
+  /** Something that was found has been mended in the code. */
+  mended: boolean
   /** Of the build plan; none when there is no plan. */
   phases: { merged: number; all: number }
 }

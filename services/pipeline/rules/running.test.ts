@@ -166,6 +166,13 @@ test('a change of what is done outdates what was made from it, and the stage wai
   expect(staleOf(again.project)).toEqual([4, 5])
 })
 
+test('checks that run again outdate what is deployed and validated only if they have had the code mended', () => {
+  const project = withStage(projectAt('ddddddrdd-'), 7, { completed_in: 1 })
+  const { project: passed } = afterRun(project, runOf(7, { status: 'done' }), NO_EVIDENCE, AT)
+  expect([lettersOf(passed), staleOf(passed)]).toEqual(['ddddddddd-', []])
+  expect(staleOf(complete(project, 7, { by: 'mbr_1', at: AT, mended: true }).project)).toEqual([8, 9])
+})
+
 test('a failing stage of a loop sends the work back until the attempts are used up', () => {
   const back = (project: ProjectState, run: Partial<RunState> = {}, evidence = findings(['high', 'open'])) =>
     afterRun(project, runOf(7, { status: 'needs_review', ...run }), evidence, AT)

@@ -5,7 +5,7 @@ import { isClosedRun } from '../../../common/runs'
 import { makes, traitsOf } from '../../../common/stage-kinds'
 import type { RunStatus } from '../../../main/session/records'
 import { complete } from './completing'
-import { type Evidence, opensByItself, toleratesFindings } from './gates'
+import { type Evidence, hasMended, opensByItself, toleratesFindings } from './gates'
 import {
   changeStage,
   isReopened,
@@ -88,7 +88,10 @@ export function afterRun(
         if (back) return back
       }
       if (opensByItself(stage, run, evidence) || toleratesFindings(project, stage, openFindings)) {
-        const { project: next, todo } = complete(project, stage.number, { by: null, at })
+        const { project: next, todo } = complete(project, stage.number, {
+          ...{ by: null, at },
+          mended: hasMended(evidence.findings),
+        })
         return outcome(next, { do: 'accept run', run: run.id }, ...todo)
       }
       return outcome(

@@ -3,6 +3,7 @@
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { findCheckout, lockedGit, plumbing } from '../../../git'
 import { fetchNewest, hasCommit } from '../../common/deploying/commit'
+import { tellChanged } from '../../common/mended'
 import { pad2 } from '../../common/record'
 import { oneLine } from '../../common/text'
 import type { Stage10Memory } from '../memory'
@@ -22,13 +23,16 @@ export async function untestedCheck(r: Stage10Memory, signal: AbortSignal): Prom
     return { passed: false, detail: `Something was changed after ${tested}`, toolId: null, asks }
   const checkout = r.checkout ?? (await findCheckout(project.id))
   if (!checkout || !commit) return null
-  // It may have been deployed from another computer.
-  if (!(await hasCommit(checkout, commit))) await fetchNewest(checkout, signal)
-  const commits = await lockedGit(checkout, handle =>
-    plumbing.othersSince(handle, { project, stage }, commit),
-  )
+  const since = () => lockedGit(checkout, handle => plumbing.othersSince(handle, { project, stage }, commit))
+  let commits = (await hasCommit(checkout, commit)) ? await since() : null
+  // It may have been deployed from another computer, or tested there again.
+  if (!commits || commits.length) {
+    await fetchNewest(checkout, signal)
+    commits = await since()
+  }
   const [newest, ...rest] = commits ?? []
   if (!newest) return null
+  await tellChanged(r)
   const more = rest.length ? ` and ${rest.length} more` : ''
   const detail = `“${oneLine(newest, LONGEST)}”${more} came after ${tested}`
   return { passed: false, detail, toolId: null, asks }

@@ -1,9 +1,11 @@
 /** What must hold before a release, row by row, and what mends a row that doesn't. */
-import { Check, Plug, RefreshCw, X } from 'lucide-react'
+import { Check, Play, Plug, RefreshCw, X } from 'lucide-react'
+import { useNavigate } from 'react-router'
 import { useOpenIntegrations } from '../../../integrations/catalog'
+import { ask } from '../../../ui/data'
 import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { OpenStage } from '../../common'
+import { OnlineButton, OpenStage } from '../../common'
 import { Reason } from '../../common/deploy/step-row'
 import { awaited } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
@@ -57,11 +59,16 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
               tone={row.passed === false ? 'danger' : undefined}
             >
               {row.asks !== null ? (
-                <StageActionsGuard allow="canDeploy">
-                  <Button size="sm" disabled={s.held} onClick={() => s.confirm(row.asks!)}>
-                    Release anyway
-                  </Button>
-                </StageActionsGuard>
+                <>
+                  {row.key === 'untested_code' && row.stageNumber !== null && (
+                    <RunChecks s={s} number={row.stageNumber} />
+                  )}
+                  <StageActionsGuard allow="canDeploy">
+                    <Button size="sm" disabled={s.held} onClick={() => s.confirm(row.asks!)}>
+                      Release anyway
+                    </Button>
+                  </StageActionsGuard>
+                </>
               ) : row.passed === false && row.toolId ? (
                 <Button size="sm" icon={Plug} onClick={() => openIntegrations(row.toolId)}>
                   Open Integrations
@@ -76,5 +83,21 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
         <p className={styles.none}>The pre-flight checks run once {awaited(state)} is approved.</p>
       )}
     </section>
+  )
+}
+
+/** Begins them and goes there: that stage says itself what keeps them from running. */
+function RunChecks({ s, number }: { s: LoadedStage10; number: number }) {
+  const navigate = useNavigate()
+  const run = async () => {
+    await ask(() => window.plovin!.stage07.start(s.state.projectId))
+    void navigate(`/pipeline/stage/${number}`)
+  }
+  return (
+    <StageActionsGuard>
+      <OnlineButton size="sm" variant="primary" icon={Play} disabled={s.held} onClick={run}>
+        Run the checks
+      </OnlineButton>
+    </StageActionsGuard>
   )
 }
