@@ -62,7 +62,7 @@ export function useComments(artifact: CommentedArtifact | null) {
     return answer.ok
   }
   const save = <T>(key: string, request: () => Promise<Result<T>>) =>
-    change(key, request, 'Couldn’t save the comment. Try again.')
+    change(key, request, 'Something went wrong saving the comment.')
 
   return {
     artifactId: id ?? null,
@@ -101,7 +101,7 @@ export function useComments(artifact: CommentedArtifact | null) {
             ? bridge().markSent(commentId, { projectId, stageNumber, afterRun })
             : { ok: true, data: null }
         },
-        'Couldn’t send the change request. Try again.',
+        'Something went wrong sending the change request.',
       )
       return taken && marked
     },

@@ -3,7 +3,7 @@ import { useMemo, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { PipelineTemplate, StageKind, TemplateInput, TemplateStage } from '../../../main/session/records'
 import { withSaved } from '../../library/templates/data/templates'
-import { ask, NO_ANSWER, readApiCache, useApi, useDraft, writeApiCache } from '../../ui/data'
+import { ask, NO_ANSWER_FROM_APP, readApiCache, useApi, useDraft, writeApiCache } from '../../ui/data'
 import {
   CUSTOM,
   DESCRIPTION_IN_TEMPLATES,
@@ -138,7 +138,7 @@ export function useTemplateStep(
 
   /** The steps to come see at once what was saved here. */
   async function store(save: () => Promise<Result<PipelineTemplate>>) {
-    const saved = await ask(save, NO_ANSWER)
+    const saved = await ask(save, NO_ANSWER_FROM_APP)
     if (saved.ok) writeApiCache(TEMPLATES_KEY, withSaved(readList(), saved.data))
     return saved
   }

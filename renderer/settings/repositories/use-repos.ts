@@ -6,7 +6,7 @@ import type { StartedConnection } from '../../../main/git/github/connection'
 import type { ReposStatus, SshSetup } from '../../../main/git/repositories/records'
 import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { useGitHubApp } from '../../projects/import/github-app'
-import { ask, NO_ANSWER, useApi } from '../../ui/data'
+import { ask, NO_ANSWER_FROM_APP, useApi } from '../../ui/data'
 import { OS } from '../../ui/format'
 
 export const REPOS_KEY = 'repos.status'
@@ -55,7 +55,7 @@ export function useRepos() {
   ): Promise<boolean> {
     setBusy(operation)
     clearError()
-    const result = await ask(request, NO_ANSWER)
+    const result = await ask(request, NO_ANSWER_FROM_APP)
     setBusy(null)
     if (result.ok) apply(changed(result.data))
     else setError(result.error.message)
@@ -129,7 +129,7 @@ export function useRepos() {
       if (path === undefined) return NO_DIALOG
       if (path === null) return null
       setBusy('clone_folder')
-      const result = await ask(() => repos.setCloneRoot(path), NO_ANSWER)
+      const result = await ask(() => repos.setCloneRoot(path), NO_ANSWER_FROM_APP)
       setBusy(null)
       if (!result.ok) return result.error.message
       apply({ cloneFolder: result.data })

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { VaultState } from '../../../main/core/bridge/vault'
 import type { Result } from '../../../main/core/result'
 import type { NewSecret, NewValue } from '../../../main/session/vault/input'
-import { ask, NO_ANSWER, useApi } from '../../ui/data'
+import { ask, NO_ANSWER_FROM_APP, useApi } from '../../ui/data'
 import { counted, OS } from '../../ui/format'
 
 export type Vault = ReturnType<typeof useVault>
@@ -28,7 +28,7 @@ export function useVault() {
     setBusy(operation)
     setError(null)
     setNotice(null)
-    const result = await ask(request, NO_ANSWER)
+    const result = await ask(request, NO_ANSWER_FROM_APP)
     setBusy(null)
     if (!result.ok) {
       // It may have happened all the same, with an answer that was lost.

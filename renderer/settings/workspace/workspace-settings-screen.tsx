@@ -3,7 +3,7 @@ import { UserPlus } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { WorkspaceMember } from '../../../main/session/account-records'
-import { ask, NO_ANSWER, useApi } from '../../ui/data'
+import { ask, useApi } from '../../ui/data'
 import { ROLE_LABEL } from '../../ui/format'
 import { Button, InlineAlert, SettingsSection } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
@@ -18,6 +18,8 @@ import { MembersTable } from './members-table'
 import { PrivilegesTable } from './privileges-table'
 import { RemoveDialog } from './remove-dialog'
 import styles from './workspace.module.css'
+
+const FAILED = 'That didn’t work.'
 
 export function WorkspaceSettingsScreen() {
   const { me, refresh } = useWorkspace()
@@ -45,9 +47,9 @@ export function WorkspaceSettingsScreen() {
     setBusy(key)
     setError(null)
     setNotice(null)
-    const result = await ask(request, NO_ANSWER)
+    const result = await ask(request, FAILED)
     if (result.ok) setNotice(done(result.data))
-    else setError(result.error.message || NO_ANSWER)
+    else setError(result.error.message || FAILED)
     // Also after a failure: of several invites some may have gone out, an answer may be lost, or somebody was faster.
     await members.load()
     setBusy(null)

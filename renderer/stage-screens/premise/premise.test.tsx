@@ -167,7 +167,9 @@ describe('the agent’s questions', () => {
     await field('Message to the agent').fill('The officer, always.')
     answer({ 'pipeline:stage01-reply': () => Promise.reject(new Error('gone')) })
     await userEvent.keyboard('{Control>}{Enter}{/Control}')
-    await expect.element(page.getByRole('alert')).toHaveTextContent('Plovin didn’t answer. Try again.')
+    await expect
+      .element(page.getByRole('alert'))
+      .toHaveTextContent('Something went wrong talking to the executor.')
     await first.unmount()
 
     await render(<App />)

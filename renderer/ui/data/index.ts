@@ -43,6 +43,7 @@ export {
   type Loaded,
   type LoadOptions,
   NO_ANSWER,
+  NO_ANSWER_FROM_APP,
   plain,
   type Settled,
   settle,

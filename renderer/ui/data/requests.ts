@@ -19,7 +19,10 @@ import { useStable } from './stable'
 import { usePolling } from './timers'
 
 /** The main process didn’t take what was asked of it. */
-export const NO_ANSWER = 'Plovin didn’t answer. Try again.'
+export const NO_ANSWER = 'Something went wrong talking to the executor.'
+
+/** The same in the settings and the welcome. */
+export const NO_ANSWER_FROM_APP = 'Something went wrong talking to the app.'
 const NO_DATA = 'Couldn’t load the data.'
 
 /** The answer to a request; one that never comes is a failure with this message. */

@@ -99,7 +99,7 @@ test('a channel that can’t be posted to any more is picked anew', async () => 
   const channelError = '#releases is archived. Pick another channel.'
   await openTool('slack', { status: statusOf({ channelError }), known: {} })
   await expect.element(drawer.getByText('#releases needs attention')).toBeVisible()
-  await expect.element(drawer.getByText('Plovin didn’t answer. Try again.')).toBeVisible()
+  await expect.element(drawer.getByText('Something went wrong talking to the executor.')).toBeVisible()
   await expect.element(button('Save the channel')).toBeDisabled()
   const link = 'https://halden-works.slack.com/archives/C0GENERAL'
   await drawer.getByLabelText('Not in the list?').fill(link)
