@@ -1,6 +1,6 @@
 // What the rest of the main process may use of the AI coding agents and their turns.
 
-export { engineOfModel, isOpenCodeSession } from '../core/bridge/agent-labels'
+export { engineOfModel } from '../core/bridge/agent-labels'
 export { composeServices, servicePorts, suggestedService } from './brief/compose'
 export { exposedPort, suggestedHost } from './brief/gather'
 export { rememberHostPlatform } from './brief/host-platform'
@@ -11,19 +11,13 @@ export { codexAvailable, codexSignedIn } from './codex/account'
 export { runCodexTurn } from './codex/run'
 export { continueOnHarness } from './limits/fallback'
 export { rememberHarnessLimit } from './limits/memory'
-export { isExternalAgentLimit } from './limits/messages'
 export { noteAccount } from './limits/signed-out'
-export { handInToAgents, type Neighbours } from './neighbours'
+export { handInToAgents } from './neighbours'
 export { readsFigma } from './offers/figma'
 export type { TurnPurpose } from './offers/offer'
 export { openInPen, penGuardLine } from './offers/pen-dev'
-export { noteDesign, type ShownDesign, shownDesign } from './offers/shown-design'
-export {
-  type IntegrationKit,
-  importedFrom,
-  NO_INTEGRATIONS,
-  stageIntegrations,
-} from './offers/stage-integrations'
+export { noteDesign, shownDesign } from './offers/shown-design'
+export { type IntegrationKit, NO_INTEGRATIONS, stageIntegrations } from './offers/stage-integrations'
 export { AGENT_NAME, AGENT_PRODUCT } from './products'
 export { fieldsOf, listOf, textOf } from './program/json'
 export { personaOf, runAgentTurn } from './run-turn'

@@ -2,7 +2,7 @@
 // commands for those who write to a checkout themselves.
 
 export { fileVersion, lastAuthor } from './checkout/file-version'
-export { type HoldOptions, hold, type Tree } from './checkout/hold'
+export { hold, type Tree } from './checkout/hold'
 export { linksOut } from './checkout/links-out'
 export { newestOfBase } from './checkout/newest-base'
 export { githubOf } from './checkout/open'
@@ -11,18 +11,8 @@ export { lockedGit, serialized } from './checkout/queue'
 export { readBytesInside, readInside } from './checkout/read-inside'
 export { inWorkTree } from './checkout/work-tree'
 export { writeInside } from './checkout/write-inside'
-export {
-  type Checkout,
-  type EnsureCheckoutOptions,
-  type EnsuredCheckout,
-  ensureCheckout,
-  findCheckout,
-  GITHUB_HOST,
-  gitToken,
-  type RepositoryDefaults,
-} from './checkout-types'
+export { type Checkout, ensureCheckout, findCheckout, GITHUB_HOST } from './checkout-types'
 export { isSecret } from './commands/add'
-export { type ChangedFile, changedFiles } from './commands/changed-files'
 export type { CheckoutHandle } from './commands/git'
 export { ApartError, GitError } from './commands/git-error'
 export { onPushing } from './commands/held-back'
@@ -40,15 +30,8 @@ export { phaseConflicts } from './phase-branches/conflicts'
 export { enterPhase } from './phase-branches/enter'
 export { findPhaseCommit } from './phase-branches/find-commit'
 export { mergePhaseLocally, settleMergedPhase } from './phase-branches/merge'
-export { phaseLabel } from './phase-branches/names'
 export { ownWork } from './phase-branches/own-work'
-export type {
-  PhaseCommit,
-  PhaseCommitMessage,
-  PhaseConflict,
-  PhaseConflicts,
-  PhaseTarget,
-} from './phase-branches/records'
+export type { PhaseCommit, PhaseConflict, PhaseConflicts, PhaseTarget } from './phase-branches/records'
 export * as plumbing from './plumbing'
 export { githubRepo, repoFolderName, repoSlug } from './repositories/addresses'
 export { addressChanged } from './repositories/checkouts'
@@ -56,9 +39,8 @@ export { type GitHubMirror, registerReposHandlers } from './repositories/handler
 export { keepLogin } from './repositories/logins'
 export { forgetNewRepository, makeNamed } from './repositories/new-repositories'
 export { getDefaults } from './repositories/settings'
-export type { GitActionEntry } from './run-log'
 export { isReadOnly } from './stage-branches/approved'
-export { type Checked, type CodeState, checkCode, codeNow, commitCode } from './stage-branches/code'
+export { type CodeState, checkCode, codeNow, commitCode } from './stage-branches/code'
 export { commitFiles, commitStage, commitStageFile, type StageFile } from './stage-branches/commit'
 export { copyStageFiles } from './stage-branches/copy-files'
 export { enterStage } from './stage-branches/enter'
@@ -70,7 +52,7 @@ export { mergeStage } from './stage-branches/merge'
 export { running } from './stage-branches/notes'
 export { featuresDocName, featuresDocPaths } from './stage-branches/paths'
 export { readBaseFile, readStageFile } from './stage-branches/read-file'
-export type { CommitMessage, RunRef, StageGitState, StageTarget } from './stage-branches/records'
+export type { CommitMessage, StageGitState, StageTarget } from './stage-branches/records'
 export { retry } from './stage-branches/retry'
 export { state } from './stage-branches/state'
 export { stageTip } from './stage-branches/tip'

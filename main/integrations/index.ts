@@ -1,6 +1,5 @@
 // What the rest of the main process may use of the tools that the pipeline works with.
 
-export type { ConnectionTestResult } from './answers'
 export { registerMcpHandlers } from './code-hosts/handlers'
 export {
   describeGitHub,
@@ -10,13 +9,13 @@ export {
   mirrorTool,
 } from './code-hosts/mirror'
 export { blankStatus, type Connector, type ConnectorTest, registerConnector } from './connector'
-export { figma, type LocalApp, type McpApp, penDev } from './desktop-apps/apps'
+export { figma, type LocalApp, penDev } from './desktop-apps/apps'
 export { appConnector, appStatus, openApp } from './desktop-apps/connector'
 export { findApp, listening, lookAtApp, serverPath } from './desktop-apps/find'
-export { type AppLaunch, isRunning, launchApp, launchEnv, openAppLink } from './desktop-apps/launch'
+export { isRunning, launchApp, openAppLink } from './desktop-apps/launch'
 export { GrantError, hasGrant, withSession } from './hosted-mcp/access'
 export { hostedConnector, hostedStatus } from './hosted-mcp/connector'
-export { type HostedServer, hostedServer, lackingTools } from './hosted-mcp/servers'
+export { hostedServer, lackingTools } from './hosted-mcp/servers'
 export {
   handIn,
   type LaterAreas,
@@ -28,7 +27,6 @@ export {
   allTools,
   answerText,
   callTool,
-  captureStderr,
   explainMcpError,
   limitedFetch,
   ServerError,
@@ -37,40 +35,19 @@ export {
   withMcp,
   withMcpProgram,
 } from './mcp-client'
-export { detectBinaries, type FindVersion } from './programs/binaries'
-export { latestOnNpm, newer } from './programs/versions'
 export { isTransient, MAX_ATTEMPTS, reasonAlone, retryDelayMs, waitText } from './retries'
 export { clearSealed, openSealed, readSealed, writeSealed } from './sealed'
 export { isExpiring, testConnection } from './service/connection-test'
 export { registerIntegrationsHandlers } from './service/handlers'
 export { list as listIntegrations } from './service/list'
 export { assertToolsReady } from './service/readiness'
-export { listChecks, markUnreachable, recordUse, type Use, used } from './service/workspace-records'
-export type {
-  Outcome,
-  ProbeResult,
-  TerminalEvent,
-  TerminalStep,
-  ToolAdapter,
-  ToolContext,
-  ToolStatus,
-} from './tool-adapter'
+export { listChecks, markUnreachable, recordUse, used } from './service/workspace-records'
+export type { Outcome, ToolContext } from './tool-adapter'
 export { adapterFor } from './tools'
 export { cleanEnv } from './tools/claude-env'
-export {
-  GEMINI_AUTH_LABEL,
-  type GeminiAuth,
-  geminiAuthStatus,
-  geminiFolder,
-  readGeminiAuth,
-} from './tools/gemini-auth'
-export { type EnsuredBrowser, ensureBrowser } from './tools/playwright/download'
-export {
-  type BrowserChannel,
-  clickArgs,
-  dotenvValue,
-  serverArgs,
-} from './tools/playwright/server'
+export { geminiFolder, readGeminiAuth } from './tools/gemini-auth'
+export { ensureBrowser } from './tools/playwright/download'
+export { clickArgs, dotenvValue, serverArgs } from './tools/playwright/server'
 export {
   type BrowserAnswer,
   BrowserMissing,
@@ -80,6 +57,6 @@ export {
   startBrowser,
 } from './tools/playwright/session'
 export { pageElements, plainText, refFor } from './tools/playwright/snapshot'
-export { readVaskManifest, type VaskManifest, vaskFolder } from './tools/vask/installed'
+export { readVaskManifest, vaskFolder } from './tools/vask/installed'
 export { ensureOpenCodeCommands, opencodeFolder } from './tools/vask/opencode-commands'
 export { setVaskSource } from './tools/vask/package'

@@ -10,7 +10,6 @@ export { cancelRun, createProject, deleteProject } from './operations'
 export { registerPipelineFileHandlers } from './pipeline-file/handlers'
 export {
   closedRun,
-  closeRun,
   driveRun,
   firstPendingBefore,
   isStageDone,
@@ -18,7 +17,6 @@ export {
   ownVersions,
   pendingMessage,
   queuedToClaim,
-  type RunClaim,
 } from './runs'
 export {
   type Driven,
@@ -33,14 +31,6 @@ export {
 } from './stage-drivers'
 export { registerTemplatesHandlers } from './templates/templates'
 export { failureInWords, failureOfRun } from './told-before'
-export {
-  type EstimatesRecord,
-  type FinishedTurn,
-  type InterventionRecord,
-  putEstimates,
-  recordIntervention,
-  recordTurn,
-  type TurnContext,
-} from './usage/records'
+export { putEstimates, recordIntervention, recordTurn, type TurnContext } from './usage/records'
 export { type TurnLog, turnLog } from './usage/turn-log'
 export { waitsFor } from './waits-for'

@@ -544,16 +544,7 @@ export interface FileCheck {
   export: { content: string; digest: string }
 }
 
-// ── Audit ────────────────────────────────────────────────────────────────────────────────────────────────────────
-
-export interface AuditEvent {
-  action: string
-  target: { id: string }
-  metadata: Record<string, unknown>
-  /** A name, shown as it stands. */
-  actor: string
-  at: string
-}
+// ── Integrations ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface UrgentTool {
   toolId: string

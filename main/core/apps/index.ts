@@ -2,7 +2,6 @@
 
 export { type Chrome, chromeCandidates, findChrome, newestVersionDir } from './chrome'
 export {
-  type AppFolders,
   appCandidates,
   type DesktopApp,
   dockerDesktopPath,
@@ -15,5 +14,5 @@ export {
   PEN,
   resourcesDir,
 } from './locations'
-export { fileVersionQuery, type Query, type RunningQuery, runningQuery, shortVersion } from './queries'
+export { fileVersionQuery, runningQuery, shortVersion } from './queries'
 export { isRunning } from './running'

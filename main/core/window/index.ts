@@ -1,3 +1,3 @@
 export { registerAppHandlers } from './app-requests'
-export { askPerson, type Question } from './question'
+export { askPerson } from './question'
 export { bringForward, createWindow, showWindow, type WindowSetup, windowInFront } from './window'

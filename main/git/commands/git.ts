@@ -6,7 +6,7 @@ import { GitError } from './git-error'
 import { executeWithRemote, talksToRemote } from './remote'
 import { why } from './why'
 
-export type { CheckoutHandle, GitOptions } from './execute'
+export type { CheckoutHandle } from './execute'
 
 /** For what writes the work tree or runs the repository's hooks: stopped halfway, it leaves a mixture behind. */
 export const WORK_TREE_TIMEOUT_MS = 600_000

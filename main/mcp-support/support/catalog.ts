@@ -7,8 +7,6 @@ import { localSettingsTools } from './tools/local-settings'
 import { pipelineTools, preparePipeline } from './tools/pipeline'
 import { screenshotTools } from './tools/screenshot'
 
-export { defaultGroups } from './groups'
-
 /** Made anew each time: the tools of the pipeline are there only once they are prepared. */
 export const supportTools = (): SupportTool[] => [
   ...diagnosticsTools(),

@@ -8,10 +8,10 @@ import { stage05 } from './plan/operations'
 
 export type { RunTurn } from './agent/ending'
 export { leakReason, leaksIn } from './agent/leaks'
-export { type AgentOutcome, parseOutcome, replyText } from './agent/outcome'
+export { parseOutcome, replyText } from './agent/outcome'
 export { ALWAYS, NO_GIT } from './agent/sections'
-export { FIX_TURN, GIT_GUARDS, READ_ONLY_BASH, READS_ONLY, REVIEW_TURN } from './agent/tools'
-export { CHECK_NAME, type CheckKey, checkKeyOf } from './findings/check-names'
+export { GIT_GUARDS, READS_ONLY, REVIEW_TURN } from './agent/tools'
+export { CHECK_NAME } from './findings/check-names'
 export {
   createCheck,
   createFindings,
@@ -22,19 +22,9 @@ export {
   rerunCheck,
   resolveFinding,
   updateCheck,
-  updateFixTask,
 } from './findings/client'
-export {
-  commitFix,
-  commitMended,
-  type FixRequest,
-  type FixResult,
-  fixFinding,
-  fixSubject,
-  mend,
-} from './findings/fix'
-export { FIX_PROTOCOL } from './findings/prompt'
-export { deployTarget, type PhaseDeployTarget } from './operations/pull-request'
+export { commitFix, commitMended, type FixResult, fixFinding, fixSubject, mend } from './findings/fix'
+export { deployTarget } from './operations/pull-request'
 export { documentsIn, readable } from './turns/documents'
 
 /** Once, at start-up. */

@@ -8,7 +8,6 @@ import { stage04 } from './screen-flow/operations'
 
 export { setTraceWorker } from './logos'
 export { setDesignWorker } from './pen-dev'
-export { parseInventory as readInventory } from './screen-flow/inventory'
 
 /** Once, at start-up. */
 export function registerDesignStages(): void {

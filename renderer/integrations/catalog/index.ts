@@ -1,20 +1,12 @@
 /** The tools that the pipeline can call, as every screen names, orders and draws them. */
 export { notifyIntegrationsChanged, useIntegrationsChanged } from './changes'
-export { orderRows, TOOL_GROUPS } from './groups'
+export { orderRows } from './groups'
 export { useOpenIntegrations, useWayBack } from './open'
 export { groupRows, type IntegrationGroup, type IntegrationRow, mergeIntegrations, shortAgo } from './rows'
 export { ToolBrandIcon, ToolIcon, toolIconComponent } from './tool-icon'
-export {
-  catalogTool,
-  LOCAL_CLI,
-  MCP_TOOL,
-  TOOL_CATALOG,
-  type ToolCatalogEntry,
-  type ToolSetup,
-} from './tools'
+export { catalogTool, LOCAL_CLI, MCP_TOOL, TOOL_CATALOG, type ToolSetup } from './tools'
 export {
   CONNECTION_LABEL,
-  type HeldTool,
   heldTool,
   integrationPath,
   isNeeded,
@@ -23,6 +15,5 @@ export {
   stagesProse,
   toolCount,
   unusedTool,
-  urgentText,
   withoutTool,
 } from './wording'

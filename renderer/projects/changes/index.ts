@@ -1,6 +1,6 @@
 /** Previews of what a change of its template or pipeline file would do to a project. */
-export { BlockedAlert, ChangeNumber, ChangeRow, StageChanges } from './change-blocks'
+export { BlockedAlert, StageChanges } from './change-blocks'
 export { NoticeCard, NoticeHint } from './notice-card'
 export { STALE_PLAN_CODES } from './resync'
-export { TemplateChangesDialog, TemplateUpdateCard } from './template-update'
+export { TemplateUpdateCard } from './template-update'
 export * from './words'

@@ -1,8 +1,8 @@
 /** The pipeline as a file of the repository: how it stands to the project, and what to do when they differ. */
-export { BusyLine, FileNoticeCard, PipelineFileCard, type PipelineFileCardProps } from './file-card'
+export { PipelineFileCard } from './file-card'
 export { FileLink, FileLinkSkeleton } from './file-link'
 export { RepositoryFileProblems, useRepositoryPipelineFile } from './repository-file'
-export { type PipelineFile, pipelineKey, usePipelineFile } from './state'
+export { type PipelineFile, usePipelineFile } from './state'
 export {
   FROM_REPOSITORY_TITLE,
   fallbackNote,

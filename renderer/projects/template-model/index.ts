@@ -1,6 +1,5 @@
 /** Templates of pipelines: what stages can be, how loops work, how drafts are edited and files read. */
 export {
-  cloneLoop,
   draftOf,
   isDirty,
   type TemplateDraft,

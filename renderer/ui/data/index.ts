@@ -12,14 +12,10 @@ export { useCopied } from './copying'
 export { dropDraft, keptDraft, useDraft } from './drafts'
 export {
   forgetRuns,
-  highlightOf,
   publishEcosystem,
   recentFromRuns,
   recentRuns,
   rememberRecent,
-  runDetail,
-  runTitle,
-  runUrl,
   setWeekRuns,
   weekHighlight,
   weekRunCount,
@@ -27,14 +23,12 @@ export {
 export { useInbox } from './inbox'
 export { InviteLinkProvider, useInviteLink } from './invite-link'
 export { useKeychain, useKeychainProblem, useNotKept, useUntilQuit } from './keychain'
-export { type Projects, ProjectsProvider, useProjects } from './projects'
+export { ProjectsProvider, useProjects } from './projects'
 export {
   createRemoteSupportStore,
   OFF_STATUS,
-  type RemoteSupport,
   remoteSupport,
   SUPPORT_ROUTE,
-  UPDATE_NEEDED,
   useRemoteSupport,
 } from './remote-support'
 export * from './remote-support-words'
@@ -45,7 +39,6 @@ export {
   NO_ANSWER,
   NO_ANSWER_FROM_APP,
   plain,
-  type Settled,
   settle,
   useAction,
   useApi,
@@ -60,9 +53,8 @@ export {
   useRefreshing,
   writeApiCache,
 } from './response-cache'
-export { reuse } from './reuse'
-export { type SaveWords, useSaving } from './saving'
+export { useSaving } from './saving'
 export { useCollapsed, useInboxUnread } from './sidebar-state'
 export { useStable } from './stable'
 export { useNow, useOnReturn, usePolling, useSettled, useVisible } from './timers'
-export { type UpdateCopy, updateAvailable, updateCopy, useUpdateDialog, useUpdates } from './updates'
+export { updateAvailable, updateCopy, useUpdateDialog, useUpdates } from './updates'

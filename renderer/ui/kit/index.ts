@@ -1,23 +1,14 @@
 /** The components, words and helpers that screens are composed of. The styles start with `tokens.css`. */
 export { EnvChip, ToolChip, ToolChipAdd } from './containers/chips'
-export { List, type ListProps, ListRow, type ListRowProps } from './containers/list'
-export {
-  Foot,
-  type FootProps,
-  Pane,
-  PaneBody,
-  PaneHead,
-  PaneSection,
-  type PaneSectionProps,
-  Panes,
-} from './containers/pane'
+export { List, ListRow, type ListRowProps } from './containers/list'
+export { Foot, Pane, PaneBody, PaneHead, PaneSection, Panes } from './containers/pane'
 export { Card, CardTitle, Drawer, Panel, SettingsSection } from './containers/panels'
-export { PictureCard, type PictureCardProps, Plate } from './containers/picture-card'
+export { PictureCard, Plate } from './containers/picture-card'
 export { Table, TBody, TD, TH, THead, TR } from './containers/table'
 export * from './controls'
 export { cx } from './cx'
 export { Avatar } from './display/avatar'
-export { ChartHead, type ChartHeadProps } from './display/chart-head'
+export { ChartHead } from './display/chart-head'
 export { type KVItem, KVList } from './display/kv-list'
 export { LinkedText } from './display/linked-text'
 export { Loading } from './display/loading'
@@ -38,21 +29,15 @@ export {
   type StatusTone,
   segmentOf,
 } from './display/status'
-export { CounterTile, KpiTile, StatStrip, SummaryTile, UsageTile } from './display/tiles'
+export { CounterTile, KpiTile, StatStrip, SummaryTile } from './display/tiles'
 export { dragRegion, noDragRegion } from './drag-region'
-export { Breadcrumbs, type Crumb, Titlebar, Topbar } from './frame/bars'
+export { type Crumb, Titlebar, Topbar } from './frame/bars'
 export { Brand, PLOVIN_OUTLINE, PlovinMark } from './frame/brand'
 export { NavItem, SubNav, SubNavItem } from './frame/nav'
 export { Icon, type IconProps, type KitIcon } from './icon'
 export * from './layers'
 export { FileChip, OutputRow } from './stage/files'
-export {
-  GateCard,
-  type GateCardProps,
-  type GateTone,
-  type HeaderItem,
-  StageRunHeader,
-} from './stage/run-header'
+export { GateCard, type GateCardProps, type HeaderItem, StageRunHeader } from './stage/run-header'
 export { type TabItem, Tabs } from './stage/tabs'
 export { useFollowing, useStickToEnd } from './terminal/stick-to-end'
 export {

@@ -1,1 +1,1 @@
-export { Markdown, type MarkdownProps } from './markdown'
+export { Markdown } from './markdown'

@@ -8,11 +8,5 @@ export {
   SelectedProjectProvider,
   useSelectedProject,
 } from './selected-project'
-export {
-  ReviewerBadge,
-  type StageAccess,
-  StageActionsGuard,
-  type StageActionsGuardProps,
-  useStageAccess,
-} from './stage-access'
+export { StageActionsGuard, type StageActionsGuardProps, useStageAccess } from './stage-access'
 export { useWorkspace, WorkspaceProvider } from './workspace'

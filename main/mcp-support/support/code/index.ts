@@ -1,3 +1,3 @@
 // What the session needs of project files: which folders the user can share.
 
-export { type LocalCheckout, localCheckouts } from './checkouts'
+export { localCheckouts } from './checkouts'
