@@ -1,8 +1,9 @@
 import { once } from 'node:events'
+import { request } from 'node:http'
 import { expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { findTeamServer } from '../main/team-server'
-import { send, testServices } from './for-tests/server'
+import { bearer, PASSWORD, send, testServices } from './for-tests/server'
 
 test('an invited colleague finds what connects their application to the team’s server', async () => {
   const { services } = await testServices({ team: { host: '127.0.0.1', port: 0 } })
@@ -52,6 +53,51 @@ test('a body that is too large is refused', async () => {
   const server = await testServices()
   const body = { email: 'x'.repeat(2 * 1024 * 1024) }
   expect((await send('POST', `${server.at.accounts}/auth/forgot-password`, body)).status).toBe(413)
+})
+
+/** As some proxies pass on what they get: without its length. Never ends by itself. */
+function inParts(text: string, more = '') {
+  const parts = new ReadableStream({
+    start(body) {
+      body.enqueue(Buffer.from(text))
+      if (!more) body.close()
+    },
+    pull: body => (more ? body.enqueue(Buffer.from(more)) : undefined),
+  })
+  return { method: 'POST', body: parts, duplex: 'half' } as RequestInit
+}
+
+test('a request that doesn’t say its length is read as far as others may be', async () => {
+  const { services, at } = await testServices()
+  const headers = { 'content-type': 'application/json' }
+  const signIn = `${services.addresses.PLOVIN_FIREBASE_IDENTITY_URL}/accounts:signInWithPassword?key=k`
+  const given = JSON.stringify({ email: 'ines@example.com', password: PASSWORD })
+  const { idToken } = await (await fetch(signIn, { ...inParts(given), headers })).json()
+  const asInes = { ...headers, ...bearer(idToken) }
+  const name = JSON.stringify({ name: 'H'.repeat(100) + ' '.repeat(20_000) })
+  expect((await fetch(`${at.pipeline}/workspace`, { ...inParts(name), headers: asInes })).status).toBe(201)
+
+  const endless = (address: string) =>
+    fetch(address, { ...inParts('{"by":"', 'x'.repeat(64 * 1024)), headers: asInes }).then(
+      ({ status }) => status,
+      () => 413,
+    )
+  expect(await endless(signIn)).toBe(413)
+  expect(await endless(`${at.pipeline}/team/first`)).toBe(413)
+})
+
+test('nobody fills the server’s memory with what they send', async () => {
+  const server = await testServices()
+  const { idToken } = await server.signIn('ines@example.com')
+  const address = `${server.at.pipeline}/workspace`
+  const headers = { ...bearer(idToken), 'content-length': String(16 * 1024 * 1024) }
+  const held = Array.from({ length: 4 }, () => request(address, { method: 'POST', headers }))
+  for (const one of held) one.on('error', () => {}).write('{')
+  const name = { name: 'x'.repeat(20_000) }
+  const status = async () => (await send('POST', address, name, bearer(idToken))).status
+  await expect.poll(status).toBe(429)
+  for (const one of held) one.destroy()
+  await expect.poll(status).toBe(400)
 })
 
 test('a NUL character is refused before a database fails on it', async () => {

@@ -1,13 +1,12 @@
 // What stands behind the one listener, and who is let in: nothing here may be asked by a page of another origin.
 
 import { type Context, Hono } from 'hono'
-import { bodyLimit } from 'hono/body-limit'
 import { accountsApp } from './accounts/accounts-app'
 import { forgottenApp } from './accounts/forgotten'
 import { identityApp, tokenApp } from './accounts/identity'
 import { DOCS_PATH, LIBRARY_PATH, RELEASES_PATH, TOKEN_PATH } from './addresses'
 import { type House, PIPELINE_PATH, portalAddress } from './house'
-import { SMALL_BYTES } from './http/large'
+import { hasAtMost, SMALL_BYTES } from './http/large'
 import { pipelineApp } from './pipeline-app'
 import { releasesApp } from './releases'
 
@@ -34,8 +33,11 @@ export function front(house: House, identityPath: string): Hono {
   })
 
   // Here anybody may ask. The pipeline has a limit of its own, and the gateway passes on what it gets without keeping it.
-  const limited = bodyLimit({ maxSize: SMALL_BYTES })
-  app.use((c, next) => (/^\/(pipeline\/)?v1\//.test(c.req.path) ? next() : limited(c, next)))
+  app.use(async (c, next) =>
+    /^\/(pipeline\/)?v1\//.test(c.req.path) || (await hasAtMost(SMALL_BYTES, c))
+      ? next()
+      : c.text('This is too large.', 413),
+  )
 
   const serve = (path: string, service: { fetch: Hono['fetch'] }) =>
     app.all(`${path}/*`, c => service.fetch(c.req.raw, c.env))

@@ -1,7 +1,6 @@
 // The pipeline service: every route that needs a signed-in person, put together from its areas.
 
 import { Hono } from 'hono'
-import { bodyLimit } from 'hono/body-limit'
 import { getPath } from 'hono/utils/url'
 import { sql } from 'kysely'
 import { inWorkspace, signedIn } from './accounts/callers'
@@ -34,7 +33,6 @@ import { presenceRoutes } from './team/presence'
 import { talkRoutes } from './team/talk'
 import { teammateRoutes } from './team/teammates'
 
-const BODY_BYTES = 16 * 1024 * 1024
 /** Whether something can be stored is looked at no more often than this. */
 const WRITTEN_AGAIN_MS = 10_000
 
@@ -65,20 +63,6 @@ export function pipelineApp(house: House): Hono<Vars> {
   uploadRoute(app, house)
   // First, so that nobody unknown has anything read.
   app.use(signedIn(house))
-  app.use((c, next) => {
-    // The limiter rebuilds a request that doesn't say its length, as deletions don't, and can't do so from the
-    // listener's own form of one.
-    if (!c.req.header('content-length')) c.req.raw = c.req.raw.clone()
-    return next()
-  })
-  app.use(
-    bodyLimit({
-      maxSize: BODY_BYTES,
-      onError: () => {
-        throw new Refusal('payload_too_large', 'This is too large to be stored.')
-      },
-    }),
-  )
   app.use(largeInLine)
   // Routes for people who may not be members of a workspace yet stand above the next line.
   workspaceRoutes(app, house)

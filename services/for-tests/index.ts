@@ -123,22 +123,24 @@ export async function testHouse({ embedded = true } = {}) {
       })
       .execute()
     return async (method, path, body, headers = {}) => {
+      const text = body === undefined ? undefined : JSON.stringify(body)
       const response = await app.request(path, {
         method,
         headers: {
           authorization: `Bearer ${await signToken(house, person, sessionId)}`,
           'x-workspace-id': workspaceId,
           'content-type': 'application/json',
+          ...(text && { 'content-length': String(Buffer.byteLength(text)) }),
           ...headers,
         },
-        ...(body !== undefined && { body: JSON.stringify(body) }),
+        body: text,
       })
-      const text = await response.text()
+      const answered = await response.text()
       const json = response.headers.get('content-type')?.startsWith('application/json')
       return {
         status: response.status,
         headers: response.headers,
-        ...(json ? JSON.parse(text) : { data: text || undefined }),
+        ...(json ? JSON.parse(answered) : { data: answered || undefined }),
       }
     }
   }

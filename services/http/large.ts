@@ -2,16 +2,19 @@
 // megabytes takes a moment, a list of as many empty things half a minute.
 
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { MiddlewareHandler } from 'hono'
+import type { Context, MiddlewareHandler } from 'hono'
 import type { Vars } from './caller'
 import { Refusal } from './refusal'
 
 /** For everything that needs no account, and whatever else is small. */
 export const SMALL_BYTES = 16 * 1024
+const LARGEST_BYTES = 16 * 1024 * 1024
 /** Ten thousand lines of a log have fewer. */
 const MOST_VALUES = 100_000
-/** Of one sender, with all that they bring. */
+/** Of one sender. */
 const MOST_WAITING = 50
+/** All that one sender has sent is in memory until it is done. */
+const MOST_HELD_BYTES = 4 * LARGEST_BYTES
 /** Everybody else's turn, after each. */
 const LONGEST_REST_MS = 250
 
@@ -37,11 +40,45 @@ function endOfText(json: Buffer, begin: number): number {
   return json.length
 }
 
+/**
+ * False for more. What doesn't say its length, as some proxies pass it on, is read for that. `hold` hears of what will be in
+ * memory.
+ */
+export async function hasAtMost(
+  most: number,
+  { req }: Context,
+  hold: (bytes: number) => void = () => {},
+): Promise<boolean> {
+  const { raw } = req
+  if (!req.header('transfer-encoding') || !raw.body) {
+    const length = Number(req.header('content-length') ?? 0)
+    if (length > most) return false
+    hold(length)
+    return true
+  }
+  const parts: Uint8Array[] = []
+  let length = 0
+  for await (const part of raw.body) {
+    length += part.length
+    if (length > most) return false
+    hold(part.length)
+    parts.push(part)
+  }
+  // The listener's own form of a request can't be given another body.
+  const { url, method, headers, signal } = raw
+  req.raw = new Request(url, { method, headers, signal, body: Buffer.concat(parts) })
+  return true
+}
+
 interface Line {
   waiting: number
   last: Promise<unknown>
 }
 const lines = new Map<string, Line>()
+const held = new Map<string, number>()
+
+const tooMuch = () =>
+  new Refusal('rate_limited', 'That was too much at once. Try again in a moment.', { retryAfter: 5 })
 
 /**
  * Does what is costly one after the other for each sender, and rests in between for as long as it took. What it needs is
@@ -53,8 +90,7 @@ export async function inLine<T>(
   fetch: () => Promise<unknown> = async () => {},
 ): Promise<T> {
   const line = lines.get(sender) ?? { waiting: 0, last: Promise.resolve() }
-  if (line.waiting >= MOST_WAITING)
-    throw new Refusal('rate_limited', 'That was too much at once. Try again in a moment.', { retryAfter: 5 })
+  if (line.waiting >= MOST_WAITING) throw tooMuch()
   lines.set(sender, line)
   line.waiting++
   try {
@@ -75,13 +111,24 @@ export async function inLine<T>(
 
 /** Stands behind what says who asks. Small requests pass. */
 export const largeInLine: MiddlewareHandler<Vars> = async (c, next) => {
-  if (!c.req.raw.body) return next()
-  // What doesn't say its length is here already.
-  const length = c.req.header('content-length') ?? (await c.req.arrayBuffer()).byteLength
-  if (Number(length) <= SMALL_BYTES) return next()
-  return inLine(c.get('person').id, next, async () => {
-    const body = Buffer.from(await c.req.arrayBuffer())
-    if (hasTooMany(body))
-      throw new Refusal('payload_too_large', 'This has too many parts to be read at once.')
-  })
+  const { id } = c.get('person')
+  let bytes = 0
+  const hold = (more: number) => {
+    bytes += more
+    held.set(id, (held.get(id) ?? 0) + more)
+    if (Number(held.get(id)) > MOST_HELD_BYTES) throw tooMuch()
+  }
+  try {
+    if (!(await hasAtMost(LARGEST_BYTES, c, hold)))
+      throw new Refusal('payload_too_large', 'This is too large to be stored.')
+    if (bytes <= SMALL_BYTES) return await next()
+    return await inLine(id, next, async () => {
+      if (hasTooMany(Buffer.from(await c.req.arrayBuffer())))
+        throw new Refusal('payload_too_large', 'This has too many parts to be read at once.')
+    })
+  } finally {
+    const others = Number(held.get(id)) - bytes
+    if (others) held.set(id, others)
+    else held.delete(id)
+  }
 }

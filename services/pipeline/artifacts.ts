@@ -7,6 +7,7 @@ import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { queryNumber, readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
+import { inLine } from '../http/large'
 import { Refusal } from '../http/refusal'
 import { offerUpload, readContent, storeText, takeOverContent } from '../storage/contents'
 import type { Tx } from '../storage/records'
@@ -188,11 +189,12 @@ export function artifactRoutes(app: App, house: House): void {
     const version = (name: string) =>
       versionOf(db, artifact.id, queryNumber(c, name, { min: 0, max: 1e9, default: 0 }))
     const [from, to] = [await version('from'), await version('to')]
-    const [before, after] = [await comparedText(from), await comparedText(to)]
-    if (before === null || after === null) return answer(c, { patch: '' })
-    return answer(c, {
-      patch: await compareApart(c.get('person').id, artifact.fileName, before, after),
+    if (Math.max(from.size_bytes, to.size_bytes) > COMPARED_BYTES) return answer(c, { patch: '' })
+    const patch = await inLine(`compare ${c.get('person').id}`, async () => {
+      const [before, after] = [await comparedText(from), await comparedText(to)]
+      return before === null || after === null ? '' : compareApart(artifact.fileName, before, after)
     })
+    return answer(c, { patch })
   })
 
   /** The contents are on the disk before any row speaks of them. */
@@ -238,7 +240,6 @@ export function artifactRoutes(app: App, house: House): void {
   }
 
   async function comparedText(version: Row<'artifact_versions'>): Promise<string | null> {
-    if (version.size_bytes > COMPARED_BYTES) return null
     const bytes = Buffer.from(await new Response(await readContent(house, version.content_id)).arrayBuffer())
     return isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : null
   }

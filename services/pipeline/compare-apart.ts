@@ -2,7 +2,6 @@
 
 import { join } from 'node:path'
 import { runThread } from '../../common/node/thread'
-import { inLine } from '../http/large'
 import type { compare } from './compare'
 
 const MOST_MEMORY = { resourceLimits: { maxOldGenerationSizeMb: 1024 } }
@@ -14,13 +13,11 @@ export function setCompareWorker(build: string | null): void {
   program = build && join(build, 'compare-worker.js')
 }
 
-/** Nothing, when it takes too much memory. One at a time for each person. */
-export function compareApart(personId: string, ...texts: Parameters<typeof compare>): Promise<string> {
-  return inLine(`compare ${personId}`, async () => {
-    if (!program) return (await import('./compare')).compare(...texts)
-    return runThread<string>(program, texts, MOST_MEMORY).catch(error => {
-      console.error('[services] compare', error)
-      return ''
-    })
+/** Nothing, when it takes too much memory. */
+export async function compareApart(...texts: Parameters<typeof compare>): Promise<string> {
+  if (!program) return (await import('./compare')).compare(...texts)
+  return runThread<string>(program, texts, MOST_MEMORY).catch(error => {
+    console.error('[services] compare', error)
+    return ''
   })
 }

@@ -8,7 +8,7 @@ test('the built server compares in a thread', async () => {
   setCompareWorker(join(ensureBuild(), 'main'))
   onTestFinished(() => setCompareWorker(null))
   const texts = ['a.pen', '{\n}\n'.repeat(1000), '{\n"id": 1\n}\n'] as const
-  expect(await compareApart('ines', ...texts)).toBe(compare(...texts))
+  expect(await compareApart(...texts)).toBe(compare(...texts))
   setCompareWorker('/nowhere')
-  expect(await compareApart('ines', ...texts)).toBe('')
+  expect(await compareApart(...texts)).toBe('')
 })
