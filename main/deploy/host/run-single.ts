@@ -2,12 +2,12 @@
 
 import { hostLabel } from '../../connectors/ssh/host'
 import { shellQuoted } from '../../core/process'
-import { StepError } from '../steps/errors'
+import { StepError, throwIfCanceled } from '../steps/errors'
 import { containerLabels } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
 import { givenTo, type Kept, keptVariables, throwIfNotWritten, variables } from './given'
-import { onHost } from './on-host'
+import { onHost, toItsEnd } from './on-host'
 import { dockerProblem } from './transfer-image'
 
 const START_MS = 120_000
@@ -32,7 +32,11 @@ export async function runSingle(context: StepContext, hostPort: number, kept?: K
   if (host) add(`ssh ${hostLabel(host)} ${command}`, 'cmd')
   // As input: others on the host can read the command lines.
   const input = `${given.prepare}\n${command}\n`
-  const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input, timeoutMs: START_MS })
+  // Coming up after a cancel has put the live version back, it would take its port, or work on unseen.
+  const { code, stdout, stderr } = await onHost(toItsEnd(context), 'sh -s', {
+    ...{ echo: false, input, timeoutMs: START_MS },
+  })
+  throwIfCanceled(context.signal)
   const said = `${stdout}\n${stderr}`.replace(/^See 'docker run --help'.*$/m, '')
   throwIfNotWritten(context, { stdout, stderr })
   const count = Object.keys(env).length

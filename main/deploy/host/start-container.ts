@@ -297,6 +297,7 @@ async function startAgain({ environment, ...context }: StepContext): Promise<boo
   // Customers may have left something in it.
   const newName = shellQuoted(replacedName(context.plan.container))
   const makeRoom = environment === 'production' ? `docker rename ${name} ${newName}` : `docker rm -f ${name}`
-  const { code } = await onHost(context, `docker start ${name} || { ${makeRoom}; exit 1; }`)
+  const { code } = await onHost(toItsEnd(context), `docker start ${name} || { ${makeRoom}; exit 1; }`)
+  throwIfCanceled(context.signal)
   return code === 0
 }

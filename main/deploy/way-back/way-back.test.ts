@@ -1,7 +1,9 @@
 // Deployments on a real host behind a proxy that really forwards: whatever fails, the address shows what it showed.
 
 import { once } from 'node:events'
+import { readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
+import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../test/deploy-host'
 import { type GitProject, gitProject } from '../../git/for-tests'
@@ -46,6 +48,17 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
   }
   const containers = () =>
     engine.docker('ps', '-a', '--format', '{{.Names}} {{.State}}').split('\n').filter(Boolean).sort()
+  /** Has the host do something before each of its commands. */
+  const slowDocker = (first: string) => {
+    const docker = join(engine.folder, 'bin', 'docker')
+    const real = readlinkSync(docker)
+    rmSync(docker)
+    writeFileSync(docker, `#!/bin/sh\n${first}\nexec ${real} "$@"\n`, { mode: 0o755 })
+    return () => {
+      rmSync(docker)
+      symlinkSync(real, docker)
+    }
+  }
   /** What another computer, or this one after a crash, knows of it. */
   const afterCrash = (step: TestStep) =>
     testStep({ ...step, sha: step.plan.sha, setup: step.setup ?? undefined, plan: step.saved })
@@ -117,7 +130,7 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     await expect.poll(world.visit).toBe('200 1')
   })
 
-  test('the live version answers again after a cancel while it was being stopped', async () => {
+  test('the live version answers again after a cancel while it was being stopped, or the next one started', async () => {
     const setup = testSetup({ ports: [{ host: await freePort(), container: 3000 }] })
     const endsLate = `process.on('SIGTERM', () => setTimeout(() => process.exit(), 3000))\n`
     const first = version(server(1).replace(ENDS, endsLate), { setup })
@@ -136,6 +149,16 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     await canceled
     expect(await undoChanges(second)).toMatchObject([{ kind: 'container', error: null }])
     await expect.poll(has('die')).not.toBe('')
+    await expect.poll(world.visit).toBe('200 1')
+
+    const late = new AbortController()
+    const restore = slowDocker(`case "$*" in run*) sleep 1;; start*) sleep 3;; esac`)
+    const add = (text: string) => {
+      if (text.includes(' docker run ')) setTimeout(() => late.abort(), 500)
+    }
+    await expect(startContainer({ ...second, add, signal: late.signal })).rejects.toThrow(Canceled)
+    expect(await undoChanges(second)).toMatchObject([{ kind: 'container', error: null }])
+    restore()
     await expect.poll(world.visit).toBe('200 1')
   })
 
