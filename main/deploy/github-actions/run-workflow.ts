@@ -119,7 +119,7 @@ async function dispatch(context: StepContext, request: Request, pace: Pace): Pro
   const run = await newRun(context, file, runs, known, pace)
   await expectRun(context, undefined, run)
   if (run) return run
-  throw lost ?? new StepError(`GitHub didn’t start ${file}.`, DISPATCH_CAUSES)
+  throw lost ?? new StepError(`GitHub didn’t start ${file} after dispatch.`, DISPATCH_CAUSES)
 }
 
 /** Noted for as long as it isn't known whether a run was started: to ask for it again could deploy twice. */

@@ -62,7 +62,7 @@ export interface BrowserCall {
 /** One walk through a scenario's steps. */
 export interface Attempt {
   ok: boolean
-  /** "Step 3, look for “Tickets” on /shop: not on the page" */
+  /** "Step 3, expect_text “Tickets” on /shop: not on the page" */
   error: string | null
   durationMs: number
   /** PNG. */

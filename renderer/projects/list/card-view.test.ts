@@ -127,6 +127,11 @@ describe('a row tells', () => {
     })
   })
 
+  test('how many of the tools do their work', () => {
+    const tools = { connected: 3, total: 48 }
+    expect(cardView(card('Tidewatch'), tools, true, NOW).detail).toBe('3/48 tools healthy')
+  })
+
   test('others that the approval isn’t theirs', () => {
     expect(view({ state: 'waiting_approval' }, false).line).toBe(
       'The output waiting for a builder’s approval · 2 h ago',

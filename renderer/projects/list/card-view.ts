@@ -74,7 +74,7 @@ export function cardView(
         status: stageStatuses[number - 1] ?? 'not_started',
         line: `${progress(activity)} · ${when}`,
         lineTone: 'normal',
-        detail: tools ? `${counted(tools.connected, 'tool')} connected` : counted(total, 'stage'),
+        detail: tools ? `${tools.connected}/${tools.total} tools healthy` : counted(total, 'stage'),
         action: open,
       }
   }

@@ -239,10 +239,10 @@ test('tools that were connected elsewhere count once somebody comes back to the 
     'pipeline:integrations-summary': () => ok({ connected: count, mostUrgent: null }),
   })
   await open(projectOf(stagesOf([])), connected(3))
-  await expect.element(page.getByRole('button', { name: 'Connected tools 3' })).toBeVisible()
+  await expect.element(page.getByText('45 not connected')).toBeVisible()
   answer(connected(4))
   window.dispatchEvent(new Event('focus'))
-  await expect.element(page.getByRole('button', { name: 'Connected tools 4' })).toBeVisible()
+  await expect.element(page.getByText('44 not connected')).toBeVisible()
 })
 
 test('a project that can’t be loaded can be tried again', async () => {

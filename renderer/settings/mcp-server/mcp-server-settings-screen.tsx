@@ -127,7 +127,7 @@ export function McpServerSettingsScreen() {
         </SettingsSection>
         <SettingsSection
           title="Recent activity"
-          description="What assistants have asked for last on this computer, without the details."
+          description="The last tools/call on this computer. Arguments are not stored."
         >
           {activity.length ? <Activity calls={activity} /> : <p className={styles.none}>Nothing yet.</p>}
         </SettingsSection>

@@ -14,7 +14,7 @@ export function NotificationsSettingsScreen() {
   return (
     <SettingsPage
       title="Notifications"
-      subtitle={`Choose what ${OS.thisDevice} announces about messages, pipeline runs, AI teammates and connected tools.`}
+      subtitle={`Choose what ${OS.thisDevice} announces about messages, pipeline runs, agentic teammates and connected tools.`}
     >
       <div>
         {SECTIONS.map(({ title, description, rows }) => (

@@ -93,14 +93,14 @@ export const SECTIONS: { title: string; description: string; rows: PrefLine[] }[
     ],
   },
   {
-    title: 'AI teammates',
+    title: 'Agentic teammates',
     description: 'Talk replies, handoffs and when a teammate needs you to decide.',
     rows: [
       {
         key: 'teammateReplies',
         icon: Bot,
         title: 'Teammate replies',
-        description: 'When an AI teammate replies in Talk.',
+        description: 'When an agentic teammate replies in Talk.',
       },
       {
         key: 'waitingOnHuman',
@@ -129,8 +129,8 @@ export const SECTIONS: { title: string; description: string; rows: PrefLine[] }[
       {
         key: 'harnessFallback',
         icon: Unplug,
-        title: 'Usage limit reached',
-        description: 'When Claude Code or ChatGPT reaches its limit and another model takes over.',
+        title: 'Harness fallback',
+        description: 'When Claude Code or ChatGPT hits a limit and the run continues on Plovin.',
       },
     ],
   },

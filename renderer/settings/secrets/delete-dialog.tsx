@@ -1,11 +1,9 @@
 /** Asks before a secret is gone for every stage that reads it. */
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { usualStageName } from '../../ui/format'
+import { stagesCell } from '../../integrations/catalog'
 import { ConfirmDialog } from '../../ui/kit'
 import type { SecretDialogProps } from './rotate-dialog'
-
-const NAMES = new Intl.ListFormat('en-GB')
 
 export function DeleteDialog({ vault, secret, onClose }: SecretDialogProps) {
   const { id, name, scope, projectName, stages } = secret
@@ -31,8 +29,8 @@ export function DeleteDialog({ vault, secret, onClose }: SecretDialogProps) {
       onConfirm={remove}
     >
       <p>
-        {name} no longer reaches {NAMES.format(stages.map(usualStageName))} of {where}. This can’t be undone:
-        to use it again, add it with its value.
+        Stages {stagesCell(stages)} of {where} stop receiving {name}. This can’t be undone: to use it again,
+        add it with its value.
       </p>
     </ConfirmDialog>
   )

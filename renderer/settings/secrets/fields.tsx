@@ -1,7 +1,7 @@
 /** What both dialogs ask for: a value that isn't shown, and the stages that read it. */
 import type { KeyboardEvent } from 'react'
 import { MOST_SECRET_STAGES } from '../../../common/limits'
-import { usualStage } from '../../ui/format'
+import { pad2 } from '../../ui/format'
 import { Checkbox, Field, Textarea } from '../../ui/kit'
 import styles from './secrets.module.css'
 
@@ -50,7 +50,7 @@ export const StagePicker = ({ value, onChange, disabled }: StagePickerProps) => 
       {STAGES.map(stage => (
         <Checkbox
           key={stage}
-          label={usualStage(stage)}
+          label={`Stage ${pad2(stage)}`}
           checked={value.includes(stage)}
           disabled={disabled}
           onChange={({ target }) =>

@@ -2,7 +2,7 @@
 import { Building2, Folder, KeyRound, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
 import type { SecretView, VaultState } from '../../../main/core/bridge/vault'
 import { shortAgo, stagesCell } from '../../integrations/catalog'
-import { OS, usualStage, usualStageName } from '../../ui/format'
+import { OS, usualStage } from '../../ui/format'
 import { Button, cx, Icon, type KitIcon, Pill, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import { isOverdue } from './ages'
 import styles from './secrets.module.css'
@@ -93,10 +93,7 @@ function SecretRow({ secret, overdue, keyError, canManage, onRotate, onDelete }:
         )}
       </TD>
       <TD className={styles.stages}>
-        <div title={stages.map(usualStage).join('\n')}>
-          <code>{stagesCell(stages)}</code>
-          <div className={styles.stageNames}>{stages.map(usualStageName).join(', ')}</div>
-        </div>
+        <code title={stages.map(usualStage).join('\n')}>{stagesCell(stages)}</code>
       </TD>
       <TD>
         <span data-tone={tone} className={cx(styles.age, overdue && styles.toned)}>

@@ -59,8 +59,8 @@ test('a new secret keeps every line of its value; a refusal keeps what was typed
   await userEvent.keyboard('{Escape}')
   await button('Keep editing').click()
   await expect.element(button('Encrypt and save')).toBeDisabled()
-  await page.getByRole('checkbox', { name: '08 ·' }).click()
-  await page.getByRole('checkbox', { name: '06 ·' }).click()
+  await page.getByRole('checkbox', { name: 'Stage 08' }).click()
+  await page.getByRole('checkbox', { name: 'Stage 06' }).click()
   await expectAccessible()
   await value.click()
   await userEvent.keyboard('{Enter}')
@@ -91,7 +91,7 @@ test('a value is rotated with its stages only when they changed, and deleted aft
   for (const more of [false, true]) {
     await button('Rotate STRIPE_SECRET_KEY').click()
     await userEvent.keyboard('sk_live_12345')
-    if (more) await page.getByRole('checkbox', { name: '01 ·' }).click()
+    if (more) await page.getByRole('checkbox', { name: 'Stage 01' }).click()
     await button('Rotate').click()
     await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   }
@@ -100,9 +100,7 @@ test('a value is rotated with its stages only when they changed, and deleted aft
     { value: 'sk_live_12345', stages: [1, 6, 7, 8] },
   ])
   await button('Delete STRIPE_SECRET_KEY').click()
-  await expect
-    .element(page.getByText(/no longer reaches Implementation, .+ of every project\./))
-    .toBeVisible()
+  await expect.element(page.getByText(/^Stages 06–08 of every project stop receiving/)).toBeVisible()
   await button('Delete secret').click()
   await expect.element(row('STRIPE_SECRET_KEY')).not.toBeInTheDocument()
 })

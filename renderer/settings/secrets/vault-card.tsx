@@ -20,7 +20,7 @@ export function VaultCard({ state, vault }: { state: VaultState; vault: Vault })
       </span>
       <div className={styles.vaultWords}>
         <strong className={styles.vaultTitle}>
-          Vault sealed · every value encrypted, keys held by the Plovin Platform
+          Vault sealed · AES-256-GCM, keys held by the Plovin Platform
         </strong>
         <p className={styles.note}>
           {age === null

@@ -11,12 +11,12 @@ import type { LoadedStage07 } from './use-stage07'
 
 const WHAT: Record<Exclude<CheckKey, 'llm_review'>, string> = {
   lint: 'The repository’s linter and its config',
-  typecheck: 'The types of all TypeScript code',
+  typecheck: 'tsc on every tsconfig project',
   unit: 'The unit tests, each failure a finding',
   build: 'Builds the image and checks the container answers',
-  semgrep: 'Security and correctness rules (Semgrep’s own, or yours)',
+  semgrep: 'Security and correctness rules (p/default or yours)',
   sonarqube: 'Quality gate, issues and security hotspots',
-  playwright: 'The repository’s UI tests, in a browser',
+  playwright: 'The UI tests in playwright.config',
 }
 
 export interface TestingEmptyProps {

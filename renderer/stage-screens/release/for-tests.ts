@@ -139,7 +139,7 @@ const PREFLIGHT: PreflightRow[] = [
     'Image passed the test environment',
     '9c3e07b passed the test environment · on 10.20.0.12',
   ),
-  rowOf('validation_approved', 'Validation approved', 'Validation-report.md approved · Jan 1, 09:12', {
+  rowOf('validation_approved', 'Validation approved', 'Validation-report.md approved · 09:12 UTC', {
     source: 'api',
   }),
   rowOf('migrations_reviewed', 'Migrations reviewed', '1 migration in this release, validated in stage 09'),

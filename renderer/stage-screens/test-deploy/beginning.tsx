@@ -16,8 +16,8 @@ const SMOKE_TEST: Step = ['Smoke test', 'Playwright', 'The paths answer 200; the
 
 const STEPS: Record<DeployRoute, readonly Step[]> = {
   docker: [
-    ['Build image', 'Docker', `Built on ${OS.thisDevice}, for the test host’s platform`],
-    ['Transfer image to test host', 'Docker', 'Sent over SSH, without a registry'],
+    ['Build image', 'Docker', `docker build on ${OS.thisDevice}, for the test host’s platform`],
+    ['Transfer image to test host', 'Docker', 'docker save | ssh host docker load — no registry'],
     ['Start container on test host', 'Docker', 'Next to the live one, on its own port, until it answers'],
     ['Configure proxy host', 'Nginx Proxy Manager', 'Points the test name at the new container'],
     ['Create DNS record', 'Cloudflare', 'Creates or updates the name’s record'],
@@ -33,18 +33,18 @@ const STEPS: Record<DeployRoute, readonly Step[]> = {
     [
       'Create DNS record',
       'Cloudflare',
-      'Points the test address at Vercel (when Cloudflare is on the stage)',
+      'CNAME of the test address to Vercel (when Cloudflare is on the stage)',
     ],
     ['Assign test address', 'Vercel', 'Points the test address at the new deployment'],
     SMOKE_TEST,
   ],
   github_actions: [
     ['Select workflow', 'GitHub Actions', 'The repository’s deploy workflow (or the one you pick)'],
-    ['Run workflow', 'GitHub Actions', 'Waits for a run on this commit, or starts one'],
+    ['Run workflow', 'GitHub Actions', 'Waits for a run on this commit, or dispatches workflow_dispatch'],
     [
       'Create DNS record',
       'Cloudflare',
-      'Points the test address at the workflow’s URL (when Cloudflare is on the stage)',
+      'CNAME of the test address to the workflow’s URL (when Cloudflare is on the stage)',
     ],
     SMOKE_TEST,
   ],

@@ -134,7 +134,7 @@ function timeOf({ phase, working, run, deployment }: Stage08View): ReactNode {
   if (phase !== 'waiting') return null
   return (
     <>
-      Queued <Ago at={createdAt} />
+      Waiting since <Ago at={createdAt} />
     </>
   )
 }

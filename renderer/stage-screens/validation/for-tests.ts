@@ -73,7 +73,7 @@ export const untargeted = view09({ phase: 'no_target', target: { url: null, host
 
 // ── A run ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const ERROR = 'Step 3, look for “High water 6.4 m” on /warnings/1042: not on the page'
+const ERROR = 'Step 3, expect_text “High water 6.4 m” on /warnings/1042: not on the page'
 
 const PLAN: [feature: string, ...names: string[]][] = [
   [

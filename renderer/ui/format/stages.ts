@@ -20,9 +20,6 @@ export const hasStageScreen = (stage: StageRef) => traitsOf(kindOf(stage)) !== u
 export const usualStage = (number: number) =>
   [pad2(number), traitsOf(STAGE_KINDS[number - 1])?.usual.name].filter(Boolean).join(' · ')
 
-export const usualStageName = (number: number) =>
-  traitsOf(STAGE_KINDS[number - 1])?.usual.name ?? pad2(number)
-
 /** Where a stage is worked on; the pipeline, for one without a screen of its own. */
 export const stagePath = (stage: StageRef | null | undefined) =>
   stage && hasStageScreen(stage) ? `/pipeline/stage/${stage.number}` : '/pipeline'

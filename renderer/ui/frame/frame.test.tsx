@@ -162,15 +162,15 @@ test('the tools are summed up by what is most urgent', () => {
   } as const
   expect(healthTexts(summary, true)).toEqual({
     title: 'Connected tools',
-    count: '3',
-    note: null,
+    count: '3/48',
+    note: { tone: 'neutral', text: '45 not connected' },
   })
   expect(healthTexts({ ...summary, mostUrgent: urgent }, true).note).toEqual({
     tone: 'danger',
     text: 'Cloudflare is unreachable',
   })
   expect(healthTexts(null, true).note).toBeNull()
-  expect(healthTexts(summary, false)).toMatchObject({ title: 'Offline', count: '—' })
+  expect(healthTexts(summary, false)).toMatchObject({ title: 'Offline', count: '—/48' })
 })
 
 test('presence follows the stage, and stays when the user looks elsewhere', () => {

@@ -254,8 +254,7 @@ export function unplannedOf(r: Stage05Memory): string[] {
   return (planOf(r)?.unplanned ?? []).flatMap(id => features.find(feature => feature.id === id)?.name ?? id)
 }
 
-export const sizeOf = ({ phases, weeks }: CuratedPlan): string =>
-  `${plural(phases.length, 'phase')}, ${plural(weeks, 'week')}`
+export const sizeOf = ({ phases, weeks }: CuratedPlan): string => `${phases.length} phases, ${weeks} weeks`
 
 function generationMessage(r: Stage05Memory): { subject: string; body: string | null } {
   const plan = planOf(r)

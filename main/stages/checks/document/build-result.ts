@@ -76,7 +76,7 @@ function countLine(checks: readonly CheckView[]): string {
     checks.filter(each => each.status === status && !settled.includes(each)).length
   const { open, dismissed, fixed } = counts(checks)
   return [
-    `${plural(checks.length, 'check')}: ${settled.length} passed, ${plural(having('needs_review'), 'needs', 'need')} review, ${having('failed')} failed.`,
+    `${checks.length} checks: ${settled.length} passed, ${having('needs_review')} need review, ${having('failed')} failed.`,
     `Findings: ${open} open, ${dismissed} dismissed, ${fixed} fixed.`,
   ].join(' ')
 }

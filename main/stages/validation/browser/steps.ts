@@ -14,21 +14,21 @@ const STEPS: {
   [Action in ValidationStep['action']]: Kind<Extract<ValidationStep, { action: Action }>>
 } = {
   goto: {
-    name: ({ path }) => `open ${path}`,
+    name: ({ path }) => `goto ${path}`,
     async take(page, { path }, base) {
       const address = addressOf(path, base)
       return address ? page.open(address) : `it leads away from ${new URL(base).host}`
     },
   },
   expect_status: {
-    name: ({ status }) => `expect the answer ${status}`,
+    name: ({ status }) => `expect_status ${status}`,
     async take(page, { status }) {
       const answered = await page.expect(status)
       return answered && `it answered ${answered}`
     },
   },
   expect_text: {
-    name: ({ text }) => `look for “${text}”`,
+    name: ({ text }) => `expect_text “${text}”`,
     async take(page, { text }) {
       if (await page.shows(text)) return null
       return page.failure ? `it answered ${page.failure}` : 'not on the page'
@@ -51,7 +51,7 @@ function addressOf(path: string, base: string): string | null {
 
 const kindOf = ({ action }: ValidationStep) => STEPS[action] as Kind<ValidationStep>
 
-/** "look for “Tickets”" */
+/** "expect_text “Tickets”" */
 export const nameOfStep = (step: ValidationStep): string => kindOf(step).name(step)
 
 /** What went wrong, and where; null when it is as planned. */
@@ -61,13 +61,13 @@ export async function takeStep(
   base: string,
 ): Promise<string | null> {
   const kind = kindOf(step)
-  if (step.action === 'expect_status' && !page.address) return `${kind.name(step)} before any page was opened`
+  if (step.action === 'expect_status' && !page.address) return 'expect_status before any page was opened'
   const place = step.action === 'goto' ? '' : ` on ${page.where}`
   const problem = await kind.take(page, step, base)
   return problem && `${kind.name(step)}${place}: ${problem}`
 }
 
-/** "Step 3, look for “Tickets” on /shop: not on the page"; null when the scenario went as planned. */
+/** "Step 3, expect_text “Tickets” on /shop: not on the page"; null when the scenario went as planned. */
 export async function takeSteps(
   page: BrowserPage,
   steps: readonly ValidationStep[],

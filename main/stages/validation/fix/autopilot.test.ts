@@ -44,7 +44,7 @@ async function validated(id: string, error: Outcome): Promise<Run> {
   return must(await patchRun(run.id, { status: 'needs_review' }))
 }
 
-async function failedShop(error = 'Step 2, look for “Paid” on /buy: not on the page') {
+async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not on the page') {
   const t = await testStages({ upTo: 'validation', ...BY_HAND })
   await validated(t.id, error)
   must(await stage09.state(t.id))

@@ -195,7 +195,7 @@ test.each<[string, PriorPlan | null, boolean, boolean, string | null]>([
     prior({ reusedFrom: 2 }),
     false,
     true,
-    'PRODUCT.md v4 didn’t change since run #5: reusing the plan from run #2 (1 scenario, 1 requirement). Re-plan makes a new one.',
+    'PRODUCT.md v4 didn’t change since run #5: reusing the plan from run #2 (1 scenarios, 1 requirements). Re-plan makes a new one.',
   ],
   [
     'asked for',

@@ -1,7 +1,7 @@
 // Whether the plan of an earlier run still holds: it does as long as the features document says the same.
 
 import { createHash } from 'node:crypto'
-import { isObject, plural } from '../../common/text'
+import { isObject } from '../../common/text'
 import type { Stage09Event } from '../records'
 import { stepsOf } from './steps'
 
@@ -49,7 +49,7 @@ export function decideReuse(prior: PriorPlan | null, now: FeaturesText, replan: 
   }
   if (!isUsable(plan))
     return again(`Run #${madeIn}’s plan has steps this version doesn’t run: planning again.`)
-  const counts = `${plural(plan.scenarios.length, 'scenario')}, ${plural(plan.requirements.length, 'requirement')}`
+  const counts = `${plan.scenarios.length} scenarios, ${plan.requirements.length} requirements`
   const line = `${now.label} didn’t change since run #${run}: reusing the plan from run #${madeIn} (${counts}). Re-plan makes a new one.`
   return { reuse: true, line }
 }

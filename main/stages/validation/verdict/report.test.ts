@@ -27,7 +27,7 @@ const INPUT: ReportInput = {
     scenario('S-01'),
     scenario('S-02', {
       ...{ feature: 'Refunds', name: 'Refunds a ticket', status: 'failed', durationMs: 10_000 },
-      ...{ error: 'Step 2, look for “Refunded” on /refunds: not on the page' },
+      ...{ error: 'Step 2, expect_text “Refunded” on /refunds: not on the page' },
       trace: '.vask/validation/traces/S-02.json',
     }),
     scenario('S-03', { status: 'flaky', durationMs: 9999, error: 'Step 1, goto /: timeout' }),
@@ -80,7 +80,7 @@ Sales hold; refunds don’t.
 | S-02 | Refunds a ticket | failed | 10 s | [S-02.png](screenshots/S-02.png) |
 | S-04 | Lists them | not run | — | — |
 
-- **S-02** failed: Step 2, look for “Refunded” on /refunds: not on the page (trace: traces/S-02.json)
+- **S-02** failed: Step 2, expect_text “Refunded” on /refunds: not on the page (trace: traces/S-02.json)
 
 ## Outputs
 

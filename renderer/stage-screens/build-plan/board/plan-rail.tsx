@@ -68,7 +68,7 @@ export function PlanRail({
                 ))}
               </ul>
               <p className={styles.note}>
-                Unconfirmed assumptions go to the coding agent with your approval note.
+                Unconfirmed assumptions are sent back to the LLM with your approval note.
               </p>
             </>
           ) : (

@@ -31,7 +31,7 @@ export function Coverage({ view, editable, onGenerateGaps }: CoverageProps) {
           <p className={styles.figure}>
             <strong className={styles.covered}>{covered}</strong>
             <span className={styles.total}>/{total}</span>{' '}
-            {isDesigned ? 'features covered' : 'features have a screen'}
+            {isDesigned ? 'features covered' : 'features need a screen'}
           </p>
           <SegmentedProgress
             fluid

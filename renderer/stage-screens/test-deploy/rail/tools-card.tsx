@@ -15,9 +15,6 @@ export interface ToolLine {
   dot: 'success' | 'warning' | 'danger' | 'neutral'
 }
 
-/** What a deployment does without a tool that it can do without. */
-const WITHOUT: Partial<Record<string, string>> = { cloudflare: 'you keep the DNS' }
-
 const DAY_MS = 86_400_000
 
 export function toolLine(tool: Tool, now = Date.now()): ToolLine {
@@ -36,12 +33,10 @@ export function toolLine(tool: Tool, now = Date.now()): ToolLine {
       const when = since && `${hhmm(since)}${isToday(since, now) ? '' : ` · ${formatDate(since)}`}`
       return { text: when ? `Unreachable since ${when}` : 'Unreachable', tone: 'danger', dot: 'danger' }
     }
-    default: {
-      const without = optional ? 'HTTP checks only' : WITHOUT[tool.toolId]
-      return without
-        ? { text: `Not connected · ${without}`, tone: 'neutral', dot: 'neutral' }
+    default:
+      return optional
+        ? { text: 'Not connected · HTTP checks only', tone: 'neutral', dot: 'neutral' }
         : { text: 'Not connected', tone: 'danger', dot: 'neutral' }
-    }
   }
 }
 

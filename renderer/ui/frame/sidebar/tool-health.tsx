@@ -3,6 +3,7 @@ import { Plug } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { IntegrationsSummary } from '../../../../main/session/records'
 import { useIntegrationsChanged } from '../../../integrations/catalog/changes'
+import { TOOL_CATALOG } from '../../../integrations/catalog/tools'
 import { urgentText } from '../../../integrations/catalog/wording'
 import { useApi, useConnectivity } from '../../data'
 import { cx, Icon, StatusDot } from '../../kit'
@@ -52,15 +53,18 @@ interface Health {
 }
 
 export function healthTexts(summary: IntegrationsSummary | null, online: boolean): Health {
-  if (!online) return { title: 'Offline', count: '—', note: { tone: 'warning', text: 'Tool checks paused' } }
-  const count = summary ? String(summary.connected) : '—'
-  return { title: 'Connected tools', count, note: summary && noteOf(summary) }
+  const total = TOOL_CATALOG.length
+  const count = `${online && summary ? summary.connected : '—'}/${total}`
+  if (!online) return { title: 'Offline', count, note: { tone: 'warning', text: 'Tool checks paused' } }
+  return { title: 'Connected tools', count, note: summary && noteOf(summary, total) }
 }
 
-function noteOf({ connected, mostUrgent }: IntegrationsSummary): Health['note'] {
+function noteOf({ connected, mostUrgent }: IntegrationsSummary, total: number): Health['note'] {
   if (mostUrgent?.message) {
     const tone = mostUrgent.status === 'unreachable' ? 'danger' : 'warning'
     return { tone, text: urgentText(mostUrgent) }
   }
-  return connected > 0 ? null : { tone: 'neutral', text: 'Connect your first one' }
+  return connected >= total
+    ? { tone: 'success', text: 'All tools connected' }
+    : { tone: 'neutral', text: `${total - connected} not connected` }
 }
