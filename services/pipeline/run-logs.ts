@@ -12,8 +12,11 @@ import { asDriver, runFor } from './store'
 
 /** Both databases limit how many values one statement takes. */
 const LINES_AT_ONCE = 1000
-/** A line may hold all logos of a product. Many such lines at once would be more than a server can take. */
-const PAGE_BYTES = 16 * 1024 * 1024
+/**
+ * A line may hold all logos of a product. Many such lines at once would keep everybody else waiting, and lie in the server's
+ * memory for as long as nobody takes them.
+ */
+const PAGE_BYTES = 2 * 1024 * 1024
 
 const Lines = z.object({
   chunks: z.array(

@@ -140,7 +140,7 @@ test('a log keeps its order and its letters, whoever appends at the same time', 
 test('a log of very long lines comes in pages that a server can hold', async () => {
   const { builder, run } = await testProject()
   const id = await run(1)
-  const megabytes = [9, 9, 15, 1]
+  const megabytes = [1.5, 1.5, 3, 1, 0.5]
   for (const size of megabytes) {
     const text = 'x'.repeat(size * 1024 * 1024)
     await builder('POST', `/runs/${id}/logs`, { chunks: [{ stream: 'stdout', text, ts: 'now' }] })
@@ -151,7 +151,7 @@ test('a log of very long lines comes in pages that a server can hold', async () 
     pages.push(page.data.map(({ text }: { text: string }) => text.length / 1024 / 1024))
     cursor = page.meta?.page?.nextCursor ?? null
   }
-  expect(pages).toEqual([[9], [9], [15, 1]])
+  expect(pages).toEqual([[1.5], [1.5], [3], [1, 0.5]])
 })
 
 test('an automatic gate approves what the run made and starts the next stage, all in one answer', async () => {
