@@ -262,5 +262,17 @@ def test_ship(): pass
     expect(findings.map(({ title }) => title)).toEqual(['test_pay[by card] failed', 'test_pay[a - b] failed'])
     writeFileSync(join(root, 'tests/test_pay.py'), testOf('!='))
     expect(await check(await withSnippets(root, findings))).toMatchObject({ status: 'passed', findings: [] })
+    // What a test starts itself is no test of the product's, and may have a search path of its own.
+    writeFileSync(join(root, 'fails.py'), 'import pay\ndef test_pay(): assert not pay')
+    mkdirSync(join(root, 'lib'))
+    writeFileSync(join(root, 'lib/pay.py'), '')
+    const starts = `import os, subprocess, sys
+def test_runs():
+    for path in ['lib', os.environ['PYTHONPATH'] + os.pathsep + 'lib']:
+        env = {**os.environ, 'PYTHONPATH': path}
+        assert subprocess.run([sys.executable, '-m', 'pytest', 'fails.py'], env=env).returncode == 1
+`
+    writeFileSync(join(root, 'tests/test_pay.py'), starts)
+    expect(await check([])).toMatchObject({ status: 'passed', summary: '1 test passed in 1 file' })
   },
 )

@@ -1,10 +1,12 @@
 // What the programs that a check has started tell of themselves. The files in `reporters/` have every test runner write a report, and
 // linters and compilers a note, wherever a script starts them from. What a script's text says proves nothing.
 
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { readdir, readFile, realpath } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { type Env, OS } from '../../../core/platform'
 import { joinPath, pathDirs, which, withPath } from '../../../core/process'
+import { inTemporaryFolder } from '../../../core/temporary-folder'
+import { isObject } from '../../common/text'
 import type { CheckContext } from '../definition'
 import type { TestReport } from './test-report'
 
@@ -49,34 +51,34 @@ export function setTestReporters(place: string): void {
   folder = place
 }
 
-/** `start` gets the variables by which they do. */
-export async function reported<Ran>(
-  { env, reports, stageTools }: Pick<CheckContext, 'env' | 'reports' | 'stageTools'>,
+/** `start` gets the variables by which they do. Some products clear their own folders before they test. */
+export const reported = <Ran>(
+  { env, stageTools }: Pick<CheckContext, 'env' | 'stageTools'>,
   start: (env: Env) => Promise<Ran>,
-): Promise<Ran & { reported: Reported }> {
-  const place = join(reports, 'runs')
-  await rm(place, { recursive: true, force: true })
-  await mkdir(place)
-  const ran = await start({
-    ...(await throughOurs(env)),
-    PLOVIN_REPORTS: place,
-    ...(stageTools.includes('playwright') && { PLOVIN_LEAVES: 'playwright' }),
-    // What these remember of an earlier run is no run.
-    ...{ TURBO_CACHE: 'local:,remote:', WIREIT_CACHE: 'none', NX_SKIP_NX_CACHE: 'true' },
-    // They hand on only the variables that they know.
-    TURBO_ENV_MODE: 'loose',
+): Promise<Ran & { reported: Reported }> =>
+  inTemporaryFolder('tests', async place => {
+    const ran = await start({
+      ...(await throughOurs(env)),
+      PLOVIN_REPORTS: place,
+      ...(stageTools.includes('playwright') && { PLOVIN_LEAVES: 'playwright' }),
+      // What these remember of an earlier run is no run.
+      ...{ TURBO_CACHE: 'local:,remote:', WIREIT_CACHE: 'none', NX_SKIP_NX_CACHE: 'true' },
+      // They hand on only the variables that they know.
+      TURBO_ENV_MODE: 'loose',
+    })
+    return { ...ran, reported: await readFrom(place) }
   })
-  return { ...ran, reported: await readFrom(place) }
-}
 
 async function throughOurs(env: Env): Promise<Env> {
-  const load = join(folder, 'load.cjs').replaceAll('\\', '/')
+  // As they know themselves: they take out again what stands here.
+  const home = await realpath(folder)
+  const load = join(home, 'load.cjs').replaceAll('\\', '/')
   const node = OS.family === 'windows' ? null : await which('node', env)
-  const path = joinPath([join(folder, 'bin'), ...pathDirs(env, OS.family)], OS.family)
+  const path = joinPath([join(home, 'bin'), ...pathDirs(env, OS.family)], OS.family)
   return {
     ...(node ? { ...withPath(env, path, OS.family), PLOVIN_NODE: node } : env),
     NODE_OPTIONS: [`--require="${load}"`, env.NODE_OPTIONS].filter(Boolean).join(' '),
-    PYTHONPATH: [join(folder, 'python'), env.PYTHONPATH].filter(Boolean).join(delimiter),
+    PYTHONPATH: [join(home, 'python'), env.PYTHONPATH].filter(Boolean).join(delimiter),
     // Nothing of Python's own is left beside the files that it reads.
     PYTHONDONTWRITEBYTECODE: '1',
   }
@@ -97,9 +99,10 @@ async function readFrom(place: string): Promise<Reported> {
 
 async function readNote(path: string): Promise<Note> {
   try {
-    return JSON.parse(await readFile(path, 'utf8'))
+    const note = JSON.parse(await readFile(path, 'utf8'))
+    if (isObject(note)) return note
   } catch {
     // Its program was ended while it wrote.
-    return { testResults: [], errors: [], isDone: false, tool: 'The test runner', version: null }
   }
+  return { testResults: [], errors: [], isDone: false, tool: 'The test runner', version: null }
 }

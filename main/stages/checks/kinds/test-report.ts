@@ -40,15 +40,19 @@ export async function testFindings(
   return testResults.flatMap(({ name, status, message = '', assertionResults = [] }) => {
     const file = pathIn(name)
     const failed = assertionResults.filter(each => each.status === 'failed')
-    if (status === 'failed' && !failed.length)
+    if (status === 'failed' && !failed.length) {
+      const hasRun = assertionResults.length > 0
       return finding({
         severity: 'high',
-        title: `${file ?? 'A test file'} couldn’t run`,
+        title: `${file ?? 'A test file'} ${hasRun ? 'failed outside its tests' : 'couldn’t run'}`,
         file,
         rule: SUITE,
         snippet: cleanFailure(short(message)),
-        fixHint: 'The file failed before its tests ran (an import, a syntax error…).',
+        fixHint: hasRun
+          ? 'Its tests didn’t fail, but what runs before or after them did.'
+          : 'The file failed before its tests ran (an import, a syntax error…).',
       })
+    }
     return failed.map(test => {
       const { failureMessages, location } = test
       const messages = failureMessages ?? []

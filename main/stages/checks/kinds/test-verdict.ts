@@ -166,9 +166,7 @@ async function brokenOff(
   if (result.code === 0 || (hasNone && broken)) return []
   const service = (await servicesOf(repo))(output)
   if (service) return [needsService([service])]
-  return failed(
-    passed ? 'The tests passed, and another part of the test command failed' : 'The test command failed',
-  )
+  return failed(passed ? 'All tests passed, but the test command failed' : 'The test command failed')
 }
 
 // ── Neither red nor green ────────────────────────────────────────────────────────────────────────────────────────

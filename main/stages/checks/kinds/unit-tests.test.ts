@@ -184,7 +184,7 @@ if (argv.includes('--watchAll') || !argv.includes('--forceExit')) setInterval(()
 const text = require('node:fs').readFileSync(${JSON.stringify(join(import.meta.dirname, 'recorded', recorded))}, 'utf8')
 const { testResults } = JSON.parse(text.replaceAll('/shop/', cwd() + '/'))
 const tell = require(argv.find(arg => arg.startsWith('--testResultsProcessor=')).slice(23))
-tell({ testResults: testResults.map(({ name, message, assertionResults }) => (
+tell({ coverageMap: {}, testResults: testResults.map(({ name, message, assertionResults }) => (
   { testFilePath: name, failureMessage: message, testResults: assertionResults }
 )) })
 process.exitCode = ${code}`,
@@ -236,13 +236,16 @@ test.each([
   ['node --test --watch pay.test.js', true, 'passed', '1 test passed in 1 file'],
   ['node --test pay.test.js && node --test broken.js', true, 'failed', '1 of 2 tests failed'],
   ['node --test broken.js || true', true, 'failed', '1 of 1 test failed'],
-  [
-    'node --test pay.test.js && exit 3',
-    false,
-    'failed',
-    'The tests passed, and another part of the test command failed',
-  ],
+  ['node --test pay.test.js && exit 3', false, 'failed', 'All tests passed, but the test command failed'],
   ['exit 3', false, 'failed', 'The test command failed'],
+  ['node --test hook.js', true, 'failed', 'hook.js failed outside its tests'],
+  ['node --test pay.test.js suite.js', true, 'failed', 'suite.js couldn’t run'],
+  // Tests and other programs see this computer as they would without a check.
+  ['NODE_OPTIONS=--test-reporter=dot node --test alone.js', true, 'passed', '1 test passed in 1 file'],
+  ['node alone.js; node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
+  ['rm -r .vask && node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
+  // A server that the tests need may watch, too.
+  ['npm run dev && node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
   [
     'node node_modules/nodemon/bin/nodemon.js pay.test.js',
     false,
@@ -262,8 +265,19 @@ test.each([
   ['echo "Error: no test specified" && exit 1', true, 'passed', '1 test passed in 1 file'],
 ])('the whole test command counts: %s', async (script, looked, status, summary) => {
   const root = testProduct({
-    'package.json': { name: 'shop', scripts: { test: script } },
+    'package.json': {
+      name: 'shop',
+      scripts: { test: script, dev: 'node server/node_modules/nodemon/bin.js .' },
+    },
     'pay.test.js': nodeTest(),
+    'hook.js': `const { after, describe, test } = require('node:test')
+describe('shop', () => { after(() => { throw new Error('Left open') }); test('pays', () => {}) })`,
+    'suite.js': nodeTest(`throw new Error('No money')`, 'describe'),
+    'alone.js': nodeTest(
+      `const { PATH } = process.env
+require('node:child_process').execFileSync('node', ['--version'], { env: { PATH } })`,
+    ),
+    'server/node_modules/nodemon/bin.js': '',
     ...{ 'passes.js': `console.log('3 tests passed')`, 'fails.js': `console.log('3 passed, 1 failed')` },
     'broken.js': nodeTest(`throw new Error('No money')`),
     'left.js': nodeTest('', 'test.skip'),

@@ -11,6 +11,6 @@ module.exports = results => {
     for (const { fullName, status, failureMessages, location } of testResults)
       tests.push({ file, fullName, status, failureMessages, location })
   }
-  save(tests, errors, { isDone: !results.wasInterrupted })
+  save(tests, errors, { isDone: !results.wasInterrupted, measures: !!results.coverageMap })
   return results
 }

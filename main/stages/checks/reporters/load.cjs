@@ -2,8 +2,9 @@
 // reporter of ours beside the product's own, waits, and ends as the tests have. Linters and compilers leave a note of how they ended.
 // In every other process it does nothing. Plain JavaScript for any Node.js that a product may need.
 
-const { PLOVIN_REPORTS: folder, PLOVIN_REPORT: inRunner, PLOVIN_COVERS: isCovering } = process.env
+const { PLOVIN_REPORTS: folder, PLOVIN_COVERS: isCovering } = process.env
 const args = process.argv.slice(2)
+const exec = process.execArgv.filter(arg => !arg.endsWith('/bin/../load.cjs'))
 const main = mainFile()
 /** The folder of its package, and the name. */
 const [home = '', name = ''] = /^.*\/node_modules\/((?:@[^/]+\/)?[^/]+)(?=\/)/.exec(main) ?? []
@@ -22,23 +23,23 @@ const RUNNERS = [
   {
     tool: 'jest',
     main: /\/(?:jest|jest-cli)\/bin\/jest\.js$|\/react-scripts\/scripts\/test\.js$/,
+    // Behind a "--" of the product's own, ours would be names of files.
     command: () => [
-      process.argv[1],
+      ...[process.argv[1], `--testResultsProcessor=${ours('jest.cjs')}`],
+      // A server that a test has left open would keep it from ending.
+      ...['--watchAll=false', '--bail=0', '--ci', '--forceExit', '--passWithNoTests'],
       ...without(
         args,
         /^(?:-b|--(?:watch|watchAll|bail|no-watch|no-watchAll|ci|forceExit|passWithNoTests)(?:=.*)?)$/,
       ),
-      `--testResultsProcessor=${ours('jest.cjs')}`,
-      // A server that a test has left open would keep it from ending.
-      ...['--watchAll=false', '--bail=0', '--ci', '--forceExit', '--passWithNoTests'],
     ],
   },
   {
     tool: 'mocha',
     main: /\/mocha\/bin\/(?:_?mocha|mocha\.js)$/,
     command: () => [
-      ...[process.argv[1], ...without(args, /^(?:-w|-b|--watch|--bail)$/)],
-      ...['--no-watch', '--no-bail', '--exit', `--require=${ours('mocha.cjs')}`],
+      ...[process.argv[1], '--no-watch', '--no-bail', '--exit', `--require=${ours('mocha.cjs')}`],
+      ...without(args, /^(?:-w|-b|--watch|--bail)$/),
     ],
   },
   {
@@ -77,9 +78,11 @@ const WATCHERS = {
   tsx: /^watch$/,
   cypress: /^open$/,
 }
+/** Tests may need a server, which some other script of the product starts and watches. */
+const isTest = /test|unit/.test(process.env.npm_lifecycle_event ?? 'test')
 const COVERAGE = /\/(?:c8\/bin\/c8|nyc\/bin\/nyc)\.js$/
 
-if (folder && !inRunner && !isCovering && require('node:worker_threads').isMainThread) begin()
+if (folder && !isCovering && require('node:worker_threads').isMainThread) begin()
 // What c8 and nyc start are processes like any other.
 delete process.env.PLOVIN_COVERS
 
@@ -87,11 +90,10 @@ function begin() {
   const [first = ''] = args
   const runner = RUNNERS.find(each => each.main.test(main) && (!each.runs || each.runs.test(first)))
   if (args.some(arg => SAYS.test(arg))) return
-  if (runner && !runner.leaves?.test(first))
-    return again(runner.tool, [...process.execArgv, ...runner.command()])
-  if (process.execArgv.includes('--test')) return again('node', nodeTest())
+  if (runner && !runner.leaves?.test(first)) return again(runner.tool, [...exec, ...runner.command()])
+  if (exec.includes('--test')) return again('node', nodeTest())
   if (COVERAGE.test(main) && !/^(?:check-coverage|report|instrument|merge)$/.test(first)) return cover()
-  if (args.some(arg => WATCHERS[name]?.test(arg))) {
+  if (isTest && args.some(arg => WATCHERS[name]?.test(arg))) {
     console.error(`${name} watches files, and would go on until it is stopped.`)
     note({ watches: name })
     process.exit(1)
@@ -106,9 +108,9 @@ function begin() {
 
 /** Nothing below the runner is started in this way: tests may start runners of their own. */
 function again(tool, command) {
-  if (!tool) process.exit(start(command, { PLOVIN_REPORT: 'none' }).status ?? 1)
+  if (!tool) process.exit(start(command, asWithoutUs()).status ?? 1)
   const file = note({ tool, version: versionOf(tool), testResults: [], errors: [], isDone: false })
-  const { status } = start(command, { PLOVIN_REPORT: file })
+  const { status } = start(command, { ...asWithoutUs(), PLOVIN_REPORT: file })
   const { readFileSync, writeFileSync } = require('node:fs')
   const run = JSON.parse(readFileSync(file, 'utf8'))
   const tests = run.testResults.flatMap(each => each.assertionResults)
@@ -117,17 +119,18 @@ function again(tool, command) {
     !run.errors.length &&
     run.testResults.every(each => each.status !== 'failed') &&
     tests.some(each => each.status === 'passed')
-  // Whatever else it minds, as a coverage threshold, keeps nothing behind it from running.
-  run.isBelow = isGood && status !== 0 && status !== null
+  // A coverage threshold keeps nothing behind it from running. Whatever else it minds, as a teardown that fails, does.
+  run.isBelow = isGood && !!run.measures && status !== 0 && status !== null
   writeFileSync(file, JSON.stringify(run))
   process.exit(run.isBelow ? 0 : (status ?? 1))
 }
 
 function nodeTest() {
-  const exec = without(process.execArgv, /^--watch/)
-  const names = flag => exec.some(arg => arg === flag || arg.startsWith(`${flag}=`))
+  const own = without(exec, /^--watch/)
+  const all = [...own, ...(process.env.NODE_OPTIONS ?? '').split(/\s+/)]
+  const names = flag => all.some(arg => arg === flag || arg.startsWith(`${flag}=`))
   return [
-    ...exec,
+    ...own,
     ...(names('--test-reporter') ? [] : ['--test-reporter=spec']),
     ...(names('--test-reporter-destination') ? [] : ['--test-reporter-destination=stdout']),
     `--test-reporter=${require('node:url').pathToFileURL(ours('node.mjs'))}`,
@@ -161,6 +164,24 @@ function start(command, more) {
     stdio: 'inherit',
     env: { ...process.env, ...more },
   })
+}
+
+/** Tests see the variables that they would see without us, and so do the programs that they start. */
+function asWithoutUs() {
+  const { NODE_OPTIONS = '', PATH = '', PYTHONPATH = '' } = process.env
+  const { delimiter } = require('node:path')
+  const withoutOurs = (paths, name) =>
+    paths
+      .split(delimiter)
+      .filter(path => path !== ours(name))
+      .join(delimiter) || undefined
+  const loading = `--require="${__filename.replaceAll('\\', '/')}"`
+  return {
+    NODE_OPTIONS: NODE_OPTIONS.replace(loading, '').trim() || undefined,
+    PATH: withoutOurs(PATH, 'bin'),
+    PYTHONPATH: withoutOurs(PYTHONPATH, 'python'),
+    ...{ PLOVIN_REPORTS: undefined, PLOVIN_LEAVES: undefined, PLOVIN_NODE: undefined },
+  }
 }
 
 function mainFile() {

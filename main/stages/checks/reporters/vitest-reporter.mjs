@@ -9,6 +9,10 @@ const messagesOf = (errors = []) => errors.map(textOf)
 const namesOf = ({ type, name, parent }) => (type === 'module' ? [] : [...namesOf(parent), name])
 
 export default class {
+  onInit({ config }) {
+    this.more = { measures: !!config.coverage?.enabled }
+  }
+
   /** Vitest 1 and 2 */
   onFinished(files = [], errors = []) {
     const tests = []
@@ -24,7 +28,7 @@ export default class {
       for (const each of task.tasks) add(each, file, task.filepath ? names : [...names, task.name])
     }
     for (const each of files) add(each, each.filepath, [])
-    save(tests, all)
+    save(tests, all, this.more)
   }
 
   /** Later ones, which may call the other as well, before this. */
@@ -43,6 +47,6 @@ export default class {
         })
       }
     }
-    save(tests, all)
+    save(tests, all, this.more)
   }
 }

@@ -1,7 +1,7 @@
 // The folder in the checkout for what the checks' tools write. Traces and screenshots may show secrets: nothing of it is ever
 // committed, and no link of the repository leads its files elsewhere.
 
-import { rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fail, ok, type Result } from '../../../core/result'
 import { placeInside } from '../../../git'
@@ -21,9 +21,10 @@ export async function ensureReportsDir(root: string, display: string): Promise<R
   }
 }
 
-/** The repository may bring another, or a link in its place. */
+/** The repository may bring another, or a link in its place, and its tests may have cleared the folder. */
 export async function writeReportsFile(folder: string, name: string, text: string): Promise<void> {
   const path = join(folder, name)
   await rm(path, { recursive: true, force: true })
+  await mkdir(folder, { recursive: true })
   await writeFile(path, text, { flag: 'wx' })
 }

@@ -11,7 +11,8 @@ NO_TESTS = 5
 
 def pytest_configure(config):
     # Workers tell the process that has started them.
-    if not hasattr(config, 'workerinput') and not config.option.collectonly:
+    is_first = 'PLOVIN_REPORTS' in os.environ and not hasattr(config, 'workerinput')
+    if is_first and not config.option.collectonly:
         # Settings may have it stop at the first that fails.
         config.option.maxfail = 0
         config.pluginmanager.register(Listener(str(config.rootdir)), 'plovin_listener')
@@ -49,7 +50,8 @@ class Listener:
 
     @pytest.hookimpl(trylast=True)
     def pytest_sessionfinish(self, session, exitstatus):
-        is_below = exitstatus == FAILED and not self.has_failed
+        measures = session.config.pluginmanager.hasplugin('_cov')
+        is_below = exitstatus == FAILED and not self.has_failed and measures
         # What stands behind it in a script still runs: only tests that failed are failures.
         if is_below or exitstatus == NO_TESTS:
             session.exitstatus = 0

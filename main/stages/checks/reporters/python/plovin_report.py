@@ -8,7 +8,9 @@ import time
 class Report:
     def __init__(self, tool, version):
         name = '%s-%d-%d.json' % (tool, os.getpid(), time.time() * 1000)
-        self.path = os.path.join(os.environ['PLOVIN_REPORTS'], name)
+        # Tests may start runners of their own: what they find is no result of the product's.
+        self.folder = os.environ.pop('PLOVIN_REPORTS')
+        self.path = os.path.join(self.folder, name)
         self.files = {}
         self.content = {'tool': tool, 'version': version, 'cwd': os.getcwd(), 'errors': [], 'isDone': False}
         # A run that is killed has left this.
@@ -35,6 +37,7 @@ class Report:
     def end(self, **more):
         self.content.update(more, isDone=True)
         self.write()
+        os.environ['PLOVIN_REPORTS'] = self.folder
 
     def write(self):
         with open(self.path, 'w') as out:

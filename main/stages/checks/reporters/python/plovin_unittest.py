@@ -2,6 +2,7 @@
 
 import functools
 import inspect
+import os
 import sys
 import unittest
 
@@ -20,6 +21,8 @@ def remember(self, test):
 
 @functools.wraps(run_tests)
 def run(self, suite):
+    if 'PLOVIN_REPORTS' not in os.environ:
+        return run_tests(self, suite)
     report = Report('unittest', sys.version.split()[0])
     result = run_tests(self, suite)
     for test, text in result.failures + result.errors:

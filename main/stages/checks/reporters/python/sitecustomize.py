@@ -1,4 +1,5 @@
 # Found by way of PYTHONPATH by every Python that a check starts: its test runners report as those of Node.js do.
+# Pytest finds its plugin by the folder that describes it as a package.
 
 import importlib.machinery
 import importlib.util
@@ -22,8 +23,4 @@ except Exception:
     pass
 
 if os.environ.get('PLOVIN_REPORTS'):
-    # Set here: a script with a PYTHONPATH of its own has no such plugin.
-    options = os.environ.get('PYTEST_ADDOPTS', '')
-    if 'plovin_pytest' not in options:
-        os.environ['PYTEST_ADDOPTS'] = (options + ' -p plovin_pytest').strip()
     import plovin_unittest
