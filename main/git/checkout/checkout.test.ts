@@ -136,7 +136,9 @@ test('a remote over ssh is reached with the user’s own command, which may not 
   shop.git('remote', 'set-url', 'origin', 'git@example.invalid:acme/shop.git')
   shop.git('config', 'core.sshCommand', `'${ssh}' -i work`)
   expect(await lockedGit(shop.checkout, fetch)).toBe('Permission denied')
-  expect(readFileSync(`${ssh}.called`, 'utf8')).toMatch(/^-i work -o BatchMode=yes .*git@example\.invalid/)
+  expect(readFileSync(`${ssh}.called`, 'utf8')).toMatch(
+    /^-i work -o BatchMode=yes (?!-o Strict).*git@example\.invalid/,
+  )
 })
 
 test('another git at work in the repository is waited for, and one that was killed is not', async () => {

@@ -29,8 +29,8 @@ const QUIET: Env = {
   LANGUAGE: 'en',
 }
 
-/** Nobody is there to be asked about a host that is new: its key counts from the first time on. */
-export const unasked = (ssh: string): string => `${ssh} -o BatchMode=yes -o StrictHostKeyChecking=accept-new`
+/** The user's own ssh, which nobody is there to answer. Which hosts it trusts stays theirs to say. */
+export const unasked = (ssh: string): string => `${ssh} -o BatchMode=yes`
 
 const SETTINGS = {
   // To sign, git would ask for a passphrase.

@@ -211,7 +211,8 @@ withOpenSsh('reaches the user’s own git server with a key that is offered to n
     ok: true,
   })
   expect(ssh.args()).not.toContain(key)
-  expect(ssh.args()).toContain('StrictHostKeyChecking=accept-new')
+  expect(ssh.args()).toContain('BatchMode=yes')
+  expect(ssh.args().join()).not.toContain('StrictHostKeyChecking')
 
   expect(await ask('sshRemove')).toMatchObject({ data: { ssh: { configured: false, publicKey: null } } })
   expect(existsSync(key)).toBe(false)
