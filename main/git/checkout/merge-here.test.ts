@@ -74,6 +74,46 @@ test('a program that merges files has the repository around it, and what is comm
   expect(shop.subjects('main').slice(0, 2)).toEqual(['Merge other', 'Meanwhile'])
 })
 
+test('the repository’s own hooks have their say in a merge, with its files and packages around them', async () => {
+  const shop = gitProject()
+  const hook = (name: string, text: string) => {
+    shop.write(`.husky/${name}`, `#!/bin/sh\n${text}\n`)
+    chmodSync(join(shop.path, '.husky', name), 0o755)
+  }
+  shop.git('config', 'core.hooksPath', '.husky')
+  shop.write('node_modules/ticket/index.js', 'module.exports = "SHOP-1"')
+  shop.write('node_modules/.bin/sign', '#!/bin/sh\nnode -e "require(\'./sign.js\')" "$1"\n')
+  chmodSync(join(shop.path, 'node_modules/.bin/sign'), 0o755)
+  shop.commit('.gitignore', 'node_modules/\n')
+  shop.commit(
+    'sign.js',
+    'require("fs").appendFileSync(process.argv[1], "\\n\\nTicket: " + require("ticket"))',
+  )
+  shop.git('branch', 'other')
+  shop.commit('a.txt', 'ours')
+  shop.git('switch', '--quiet', 'other')
+  shop.commit('b.txt', 'theirs')
+  shop.git('switch', '--quiet', 'main')
+  const before = shop.git('rev-parse', 'HEAD')
+
+  hook('pre-merge-commit', 'test -f b.txt && echo "Not on a Friday" >&2; exit 1')
+  expect(await merge(shop)).toMatchObject({
+    code: 1,
+    conflicts: [],
+    stderr: expect.stringMatching(/^Not on a/),
+  })
+  expect(shop.git('rev-parse', 'HEAD')).toBe(before)
+
+  hook('pre-merge-commit', 'git add --all')
+  hook('commit-msg', 'PATH="node_modules/.bin:$PATH" sign "$1"')
+  hook('post-merge', 'pwd >> "$(dirname "$0")/merged"')
+  expect(await merge(shop)).toMatchObject({ code: 0 })
+  expect(shop.git('log', '-1', '--format=%B')).toBe('Merge other\n\nTicket: SHOP-1')
+  expect(shop.git('diff', '--name-only', before, 'HEAD')).toBe('b.txt')
+  expect(shop.read('.husky/merged')).toBe(`${shop.path}\n`)
+  expect(shop.read('node_modules/ticket/index.js')).toContain('SHOP-1')
+})
+
 test('a branch that somebody switches to meanwhile doesn’t get the merge', async () => {
   const shop = gitProject()
   const switched = 'git -C "$FOLDER" switch --quiet --create mine'

@@ -10,6 +10,7 @@ import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { beforeMerge } from './before-merge'
+import { withMergeHooks } from './merge-hooks'
 import { inSpareWorkTree, isSpareWorkTree, unfiltered, withAllFiles } from './spare-work-tree'
 import { type Wording, withLocalChanges } from './with-local-changes'
 
@@ -43,10 +44,12 @@ async function bring(
   wording: Wording,
 ): Promise<MergeResult> {
   await beforeMerge(handle, revision)
-  const isWhole = await usesPrograms(handle, revision)
   const combineIn = async (place: CheckoutHandle) => {
-    const plain = await unfiltered(place)
-    return isWhole ? withAllFiles(plain, () => combine(plain, args)) : combine(plain, args)
+    const hooked = await withMergeHooks(place)
+    const plain = await unfiltered(hooked ?? place)
+    return hooked || (await usesPrograms(handle, revision))
+      ? withAllFiles(plain, () => combine(plain, args))
+      : combine(plain, args)
   }
   if (isSpareWorkTree(handle)) return combineIn(handle)
   const branch = await currentBranch(handle)

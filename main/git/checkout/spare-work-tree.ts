@@ -6,6 +6,7 @@ import { isAbsolute, join, resolve, sep } from 'node:path'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
+import { lendMergeHooks } from './merge-hooks'
 
 const PLACE = join('plovin', 'beside')
 const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, PLACE)
@@ -30,7 +31,7 @@ async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle
   const settings: Record<string, string> = {
     'core.sparseCheckout': 'true',
     'core.sparseCheckoutCone': 'false',
-    // They expect the repository's files around them.
+    // They expect the repository's files around them: only merges have these, and run their hooks.
     'core.hooksPath': '/dev/null',
     'core.fsmonitor': 'false',
     // The user has let git into the folder alone, where the disk names another owner for all that is on it.
@@ -47,6 +48,7 @@ async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle
   await lendSubmodules(join(handle.gitDir, 'modules'), join(gitDir, 'modules'))
   const place = { ...aside, dir, gitDir, sparse: true }
   await show(await unfiltered(place), ATTRIBUTES)
+  await lendMergeHooks(handle, place)
   return place
 }
 
@@ -57,7 +59,7 @@ async function show(place: CheckoutHandle, files: string): Promise<void> {
   await must(place, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
 }
 
-/** For a merge whose programs read the repository's other files. */
+/** For a merge whose programs or hooks read the repository's other files. */
 export async function withAllFiles<T>(place: CheckoutHandle, work: () => Promise<T>): Promise<T> {
   await show(place, '/*')
   try {
