@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { haltOf, type StageSeen, shownStatus, whoseTurn } from './whose-turn'
+import {
+  haltOf,
+  type StageSeen,
+  type StageShown,
+  shownStatus,
+  turnAt,
+  type WhoseTurn,
+  whoseTurn,
+} from './whose-turn'
 
 const canceled = (error: object | null) => ({ status: 'canceled', error }) as Parameters<typeof haltOf>[0]
 
@@ -53,3 +61,30 @@ test.each<[string, StageSeen, string, StageSeen['status']]>([
   expect(said(stage)).toBe(whose)
   expect(shownStatus(stage)).toBe(shown)
 })
+
+const view = (more: Partial<StageShown> & { status: StageSeen['status'] }): StageShown => ({
+  ...{ run: null, working: null, elsewhere: null, waits: null },
+  ...more,
+  stage: { status: more.status },
+})
+
+test.each<[string, StageShown, WhoseTurn]>([
+  ['is worked on', view({ status: 'running', working: {}, error: 'An earlier one.' }), { who: 'agent' }],
+  ['is worked on elsewhere', view({ status: 'queued', elsewhere: {} }), { who: 'agent' }],
+  [
+    'has a turn that failed within its run, which stays open',
+    view({ status: 'running', error: 'The step failed.' }),
+    { who: 'person', does: null, halt: 'failed' },
+  ],
+  ['was left', view({ status: 'running' }), { who: 'person', does: null, halt: 'interrupted' }],
+  [
+    'asks',
+    view({ status: 'running', waits: 'Your answers' }),
+    { who: 'person', does: 'Your answers', halt: null },
+  ],
+  [
+    'goes out at a time',
+    view({ status: 'queued', phase: 'scheduled', schedule: { at: '2027-01-02', overdue: false } }),
+    { who: 'time', at: '2027-01-02' },
+  ],
+])('on this computer, a stage that %s', (_, shown, turn) => expect(turnAt(shown)).toEqual(turn))

@@ -33,8 +33,11 @@ export type WhoseTurn =
   /** The stage is done, or others come first. */
   | { who: 'nobody' }
 
-/** Their run waits in the queue until a person begins. */
-const BEGUN_BY_PEOPLE: readonly (StageKind | null)[] = ['premise', 'deploy_production']
+/** Their run waits in the queue until a person begins. To release is to approve. */
+const BEGUN_BY_PEOPLE: Partial<Record<StageKind, string | null>> = {
+  premise: 'Your go-ahead',
+  deploy_production: null,
+}
 
 export interface StageSeen {
   status: RunStatus | 'not_started'
@@ -61,9 +64,40 @@ export function whoseTurn({ status, kind = null, waitsFor, run, isNext }: StageS
       return { ...person, halt: person.halt ?? 'failed' }
     case 'running':
       return waitsFor ? person : { who: 'agent' }
-    case 'queued':
-      return waitsFor || BEGUN_BY_PEOPLE.includes(kind) ? person : { who: 'agent' }
+    case 'queued': {
+      const does = waitsFor || (kind ? BEGUN_BY_PEOPLE[kind] : undefined)
+      return does === undefined ? { who: 'agent' } : { ...person, does }
+    }
   }
+}
+
+/** What a stage's own screen knows of it. */
+export interface StageShown {
+  stage: StageSeen
+  run: Ended | null
+  working: object | null
+  elsewhere: object | null
+  /** "Your answers" */
+  waits: string | null
+  phase?: string
+  error?: string | null
+  failure?: string | null
+  /** Of a release. */
+  schedule?: { at: string; overdue: boolean } | null
+}
+
+/** As this computer sees it: it knows more than the services were told. */
+export function turnAt(view: StageShown): WhoseTurn {
+  const { stage, run, working, elsewhere, waits, phase, error, failure, schedule } = view
+  if (working || elsewhere || phase === 'running') return { who: 'agent' }
+  if (schedule && !schedule.overdue && phase === 'scheduled') return { who: 'time', at: schedule.at }
+  const halted = (halt: Halt): WhoseTurn => ({ who: 'person', does: waits, halt })
+  if (phase === 'interrupted' || failure === 'interrupted') return halted('interrupted')
+  if (phase === 'failed') return halted('failed')
+  const turn = whoseTurn({ ...stage, waitsFor: waits, run, isNext: waits !== null })
+  // Its run is open, and nobody is at it: a turn has failed within it, or somebody has left it.
+  if (stage.status === 'running' && turn.who === 'agent') return halted(error ? 'failed' : 'interrupted')
+  return turn
 }
 
 /** How lists show it: what waits for a person needs a look, though its run goes on or hasn’t begun. */

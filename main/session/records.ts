@@ -239,7 +239,7 @@ export interface Run {
   toolInvocations: ToolInvocation[]
   /** Who works on it. Null: nobody does, or the service is older and can't say. */
   drive: RunDrive | null
-  /** Of one that is running while it waits for a person: "Your answers" */
+  /** Of one that is queued or running while it waits for a person: "Your answers" */
   waitsFor?: string
 }
 
@@ -295,6 +295,8 @@ export interface RunChange {
   cost?: RunCost | null
   outputs?: ArtifactVersionRef[]
   holdReasons?: string[]
+  /** What a person has to do before it can begin. Counts only while nobody has taken the run. */
+  waitsFor?: string
   /** As in an approval, for a gate that opens by itself. */
   featureSelection?: FeatureChoice[]
 }

@@ -92,6 +92,42 @@ test('a run that waits for a person says so to everybody, until somebody works o
   expect(await seen()).toEqual(atWork)
 })
 
+test('what a run needs before it can begin is told once, and forgotten when somebody takes it', async () => {
+  const { builder, run, claim, project } = await queuedRun()
+  const tell = (waitsFor: string) => builder('PATCH', `/runs/${run.id}`, { waitsFor })
+  const seen = async () => {
+    const [card] = (await builder('GET', '/projects')).data
+    const { stages, state } = await project()
+    return [stages[1].waitsFor, state, card.state, card.activity.waitsFor, card.action]
+  }
+  expect(await seen()).toEqual([undefined, 'running', 'running', undefined, null])
+  expect((await tell('Your setup')).data).toMatchObject({ status: 'queued', waitsFor: 'Your setup' })
+  expect(await seen()).toEqual([
+    ...['Your setup', 'waiting_approval', 'waiting_approval', 'Your setup'],
+    { stageNumber: 2 },
+  ])
+  const waiting = (await builder('GET', '/runs?status=needs_review')).data
+  expect(waiting.map(({ id }: { id: string }) => id)).toContain(run.id)
+  await claim('one')
+  await tell('Your setup')
+  expect(await seen()).toEqual([undefined, 'running', 'running', undefined, null])
+})
+
+test('a release that is ready waits for a person, though nobody has said so', async () => {
+  const stages = ['premise', 'deploy_production'].map(kind => ({ kind, gate: 'approval' }))
+  const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { stages } })
+  const { builder, review, approve, start, project } = await testProject({ pipelineFile: { content } })
+  await review(1)
+  await approve(1)
+  await start(2, { trigger: 'auto' })
+  expect((await project()).state).toBe('waiting_approval')
+  const [{ state, action, activity }] = (await builder('GET', '/projects')).data
+  expect({ state, action }).toEqual({ state: 'waiting_approval', action: { stageNumber: 2 } })
+  expect(activity).toMatchObject({ stageKind: 'deploy_production', runStatus: 'queued' })
+  const [shown] = (await builder('GET', '/team')).data.projects
+  expect(shown.stages[1].status).toBe('needs_review')
+})
+
 test('who is removed, or may only look from now on, works on nothing any more', async () => {
   const { run, claim, driven, member, here, project } = await queuedRun()
   const ben = await member(here, 'product_builder', 'Ben')

@@ -16,7 +16,7 @@ import type { RunState } from './rules/project-state'
 import { inProject, mustStillDrive, runFor, saveProject } from './store'
 
 export const Device = z.string().min(1).max(100)
-const LONGEST_WAIT = 300
+export const LONGEST_WAIT = 300
 const Claim = z.object({ device: Device, takeOver: z.boolean().default(false) })
 
 export const NOBODY_DRIVES = { drive: 0, drive_device: null, drive_member: null, waits_for: null } as const

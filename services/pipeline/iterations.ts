@@ -14,8 +14,8 @@ import { backlogItem, featuresOf, openIteration, takeBackFeatures } from './iter
 import { fullRecord } from './project-answers'
 import type { Row } from './rows'
 import { nextIteration, refusedIteration } from './rules/iterating'
+import { currentStage } from './rules/progress'
 import type { ProjectState } from './rules/project-state'
-import { currentStage } from './rules/standing'
 import { settle } from './settle'
 import { inProject, projectFor, saveProject } from './store'
 

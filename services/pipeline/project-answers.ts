@@ -4,6 +4,7 @@
 import type { Project, ProjectActivity, ProjectCard } from '../../main/session/records'
 import type { Db } from '../storage/records'
 import { projectRecord } from './rows'
+import { WAITING } from './rules/progress'
 import type { ProjectState } from './rules/project-state'
 
 export async function projectList(db: Db, workspaceId: string): Promise<ProjectCard[]> {
@@ -79,13 +80,15 @@ export async function fullRecord(db: Db, project: ProjectState): Promise<Project
 
 /** By the stage's number. */
 async function waitsOf(db: Db, { stages }: ProjectState): Promise<Map<number, string>> {
-  const ids = stages.flatMap(({ status, last_run_id }) => (status === 'running' && last_run_id) || [])
+  const ids = stages.flatMap(({ status, last_run_id }) =>
+    (status === 'running' || status === 'queued') && last_run_id ? last_run_id : [],
+  )
   if (!ids.length) return new Map()
   const runs = await db
     .selectFrom('runs')
     .select(['stage_number', 'waits_for'])
     .where('id', 'in', ids)
-    .where('status', '=', 'running')
+    .where('status', 'in', WAITING)
     .execute()
   return new Map(runs.flatMap(run => (run.waits_for ? [[run.stage_number, run.waits_for] as const] : [])))
 }

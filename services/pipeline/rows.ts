@@ -4,8 +4,8 @@ import type { Selectable } from 'kysely'
 import type { Project, Run, Stage } from '../../main/session/records'
 import { withoutLogin } from './address'
 import { shownStage } from './history'
+import { currentStage, nextUp, stateOf, waitOf } from './rules/progress'
 import type { ProjectState, RunState, StageState } from './rules/project-state'
-import { currentStage, nextUp, standing } from './rules/standing'
 import type { PipelineTables } from './tables'
 
 export type Row<Table extends keyof PipelineTables> = Selectable<PipelineTables[Table]>
@@ -111,7 +111,7 @@ export const projectRecord = (project: ProjectState, buildPlanPhase: string | nu
   stages: project.stages.map(stageRecord),
   currentStage: currentStage(project).number,
   paused: project.paused === 1,
-  state: standing(project),
+  state: stateOf(project),
   lastActivity: project.last_activity,
   iteration: project.iteration,
   pipelineKind: project.kind,
@@ -146,7 +146,7 @@ export const runRecord = (run: RunState): Run => ({
   holdReasons: run.hold_reasons,
   toolInvocations: [],
   drive: driveOf(run),
-  ...(run.status === 'running' && run.waits_for && { waitsFor: run.waits_for }),
+  ...(waitOf(run) && { waitsFor: waitOf(run)! }),
 })
 
 export const driveOf = (run: RunState): Run['drive'] =>

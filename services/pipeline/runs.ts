@@ -15,10 +15,11 @@ import type { Tx } from '../storage/records'
 import type { Tables } from '../storage/tables'
 import { toolsNeedingAttention } from '../team/integrations'
 import { teammateFor } from '../team/teammates'
-import { Device, drivenElsewhere, isDrivenElsewhere } from './drives'
+import { Device, drivenElsewhere, isDrivenElsewhere, LONGEST_WAIT } from './drives'
 import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { readRun, runRecord, runRow } from './rows'
 import { isMadeOnce } from './rules/iterating'
+import { WAITING } from './rules/progress'
 import type { ProjectState, RunState } from './rules/project-state'
 import { afterRun, refusedStatus } from './rules/running'
 import { refusedStart } from './rules/starting'
@@ -57,6 +58,8 @@ const Change = z.object({
     })
     .nullish(),
   outputs: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
+  /** What a person has to do before it can begin: of a run that nobody has taken yet. */
+  waitsFor: z.string().max(LONGEST_WAIT).optional(),
   holdReasons: z.array(z.string()).optional(),
   /** What is approved when the gate opens by itself. */
   featureSelection: FeatureChoices.optional(),
@@ -162,7 +165,11 @@ export function runRoutes(app: App, house: House): void {
       // that whole log.
       const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
       await tx.updateTable('runs').set(row).where('id', '=', id).execute()
-      if (run.status === before.status) return runRecord(run)
+      if (run.status === before.status) {
+        // The lists tell of it.
+        if (run.waits_for !== before.waits_for) await saveProject(tx, house, project, project)
+        return runRecord(run)
+      }
       const cameToNothing = run.status === 'canceled' || run.status === 'failed'
       const earlier = cameToNothing ? await runWithResult(tx, project, run) : null
       const outcome = afterRun(project, run, await evidenceOf(tx, id), now, earlier)
@@ -201,6 +208,7 @@ function changesOf(run: RunState, sent: z.infer<typeof Change>): Partial<RunStat
     }),
     ...(sent.cost !== undefined && { cost: sent.cost }),
     ...(sent.outputs && { outputs: sent.outputs }),
+    ...(sent.waitsFor && run.status === 'queued' && !run.drive_device && { waits_for: sent.waitsFor }),
     ...(sent.holdReasons && { hold_reasons: sent.holdReasons }),
   }
 }
@@ -246,7 +254,7 @@ async function newestFirst(
     .$if(statuses.length > 0, rows =>
       // Whoever looks for what needs a review means those that wait for a person as well.
       rows.where(run => {
-        const waits = run.and([run('status', '=', 'running'), run('waits_for', 'is not', null)])
+        const waits = run.and([run('status', 'in', WAITING), run('waits_for', 'is not', null)])
         const known = run('status', 'in', statuses)
         return statuses.includes('needs_review') ? run.or([known, waits]) : run.and([known, run.not(waits)])
       }),

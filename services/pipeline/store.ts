@@ -8,8 +8,8 @@ import { notFound, Refusal } from '../http/refusal'
 import { clock, engineOf, hold } from '../storage/database'
 import type { Db, Tx } from '../storage/records'
 import { projectRow, readProject, readRun, stageRow } from './rows'
+import { cardOf, stageInFocus } from './rules/progress'
 import type { ProjectState, RunState, StageState } from './rules/project-state'
-import { cardOf, stageInFocus } from './rules/standing'
 
 export async function projectFor(db: Db, caller: Caller, id: string): Promise<ProjectState> {
   const row = await db

@@ -13,6 +13,7 @@ import { answer } from '../http/answers'
 import type { App } from '../http/caller'
 import { notFound } from '../http/refusal'
 import { acceptsZipped, answerReady, forAWhile, onceAChange, zip } from '../pipeline/project-lists'
+import { WAITING } from '../pipeline/rules/progress'
 import type { Db } from '../storage/records'
 
 /** Clients report every minute: whoever misses two reports has gone. */
@@ -172,7 +173,7 @@ async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]>
   const stages = await db
     .selectFrom('stages')
     .leftJoin('runs', join =>
-      join.onRef('runs.id', '=', 'stages.last_run_id').on('stages.status', '=', 'running'),
+      join.onRef('runs.id', '=', 'stages.last_run_id').on('runs.status', 'in', WAITING),
     )
     .select(['stages.project_id', 'stages.number', 'stages.name', 'stages.kind', 'stages.status'])
     .select('runs.waits_for')
@@ -183,7 +184,7 @@ async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]>
     .orderBy('stages.number')
     .execute()
   for (const { project_id, waits_for, ...stage } of stages) {
-    const status = shownStatus({ status: stage.status, waitsFor: waits_for ?? undefined })
+    const status = shownStatus({ ...stage, waitsFor: waits_for })
     byId.get(project_id)?.stages.push({ ...stage, status, memberIds: [] })
   }
   return projects

@@ -4,9 +4,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { stageAfter } from '../../../common/iterations'
 import { kindOf } from '../../../common/stage-kinds'
+import { whoseTurn } from '../../../common/whose-turn'
 import { type Failure, fail, type Result } from '../../core/result'
 import { driverOf, reloadStage } from '../../pipeline'
-import type { Project, Stage } from '../../session/records'
+import { patchRun } from '../../session'
+import type { Project, Run, Stage } from '../../session/records'
 
 type Staged = Pick<Project, 'id' | 'stages'>
 
@@ -54,7 +56,18 @@ async function tellHeldUp(projectId: string, asked: Stage, failure: Failure | nu
   if (view?.run?.status !== 'queued' || view.working || view.elsewhere) return
   const error = failure && failure.code !== 'open_stage' ? failure.message : null
   const { stage, run, waits } = view
+  if (waits || error) await noteWait(stage, run, waits ?? 'Your help')
   if (waits || error) await heldUp({ projectId, stage, runId: run.id, waits, error })
+}
+
+/**
+ * For everybody else's lists, which would take the run for one that is about to begin. The first word stays: two computers that are
+ * set up differently would contradict each other for ever.
+ */
+export async function noteWait(stage: Stage, run: Run, waitsFor: string): Promise<void> {
+  if (run.status !== 'queued' || run.waitsFor || whoseTurn({ ...stage, status: 'queued' }).who === 'person')
+    return
+  await patchRun(run.id, { waitsFor })
 }
 
 export const startNextStage = ({ id, stages }: Staged, after: number): Promise<boolean> =>

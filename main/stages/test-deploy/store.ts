@@ -12,7 +12,7 @@ import type { Stage08Memory } from './memory'
 import { keepFacts } from './record/facts'
 import { fold } from './record/fold'
 import { blank, inputOf, load, lookAround, refresh } from './record/load'
-import { phaseOf } from './record/phase'
+import { waits } from './record/phase'
 import { view } from './view/view'
 
 const PACE_MS = 300
@@ -48,7 +48,7 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   loaded: r => void lookAround(r).then(() => store.emit(r, 1)),
   paceMs: PACE_MS,
   view,
-  waits: r => (phaseOf(r) === 'setup' ? 'Your setup of the test environment' : null),
+  waits,
   localLogs: endsOfLogs,
   approves,
 })

@@ -63,7 +63,7 @@ function save(items: InboxItem[]): InboxItem[] {
 }
 
 type InboxDraft = Omit<InboxItem, 'id' | 'createdAt' | 'read' | 'workspaceId'> &
-  Partial<Pick<InboxItem, 'id' | 'workspaceId'>>
+  Partial<Pick<InboxItem, 'id' | 'workspaceId' | 'read'>>
 
 /** Null when the user doesn't want to hear of such things, or it was meant for somebody who has signed out since. */
 export function recordInbox(pref: NotificationPref, draft: InboxDraft): InboxItem | null {
@@ -71,9 +71,9 @@ export function recordInbox(pref: NotificationPref, draft: InboxDraft): InboxIte
   const item = {
     id: randomUUID(),
     workspaceId: activeWorkspaceId(),
+    read: false,
     ...draft,
     createdAt: new Date().toISOString(),
-    read: false,
   }
   save([item, ...listInbox().filter(({ id }) => id !== item.id)])
   return item

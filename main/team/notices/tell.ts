@@ -19,7 +19,8 @@ export interface News {
   body: string
   /** Where the desktop says more than the inbox. */
   desktopBody?: string
-  inbox: Omit<InboxItem, 'id' | 'createdAt' | 'read' | 'title' | 'body' | 'workspaceId'>
+  /** `read`: the user has done it themselves. */
+  inbox: Omit<InboxItem, 'id' | 'createdAt' | 'read' | 'title' | 'body' | 'workspaceId'> & { read?: boolean }
 }
 
 /** Also what has left the inbox since. */

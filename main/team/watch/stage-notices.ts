@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { makes } from '../../../common/stage-kinds'
-import { getProject, readMe } from '../../session'
+import { getProject, ownMemberId, readMe } from '../../session'
 import type { StageKind } from '../../session/records'
 import { type News, tell } from '../notices'
 import {
@@ -43,14 +43,18 @@ const said = ({ projectName }: StagePlace, body: string) => ({
   ...(projectName && { desktopBody: `${projectName} — ${body}` }),
 })
 
-export function tellCompletion(done: StageCompletion): void {
+export async function tellCompletion(done: StageCompletion): Promise<void> {
   const prefs: NotificationPref[] = ['stageCompleted']
   // One that was approved had been deployed before.
   if (deploys(done.stageKind) && done.before === 'running') prefs.push('deployments')
   tell({
     pref: prefs,
     ...completionMessage(done),
-    inbox: { ...openStage(done), kind: 'pipeline', tone: 'success', icon: 'circle-check' },
+    inbox: {
+      ...openStage(done),
+      ...{ kind: 'pipeline', tone: 'success', icon: 'circle-check' },
+      read: done.approvedBy !== null && done.approvedBy === (await ownMemberId()),
+    },
   })
 }
 

@@ -75,7 +75,7 @@ export function watchStages() {
     const waiting = attention.observe(seen)
     const started = starts.observe(seen)
     if (seen.kind === 'approved' || waiting.noticed.length) turned()
-    for (const done of finished.completed) tellCompletion(done)
+    for (const done of finished.completed) void tellCompletion(done)
     for (const turn of started.turns) tellDeployment(placeOf(turn))
     for (const notice of waiting.noticed) void tellAttention(notice)
     posts.add(postsOf(waiting.noticed, finished.completed))

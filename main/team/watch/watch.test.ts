@@ -99,7 +99,8 @@ test('who may approve learns what waits for them and what has finished, each onc
   must(await listProjects())
   await moment()
   expect(await titles()).toEqual(['Stage 01 completed — Premise / Need', waits])
-  expect((await inbox())[1]).toMatchObject({ kind: 'pipeline', read: true })
+  // They have approved it themselves.
+  expect(await inbox()).toMatchObject([{ read: true }, { kind: 'pipeline', read: true }])
   expect(shell.notices.shown).toHaveLength(2)
 })
 

@@ -1,7 +1,7 @@
 /** One row a run. Its name leads to the stage. */
 import { memo } from 'react'
 import { shownStatus } from '../../../common/whose-turn'
-import type { Project, Run } from '../../../main/session/records'
+import type { Project, Run, StageKind } from '../../../main/session/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useProjects } from '../../ui/data'
 import { formatCost, formatDateTime, formatDuration, pad2 } from '../../ui/format'
@@ -41,6 +41,7 @@ export function RunsTable({ runs, details, onOpen }: RunsTableProps) {
               run={run}
               projectName={project?.name ?? names.get(run.projectId) ?? nameless}
               stageName={nameOf(project, run)}
+              kind={stageOf(project, run)?.kind}
               inLoop={project?.pipelineKind === 'loop'}
               onOpen={onOpen}
             />
@@ -53,11 +54,12 @@ export function RunsTable({ runs, details, onOpen }: RunsTableProps) {
 
 const GONE = 'Removed stage'
 
+const stageOf = (project: Project | undefined, { stageNumber }: Run) =>
+  project?.stages.find(({ number }) => number === stageNumber)
+
 /** Null until the project is known. */
-export const nameOf = (project: Project | undefined, { stageNumber }: Run): string | null =>
-  project && !stageNumber
-    ? GONE
-    : (project?.stages.find(({ number }) => number === stageNumber)?.name ?? null)
+export const nameOf = (project: Project | undefined, run: Run): string | null =>
+  project && !run.stageNumber ? GONE : (stageOf(project, run)?.name ?? null)
 
 /** "07 · Testing" */
 export const stageOfRun = (run: Run, name: string | null): string =>
@@ -68,16 +70,17 @@ interface RunRowProps extends Pick<RunsTableProps, 'onOpen'> {
   projectName: string
   /** Null until it is known where the run leads to. */
   stageName: string | null
+  kind: StageKind | undefined
   /** Its runs are told apart by their iterations, too. */
   inLoop: boolean
 }
 
-const RunRow = memo(function RunRow({ run, projectName, stageName, inLoop, onOpen }: RunRowProps) {
+const RunRow = memo(function RunRow({ run, projectName, stageName, kind, inLoop, onOpen }: RunRowProps) {
   const { status, error, trigger, triggeredBy } = run
   const member = useMemberName(triggeredBy)
   const startedBy = trigger === 'auto' ? 'Automatically' : (member ?? '—')
   const stage = stageOfRun(run, stageName)
-  const { label, tone } = RUN_STATUS[shownStatus(run)]
+  const { label, tone } = RUN_STATUS[shownStatus({ ...run, kind })]
   const words = (
     <>
       <span title={projectName} className={styles.project}>

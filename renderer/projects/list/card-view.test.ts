@@ -41,6 +41,14 @@ describe('a row tells', () => {
       ['10 · In production', 'done', 'Deployed · Mar 5', 'Production URL not recorded', 'Open', '/pipeline'],
     ],
     [
+      'what a pipeline ends with that deploys nothing',
+      {
+        state: 'in_production',
+        activity: activity({ stageNumber: 4, stageName: 'Screen flow', stageKind: 'screen_flow' }),
+      },
+      ['04 · Screen flow', 'done', 'Done · 2 h ago', '10 stages', 'Open', '/pipeline'],
+    ],
+    [
       'why a stage failed',
       {
         state: 'failed',

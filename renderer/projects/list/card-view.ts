@@ -1,7 +1,7 @@
 /** What a row of the projects list says: where the project stands, what happened last and what to do about it. */
 import type { ProjectActivity, ProjectCard, StageStatus } from '../../../main/session/records'
 import { counted, pad2 } from '../../ui/format/numbers'
-import { stagePath } from '../../ui/format/stages'
+import { endOf, stagePath } from '../../ui/format/stages'
 import { formatDate, relativeTime } from '../../ui/format/time'
 import type { ButtonProps } from '../../ui/kit'
 
@@ -39,6 +39,12 @@ export function cardView(
 
   switch (card.state) {
     case 'in_production':
+      if (endOf({ kind }) === 'Done') {
+        return {
+          ...{ stageLabel, status: 'done', line: `Done · ${when}`, lineTone: 'normal' },
+          ...{ detail: counted(total, 'stage'), action: open },
+        }
+      }
       return {
         stageLabel: `${pad2(total)} · In production`,
         status: 'done',

@@ -3,7 +3,7 @@ import { CalendarRange, FileInput, Sparkles, Zap } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { counted, pad2 } from '../../ui/format'
-import { defaultModelLabel, RunBadge, StageHead, stageModel } from '../common'
+import { defaultModelLabel, StageHead, stageModel } from '../common'
 import { gateOf } from './gate'
 import { inputsOf } from './plan'
 
@@ -21,7 +21,6 @@ export function Header05({ state, next, upstream }: Header05Props) {
     <StageHead
       view={state}
       next={next}
-      badge={<RunBadge view={state} />}
       facts={({ agent, tools }) => [
         run?.trigger === 'auto' && {
           icon: Zap,

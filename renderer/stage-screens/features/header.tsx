@@ -3,7 +3,7 @@ import { Clock, FileInput, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { relativeTime } from '../../ui/format'
-import { RunBadge, StageHead } from '../common'
+import { StageHead } from '../common'
 import { gateOf } from './gate'
 
 export interface Header02Props {
@@ -20,7 +20,6 @@ export function Header02({ state, next, scope, premise }: Header02Props) {
       view={state}
       next={next}
       title={iteration === null ? stage.name : `${stage.name} for iteration ${iteration}`}
-      badge={<RunBadge view={state} />}
       facts={({ tools }) => [
         { icon: Sparkles, label: tools, title: checkout ? `Runs in ${checkout}` : undefined },
         spec && {

@@ -4,7 +4,7 @@ import type { Stage } from '../../../main/session/records'
 import type { Stage03View } from '../../../main/stages/design/identity/records'
 import { relativeTime } from '../../ui/format'
 import type { HeaderItem } from '../../ui/kit'
-import { modelName, RunBadge, StageHead, usePlatformDraws } from '../common'
+import { modelName, StageHead, usePlatformDraws } from '../common'
 import { engineName } from './engines'
 import { gateOf } from './gate'
 
@@ -24,7 +24,6 @@ export function Header03({ state, engine, next }: Header03Props) {
       view={state}
       next={next}
       worker={engineName(engine)}
-      badge={<RunBadge view={state} />}
       facts={() => meta03(state, engine, draws)}
       gate={context => gateOf(state, { ...context, next })}
     />

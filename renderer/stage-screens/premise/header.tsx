@@ -3,19 +3,16 @@ import { Clock, FileInput, Repeat, SquareTerminal } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage01View } from '../../../main/stages/definition/premise/records'
 import { counted, relativeTime } from '../../ui/format'
-import { Badge } from '../../ui/kit'
 import { StageHead, stageModel } from '../common'
 import { gateOf } from './gate'
 
 export function Header({ state, next }: { state: Stage01View; next: Stage | null }) {
-  const { stage, spec, brainstorm, model, working, waits, checkout } = state
+  const { spec, brainstorm, model, working, checkout } = state
   const document = spec ?? brainstorm
   return (
     <StageHead
       view={state}
       next={next}
-      // Its run goes on while the agent waits for answers.
-      badge={waits && stage.status === 'running' && <Badge variant="waiting_for_you" />}
       facts={({ agent, tools }) => [
         {
           icon: SquareTerminal,

@@ -12,7 +12,6 @@ import {
   LoaderCircle,
   Lock,
   OctagonAlert,
-  Pause,
   Server,
   Settings,
   TriangleAlert,
@@ -21,7 +20,6 @@ import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage10View } from '../../../main/stages/release/records'
 import { OS, pad2, uncapitalized, when } from '../../ui/format'
 import {
-  Badge,
   Button,
   GateCard,
   type GateCardProps,
@@ -31,8 +29,8 @@ import {
   StatusPill,
 } from '../../ui/kit'
 import { useStageAccess } from '../../ui/session'
-import { Elapsed, shortSha } from '../common'
-import { afterCut, badgeOf, isShowingRelease, isThrough, nameOf, otherUpstream } from './standing'
+import { Elapsed, shortSha, TurnBadge } from '../common'
+import { afterCut, isShowingRelease, isThrough, nameOf, otherUpstream } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export function Header10({ s }: { s: LoadedStage10 }) {
@@ -44,14 +42,8 @@ export function Header10({ s }: { s: LoadedStage10 }) {
       title={stage.name}
       badge={
         <>
-          {phase === 'interrupted' ? (
-            <StatusPill tone="warning" icon={Pause} label="Interrupted" />
-          ) : phase === 'scheduled' ? (
-            <StatusPill
-              tone={schedule?.overdue ? 'warning' : 'accent'}
-              icon={CalendarClock}
-              label={schedule?.overdue ? 'Not released' : 'Scheduled'}
-            />
+          {phase === 'scheduled' && schedule?.overdue ? (
+            <StatusPill tone="warning" icon={CalendarClock} label="Not released" />
           ) : phase === 'locked' && production.live ? (
             <StatusPill
               tone="success"
@@ -59,7 +51,7 @@ export function Header10({ s }: { s: LoadedStage10 }) {
               label={`${nameOf(s.state, production.live.version)} is live`}
             />
           ) : (
-            <Badge variant={badgeOf(s.state)} />
+            <TurnBadge view={s.state} />
           )}
           {stage.stale && <StalePill />}
         </>

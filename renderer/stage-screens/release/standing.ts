@@ -2,7 +2,6 @@
 import { isAnothers, releaseName } from '../../../common/release-names'
 import type { Stage10View } from '../../../main/stages/release/records'
 import { pad2 } from '../../ui/format'
-import type { BadgeVariant } from '../../ui/kit'
 
 /** The steps tell of the newest release, and not of what the next one will do. */
 export const isShowingRelease = ({ phase }: Pick<Stage10View, 'phase'>): boolean =>
@@ -42,20 +41,6 @@ export function versionBefore({
 /** Cut off behind its last step: it is live, and only has to be told so. */
 export const isThrough = ({ steps }: Pick<Stage10View, 'steps'>): boolean =>
   steps.every(({ status }) => status === 'succeeded' || status === 'skipped')
-
-/** The status that the badge shows. */
-export function badgeOf({ phase, run, stage }: Pick<Stage10View, 'phase' | 'run' | 'stage'>): BadgeVariant {
-  switch (phase) {
-    case 'running':
-    case 'failed':
-      return phase
-    case 'live':
-      return 'done'
-    default:
-      if (run?.status === 'queued') return 'queued'
-      return stage.status === 'needs_review' ? 'needs_review' : 'not_started'
-  }
-}
 
 /** The stage before, unless it is the validation: that one has words of its own. */
 export const otherUpstream = ({ upstream }: Pick<Stage10View, 'upstream'>) =>

@@ -3,7 +3,7 @@ import { FileInput, Frame, Import, SquareTerminal } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { counted } from '../../ui/format'
-import { defaultModelLabel, RunBadge, type StageAgent, StageHead, stageModel } from '../common'
+import { defaultModelLabel, type StageAgent, StageHead, stageModel } from '../common'
 import { gateOf } from './gate'
 import { designToolOf, inputsOf, unitOf } from './words'
 
@@ -22,7 +22,6 @@ export function Header04({ state, next, testing }: Header04Props) {
     <StageHead
       view={state}
       next={next}
-      badge={<RunBadge view={state} />}
       facts={({ agent }) => [
         { icon: SquareTerminal, label: `${tool} via MCP`, title: howItWorks(state, tool, agent) },
         inputs.length > 0 && { icon: FileInput, label: `Inputs: ${inputs.join(' · ')}` },

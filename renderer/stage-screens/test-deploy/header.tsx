@@ -10,7 +10,6 @@ import {
   Hash,
   LoaderCircle,
   OctagonAlert,
-  Pause,
   ShieldCheck,
 } from 'lucide-react'
 import type { ReactNode } from 'react'
@@ -18,17 +17,9 @@ import type { Stage08View } from '../../../main/stages/test-deploy/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { gateText } from '../../projects/pipeline/stages/rules'
 import { duration } from '../../ui/format'
-import {
-  Badge,
-  GateCard,
-  type GateCardProps,
-  type HeaderItem,
-  StageRunHeader,
-  StalePill,
-  StatusPill,
-} from '../../ui/kit'
-import { Ago, approvalNote, Elapsed, fixingGate, gateName, useStageAgent } from '../common'
-import { badgeOf, onwardOf } from './standing'
+import { Badge, GateCard, type GateCardProps, type HeaderItem, StageRunHeader, StalePill } from '../../ui/kit'
+import { Ago, approvalNote, Elapsed, fixingGate, gateName, TurnBadge, useStageAgent } from '../common'
+import { onwardOf } from './standing'
 
 const OUTCOME_ICON = { success: CircleCheck, warning: CirclePause, danger: OctagonAlert }
 
@@ -47,12 +38,10 @@ export function Header08({ state }: { state: Stage08View }) {
         <>
           {fixing ? (
             <Badge variant="running" label="Being fixed" />
-          ) : phase === 'interrupted' ? (
-            <StatusPill tone="warning" icon={Pause} label="Interrupted" />
           ) : early && phase === 'live' ? (
             <Badge variant="done" label="Preview is live" />
           ) : (
-            <Badge variant={badgeOf(state)} />
+            <TurnBadge view={state} />
           )}
           {stage.stale && <StalePill />}
         </>

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { turnAt } from '../../../common/whose-turn'
 import type { DiagnosisFix, Stage08View } from '../../../main/stages/test-deploy/records'
 import { noteOf } from '../common/deploy/auto-fix-bar'
 import { toneOf } from '../common/deploy/code'
@@ -22,16 +23,7 @@ import {
 } from './for-tests'
 import { entryText } from './rail/history-card'
 import { toolLine } from './rail/tools-card'
-import {
-  badgeOf,
-  countLine,
-  onwardOf,
-  retryLabel,
-  retryTitle,
-  shown,
-  suggestedSetup,
-  wayOn,
-} from './standing'
+import { countLine, onwardOf, retryLabel, retryTitle, shown, suggestedSetup, wayOn } from './standing'
 import { summaryOf } from './steps/preflight-row'
 
 test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
@@ -47,16 +39,18 @@ test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
 })
 
 test.each<[string, Stage08View]>([
-  ['not_started', preview],
-  ['running', { ...preview, phase: 'running' }],
-  ['failed', { ...preview, phase: 'failed' }],
-  ['failed', { ...idle, runFailure: { run: 3, message: 'GitHub is away.' } }],
-  ['running', { ...running, runFailure: { run: 3, message: 'GitHub is away.' } }],
-  ['needs_review', live],
-  ['done', approved],
-  ['queued', waiting],
-  ['not_started', { ...waiting, stage: stageOf(8) }],
-])('the badge says %s', (badge, state) => expect(badgeOf(state)).toBe(badge))
+  ['nobody', preview],
+  ['agent', { ...preview, phase: 'running' }],
+  ['person, failed', { ...preview, phase: 'failed' }],
+  ['agent', { ...running, runFailure: { run: 3, message: 'GitHub is away.' } }],
+  ['person', live],
+  ['nobody', approved],
+  ['agent', waiting],
+  ['nobody', { ...waiting, stage: stageOf(8) }],
+])('it is the turn of: %s', (whose, state) => {
+  const turn = turnAt(state)
+  expect([turn.who, turn.who === 'person' && turn.halt].filter(Boolean).join(', ')).toBe(whose)
+})
 
 test('a changed setup leads further back than the step that failed', () => {
   expect([retryLabel(failed), retryTitle(failed)]).toEqual(['Retry from failed step', undefined])

@@ -3,7 +3,6 @@ import { deployRouteOf } from '../../../common/deployments'
 import type { DeployRoute } from '../../../main/deploy/records'
 import type { SetupView } from '../../../main/stages/common/deploying/setup/records'
 import type { SetupChanges, Stage08View } from '../../../main/stages/test-deploy/records'
-import type { BadgeVariant } from '../../ui/kit'
 
 type Steps = Pick<Stage08View, 'steps'>
 
@@ -12,30 +11,6 @@ export const failedStep = ({ steps }: Steps) => steps.find(({ status }) => statu
 /** Nothing was ever deployed, and what waits to be needs the setup first. */
 export const isNew = ({ phase, recent }: Pick<Stage08View, 'phase' | 'recent'>): boolean =>
   phase === 'setup' && recent.every(({ state }) => state === 'waiting')
-
-/** The status that the badge shows. */
-export function badgeOf({
-  early,
-  phase,
-  runFailure,
-  stage,
-}: Pick<Stage08View, 'early' | 'phase' | 'runFailure' | 'stage'>): BadgeVariant {
-  if (early) return phase === 'running' || phase === 'failed' ? phase : 'not_started'
-  if (runFailure && phase !== 'running') return 'failed'
-  switch (phase) {
-    case 'running':
-    case 'failed':
-      return phase
-    case 'live':
-      return 'needs_review'
-    case 'approved':
-      return 'done'
-    case 'waiting':
-      return stage.status === 'not_started' ? 'not_started' : 'queued'
-    default:
-      return stage.status
-  }
-}
 
 /** “2 done · 1 running · 3 to go” */
 export function countLine(

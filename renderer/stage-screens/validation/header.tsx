@@ -18,10 +18,10 @@ import {
 import type { Stage } from '../../../main/session/records'
 import type { Stage09View } from '../../../main/stages/validation/records'
 import { duration, pad2 } from '../../ui/format'
-import { Badge, type GateCardProps, type HeaderItem, StalePill, StatusPill } from '../../ui/kit'
-import { Ago, Elapsed, fixingGate, StageHead, unlockedPhrase } from '../common'
+import { Badge, type GateCardProps, type HeaderItem, StalePill } from '../../ui/kit'
+import { Ago, Elapsed, fixingGate, StageHead, TurnBadge, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
-import { badgeOf, ignoredCount, isNew, wasCanceled } from './standing'
+import { ignoredCount, isNew, wasCanceled } from './standing'
 
 export function Header09({ state, next }: { state: Stage09View; next: Stage | null }) {
   const { agent, target, planFrom, run, stage } = state
@@ -34,12 +34,10 @@ export function Header09({ state, next }: { state: Stage09View; next: Stage | nu
         <>
           {state.autoFix.active ? (
             <Badge variant="running" label="Being fixed" />
-          ) : state.phase === 'interrupted' ? (
-            <StatusPill tone="warning" icon={Pause} label="Interrupted" />
           ) : wasCanceled(state) ? (
             <Badge variant="not_started" label="Canceled" />
           ) : (
-            <Badge variant={badgeOf(state)} />
+            <TurnBadge view={state} />
           )}
           {stage.stale && <StalePill />}
         </>

@@ -1,6 +1,6 @@
 /** How a validation stands: what is still open, and which one thing leads on. */
 import type { Stage09View } from '../../../main/stages/validation/records'
-import type { BadgeVariant, SignState } from '../../ui/kit'
+import type { SignState } from '../../ui/kit'
 
 export type ScenarioView = Stage09View['scenarios'][number]
 export type RequirementView = Stage09View['requirements'][number]
@@ -50,21 +50,6 @@ export function wayOn(state: Stage09View): 'run' | 'account' | 'answer' | 'fix' 
 /** Somebody has stopped it, and what it had found by then still stands there. */
 export const wasCanceled = ({ phase, run, scenarios }: Pick<Stage09View, 'phase' | 'run' | 'scenarios'>) =>
   phase === 'not_started' && run?.status === 'canceled' && scenarios.length > 0
-
-export function badgeOf({ phase, run }: Pick<Stage09View, 'phase' | 'run'>): BadgeVariant {
-  switch (phase) {
-    case 'running':
-    case 'failed':
-      return phase
-    case 'review':
-    case 'ready':
-      return 'needs_review'
-    case 'approved':
-      return 'done'
-    default:
-      return run?.status === 'queued' ? 'queued' : 'not_started'
-  }
-}
 
 /** What the approval keeps a note of: a requirement that only follows from its scenarios has none of its own. */
 export const ignoredCount = ({ scenarios, requirements }: Pick<Stage09View, 'scenarios' | 'requirements'>) =>

@@ -1,6 +1,6 @@
 /** The workspace's projects, loaded once for every screen. */
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
-import { shownStatus } from '../../../common/whose-turn'
+import { whoseTurn } from '../../../common/whose-turn'
 import type { ProjectCard } from '../../../main/session/records'
 import { type Loaded, useApi } from './requests'
 import { useOnReturn, usePolling } from './timers'
@@ -12,14 +12,19 @@ export interface Projects extends Pick<Loaded<unknown>, 'loading' | 'error' | 'r
 /** Colleagues add projects, too, and get on with them. */
 const LIST_MS = 15_000
 
-/** A stage that waits for a person is shown so, though its run goes on. */
-function asItStands(card: ProjectCard): ProjectCard {
-  const { stageNumber, waitsFor } = card.activity ?? {}
-  if (!stageNumber || !waitsFor) return card
-  const stageStatuses = card.stageStatuses.map((status, index) =>
-    index + 1 === stageNumber ? shownStatus({ status, waitsFor }) : status,
-  )
-  return { ...card, stageStatuses }
+/** A stage that waits for a person is shown so, though its run goes on, and whatever an earlier service has made of it. */
+export function asItStands(card: ProjectCard): ProjectCard {
+  const { stageNumber, stageKind, waitsFor } = card.activity ?? {}
+  const status = card.stageStatuses[(stageNumber ?? 0) - 1]
+  if (!stageNumber || (status !== 'running' && status !== 'queued')) return card
+  const turn = whoseTurn({ status, kind: stageKind, waitsFor })
+  if (turn.who !== 'person') return card
+  return {
+    ...card,
+    state: card.state === 'running' ? 'waiting_approval' : card.state,
+    stageStatuses: card.stageStatuses.with(stageNumber - 1, 'needs_review'),
+    activity: { ...card.activity!, ...(turn.does && { waitsFor: turn.does }) },
+  }
 }
 
 const ProjectsContext = createContext<Projects | null>(null)

@@ -75,11 +75,19 @@ export const APPROVAL_RULE: Record<StageKind, string> = {
   deploy_production: 'pre-flight passes and you type DEPLOY',
 }
 
+/** What a pipeline has led to whose last stage is done: some end before any deployment. */
+export const endOf = (last: { kind?: StageKind | null } | undefined) =>
+  !last?.kind || last.kind === 'deploy_production' ? 'In production' : 'Done'
+
 export function cardStageLabel(
-  card: Pick<ProjectCard, 'state' | 'stageCount' | 'stageStatuses' | 'currentStage' | 'currentStageName'>,
+  card: Pick<
+    ProjectCard,
+    'state' | 'stageCount' | 'stageStatuses' | 'currentStage' | 'currentStageName' | 'activity'
+  >,
 ) {
   const total = card.stageCount || card.stageStatuses.length
-  if (card.state === 'in_production') return `Stage ${total} of ${total} · In production`
+  if (card.state === 'in_production')
+    return `Stage ${total} of ${total} · ${endOf({ kind: card.activity?.stageKind })}`
   return [`Stage ${card.currentStage} of ${total}`, card.currentStageName].filter(Boolean).join(' · ')
 }
 

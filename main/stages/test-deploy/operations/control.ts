@@ -7,13 +7,14 @@ import { stageRoute } from '../../common/deploying/deployments'
 import type { SetupInput } from '../../common/deploying/setup/records'
 import { newestRun } from '../../common/record'
 import { refusedElsewhere } from '../../common/work'
+import { noteWait } from '../../starters'
 import { hideSecrets } from '../chat/conversation'
 import { drive } from '../drive/drive'
 import { no, refuse } from '../drive/refuse'
 import { afterRestoring, restoreLive } from '../drive/restore'
 import type { Stage08Memory } from '../memory'
 import { learnTeams, readFacts } from '../record/facts'
-import { phaseOf, retryFrom } from '../record/phase'
+import { isForgotten, phaseOf, retryFrom } from '../record/phase'
 import { rollbackTarget, rollbackTargets } from '../record/versions'
 import type { DriveMode, Stage08View } from '../records'
 import { saveSetup as save } from '../setup/store'
@@ -34,11 +35,11 @@ export const state = (projectId: string, reload = false): Answer =>
     reload,
   )
 
-/** Older ones wait for somebody to ask for them. */
-const FRESH_MS = 30 * 60_000
-
 /** The service has made a deployment when testing was approved: the first computer that can deploy begins with it. */
 async function beginWaiting(r: Stage08Memory): Promise<void> {
+  const run = newestRun(r)
+  const waits = store.waits(r)
+  if (run && waits) await noteWait(r.stage, run, waits)
   const mayNot = () => r.autoTried || refuse(r, 'start')
   if (mayNot()) return
   if (phaseOf(r) === 'waiting') await learnTeams(r)
@@ -47,7 +48,7 @@ async function beginWaiting(r: Stage08Memory): Promise<void> {
   const [newest] = r.deployments
   if (!newest || phaseOf(r) !== 'waiting' || runFailureOf(r)) return
   // A run that isn't queued any more is somebody's.
-  if (newestRun(r)?.status !== 'queued' || Date.now() - Date.parse(newest.createdAt) > FRESH_MS) return
+  if (newestRun(r)?.status !== 'queued' || isForgotten(newest)) return
   drive(r, 'start', 'auto')
 }
 

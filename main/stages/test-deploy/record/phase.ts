@@ -33,6 +33,18 @@ export function phaseOf(r: Stage08Memory): Stage08Phase {
   return deployment.result === 'succeeded' ? 'live' : 'idle'
 }
 
+const FRESH_MS = 30 * 60_000
+
+/** One that was made so long ago waits for somebody to ask for it. */
+export const isForgotten = ({ createdAt }: Deployment): boolean =>
+  Date.now() - Date.parse(createdAt) > FRESH_MS
+
+export function waits(r: Stage08Memory): string | null {
+  const phase = phaseOf(r)
+  if (phase === 'setup') return 'Your setup of the test environment'
+  return phase === 'waiting' && isForgotten(r.deployments[0]!) ? 'Your go-ahead to deploy' : null
+}
+
 /** What keeps it from deploying on this computer. */
 export function setupMissing(r: Stage08Memory): Failure | null {
   const missing = (message: string, toolId?: string) =>

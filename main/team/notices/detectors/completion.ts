@@ -14,6 +14,8 @@ import {
 
 export interface StageCompletion extends StagePlace {
   approvedAt: string | null
+  /** A member. Null: the gate opened by itself. */
+  approvedBy: string | null
   /** The stage that comes next. */
   next: { number: number; name: string | null } | null
   /** Every stage of the project is done. */
@@ -42,6 +44,7 @@ function completionOf(turn: Turn): StageCompletion {
   return {
     ...placeOf(turn),
     approvedAt: stage.gate?.approvedAt ?? null,
+    approvedBy: stage.gate?.approvedBy ?? null,
     next: nextOf(project, stage.number),
     pipelineDone:
       stageCount !== null &&

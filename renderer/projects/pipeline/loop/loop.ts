@@ -2,6 +2,8 @@
 import { shownStatus } from '../../../../common/whose-turn'
 import type { LoopPhase, Project, ProjectLoop, Stage } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format/numbers'
+import { endOf } from '../../../ui/format/stages'
+import { uncapitalized } from '../../../ui/format/text'
 
 /** The phase that closes every loop after its own phases. */
 export const MAINTAIN_NAME = 'Maintain'
@@ -68,12 +70,13 @@ export function nextIterationNote(
 }
 
 const STATE_PHRASE: Partial<Record<Project['state'], string>> = {
-  in_production: 'in production',
   waiting_approval: 'waiting approval',
   failed: 'failed',
 }
 
-type Going = Pick<Project, 'currentStage'> & { stages: readonly Pick<Stage, 'status' | 'carried'>[] }
+type Going = Pick<Project, 'currentStage'> & {
+  stages: readonly (Pick<Stage, 'status' | 'carried'> & { kind?: Stage['kind'] })[]
+}
 
 /** What an iteration that isn't over is at: it also waits between two stages, and before the first. */
 function goingPhrase({ stages, currentStage }: Going): string {
@@ -84,8 +87,11 @@ function goingPhrase({ stages, currentStage }: Going): string {
   return isNew ? 'not started' : `stage ${pad2(currentStage)} is next`
 }
 
-export const iterationPhrase = (project: Pick<Project, 'paused' | 'state'> & Going) =>
-  project.paused ? 'paused' : (STATE_PHRASE[project.state] ?? goingPhrase(project))
+export function iterationPhrase(project: Pick<Project, 'paused' | 'state'> & Going): string {
+  if (project.paused) return 'paused'
+  if (project.state === 'in_production') return uncapitalized(endOf(project.stages.at(-1)))
+  return STATE_PHRASE[project.state] ?? goingPhrase(project)
+}
 
 type PhaseTone = 'danger' | 'warning' | 'accent' | 'success' | 'neutral'
 

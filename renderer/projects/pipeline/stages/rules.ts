@@ -9,6 +9,7 @@ import { NEEDS_CONNECTION } from '../../../ui/data'
 import {
   APPROVAL_RULE,
   CODING_AGENTS,
+  endOf,
   formatDuration,
   heldReason,
   NON_FILE_OUTPUT,
@@ -51,7 +52,7 @@ export function progressLabel(
   const { stages, currentStage, paused } = project
   const iteration = project.pipelineKind === 'loop' ? `Iteration ${project.iteration || 1} · ` : ''
   if (project.state === 'in_production') {
-    return `${iteration}Stage ${stages.length} of ${stages.length} · In production`
+    return `${iteration}Stage ${stages.length} of ${stages.length} · ${endOf(stages.at(-1))}`
   }
   const stage = stages.find(({ number }) => number === currentStage)
   const doing = stage ? ` · ${stage.name} ${STATUS_PHRASE[shownStatus(stage)]}` : ''

@@ -1,5 +1,5 @@
 /** The head of a stage’s screen: its newest run in a line of facts, its branch, and what its gate waits for. */
-import { DollarSign, Hash, Pause } from 'lucide-react'
+import { DollarSign, Hash } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import type { Stage } from '../../../../main/session/records'
@@ -7,22 +7,14 @@ import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { stageTools } from '../../../projects/pipeline/stages/rules'
 import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses'
 import { formatCost, toolsLabel } from '../../../ui/format'
-import {
-  Badge,
-  GateCard,
-  type GateCardProps,
-  type HeaderItem,
-  StageRunHeader,
-  StalePill,
-  StatusPill,
-} from '../../../ui/kit'
+import { GateCard, type GateCardProps, type HeaderItem, StageRunHeader, StalePill } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
 import type { StageAgent } from '../agent/agents'
 import { useStageAgent } from '../agent/stage-agent'
 import { OwnCommits } from '../git/own-commits'
 import { StageBranch } from '../git/stage-branch'
-import type { FailedStep } from '../notices/step-failure'
 import { gateName } from '../words'
+import { TurnBadge } from './turn-badge'
 
 export interface GateContext {
   next: Pick<Stage, 'number' | 'name'> | null
@@ -43,7 +35,7 @@ export interface StageHeadProps {
   facts: (c: { agent: StageAgent; tools: string; approver: string | null }) => (HeaderItem | false | null)[]
   /** Whom the run has paid, where that isn’t the stage’s coding agent. */
   worker?: string
-  /** The stage’s status without it. */
+  /** Whose turn it is, without it. */
   badge?: ReactNode
   /** The facts name the branch already: its line tells only how its way to the base branch has ended. */
   namesBranch?: boolean
@@ -82,7 +74,14 @@ export function StageHead({
     <StageRunHeader
       number={stage.number}
       title={title ?? stage.name}
-      badge={badge || <Badge status={stage.status} />}
+      badge={
+        badge ?? (
+          <>
+            <TurnBadge view={view} />
+            {stage.stale && <StalePill />}
+          </>
+        )
+      }
       meta={meta.filter(item => !!item)}
       gate={card && <GateCard {...card} />}
     >
@@ -92,21 +91,3 @@ export function StageHead({
     </StageRunHeader>
   )
 }
-
-/** How the newest run stands, for a stage whose failures are in its view. */
-export const RunBadge = ({
-  view: { stage, working, failure },
-}: {
-  view: StageView & Pick<FailedStep, 'failure'>
-}) => (
-  <>
-    {working ? (
-      <Badge status="running" />
-    ) : failure === 'interrupted' ? (
-      <StatusPill tone="warning" icon={Pause} label="Interrupted" />
-    ) : (
-      <Badge status={stage.status} />
-    )}
-    {stage.stale && <StalePill />}
-  </>
-)

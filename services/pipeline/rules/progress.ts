@@ -1,6 +1,7 @@
-// Where a project stands, in the words of the project list and the project's own page.
+// How far a project has come, in the words of the project list and the project's own page.
 
 import { pad2 } from '../../../common/texts'
+import { shownStatus, whoseTurn } from '../../../common/whose-turn'
 import type {
   Project,
   ProjectActivity,
@@ -9,15 +10,23 @@ import type {
 } from '../../../main/session/records'
 import type { ProjectState, RunState, StageState } from './project-state'
 
+const isForPeople = (stage: StageState) => shownStatus(stage) === 'needs_review'
+
 export const currentStage = (project: ProjectState): StageState => {
   const stage = project.stages.find(({ status }) => status !== 'done') ?? project.stages.at(-1)
   if (!stage) throw new Error(`Project ${project.id} has no stages.`)
   return stage
 }
 
-export function standing(project: ProjectState): ProjectWord {
+/** What the run was told to wait for from a person, while it does. */
+export const waitOf = (run: Pick<RunState, 'status' | 'waits_for'> | null): string | null =>
+  run && WAITING.includes(run.status) ? run.waits_for : null
+
+export const WAITING: RunState['status'][] = ['queued', 'running']
+
+export function stateOf(project: ProjectState): ProjectWord {
   if (project.stages.some(({ status }) => status === 'failed')) return 'failed'
-  if (project.stages.some(({ status }) => status === 'needs_review')) return 'waiting_approval'
+  if (project.stages.some(isForPeople)) return 'waiting_approval'
   return project.stages.at(-1)?.status === 'done' ? 'in_production' : 'running'
 }
 
@@ -36,21 +45,22 @@ export function nextUp(project: ProjectState): Project['nextUp'] {
 
 /** The stage that the project's line in the list tells about. */
 export function stageInFocus(project: ProjectState): StageState {
-  const state = standing(project)
+  const state = stateOf(project)
   if (state === 'in_production') return project.stages.at(-1) ?? currentStage(project)
   const status = { failed: 'failed', waiting_approval: 'needs_review', running: null }[state]
-  return project.stages.find(stage => stage.status === status) ?? currentStage(project)
+  return project.stages.find(stage => shownStatus(stage) === status) ?? currentStage(project)
 }
 
 /** `run` is the newest one of the stage in focus. */
 export function cardOf(project: ProjectState, run: RunState | null): ProjectCard {
   const current = currentStage(project)
   const focus = stageInFocus(project)
-  const waits = run?.status === 'running' && focus.status === 'running' ? run.waits_for : null
-  const state = waits ? 'waiting_approval' : standing(project)
+  const turn = whoseTurn({ ...focus, waitsFor: run?.status === focus.status ? waitOf(run) : null })
+  const waits = turn.who === 'person' ? turn.does : null
+  const state = waits ? 'waiting_approval' : stateOf(project)
   const waiting = waits
     ? focus
-    : project.stages.find(({ status }) => status === 'needs_review' || status === 'failed')
+    : project.stages.find(stage => stage.status === 'failed' || isForPeople(stage))
   const ended = run?.status === 'failed' || run?.status === 'canceled'
   const activity: ProjectActivity = {
     stageNumber: focus.number,

@@ -1,0 +1,26 @@
+/** Whose turn it is at a stage, in its head. */
+import { CalendarClock, Pause } from 'lucide-react'
+import { type StageShown, turnAt } from '../../../../common/whose-turn'
+import type { StageView } from '../../../../main/core/bridge/stage-view'
+import { Badge, StatusPill } from '../../../ui/kit'
+import { useStageAccess } from '../../../ui/session'
+
+export function TurnBadge({ view }: { view: StageView & Partial<StageShown> }) {
+  const { canApprove, canDeploy } = useStageAccess()
+  const { status, kind } = view.stage
+  const turn = turnAt(view)
+  switch (turn.who) {
+    case 'agent':
+      return <Badge variant={status === 'queued' && !view.working ? 'queued' : 'running'} />
+    case 'time':
+      return <StatusPill tone="accent" icon={CalendarClock} label="Scheduled" />
+    case 'nobody':
+      return <Badge status={status} />
+  }
+  if (turn.halt === 'interrupted') return <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+  if (status === 'needs_review') return <Badge variant="needs_review" />
+  if (turn.halt === 'failed') return <Badge variant="failed" />
+  if (!turn.does && status !== 'queued') return <Badge status={status} />
+  const isYours = kind === 'deploy_production' ? canDeploy : canApprove
+  return <Badge variant="waiting_for_you" label={isYours ? undefined : 'Waiting for a builder'} />
+}
