@@ -13,11 +13,11 @@ export function setCompareWorker(build: string | null): void {
   program = build && join(build, 'compare-worker.js')
 }
 
-/** Nothing, when it takes too much memory. */
+/** Nothing, when it takes too much memory. Any other failure is one: nothing would mean that nothing has changed. */
 export async function compareApart(...texts: Parameters<typeof compare>): Promise<string> {
   if (!program) return (await import('./compare')).compare(...texts)
   return runThread<string>(program, texts, MOST_MEMORY).catch(error => {
-    console.error('[services] compare', error)
+    if (error.code !== 'ERR_WORKER_OUT_OF_MEMORY') throw error
     return ''
   })
 }

@@ -10,5 +10,5 @@ test('the built server compares in a thread', async () => {
   const texts = ['a.pen', '{\n}\n'.repeat(1000), '{\n"id": 1\n}\n'] as const
   expect(await compareApart(...texts)).toBe(compare(...texts))
   setCompareWorker('/nowhere')
-  expect(await compareApart(...texts)).toBe('')
+  await expect(compareApart(...texts)).rejects.toThrow('compare-worker.js')
 })
