@@ -13,7 +13,7 @@ import {
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton } from '../common'
-import { afterCut, hasBegun, hasNewer, isThrough, nameOf } from './standing'
+import { afterCut, asksForRedeploy, hasBegun, hasNewer, isThrough, nameOf } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
@@ -25,21 +25,20 @@ export interface Actions10Props {
 
 export function Actions10({ s, onDialog }: Actions10Props) {
   const { phase, testUrl, production, elsewhere } = s.state
-  const isLocked = phase === 'locked'
+  // What is live can be looked after beside the steps, whatever the stage waits for.
+  if (phase === 'locked') return null
   return (
     <>
-      {!isLocked && (
-        <Button variant="ghost" icon={ExternalLink} disabled={!testUrl} onClick={s.openTest}>
-          Open test environment
-        </Button>
-      )}
+      <Button variant="ghost" icon={ExternalLink} disabled={!testUrl} onClick={s.openTest}>
+        Open test environment
+      </Button>
       {production.live && production.url && (
         <Button variant="ghost" icon={Globe} title={`Open ${production.url}`} onClick={s.openProduction}>
           Open production
         </Button>
       )}
       {/* The notice of the other computer has the way on. */}
-      {!elsewhere && (!isLocked || production.previous || s.state.redeploy) && (
+      {!elsewhere && (
         <StageActionsGuard allow="canDeploy" badge>
           <Control s={s} onDialog={onDialog} />
         </StageActionsGuard>
@@ -50,25 +49,7 @@ export function Actions10({ s, onDialog }: Actions10Props) {
 
 function Control({ s, onDialog }: Actions10Props) {
   const { phase, working, production, configProblem } = s.state
-  // Whoever finds the live version bad must not have to bring the stage in order first.
-  const rollBack = production.previous && (
-    <OnlineButton
-      icon={Undo2}
-      title={`Back to ${nameOf(s.state, production.previous.version)}`}
-      disabled={s.held}
-      onClick={() => onDialog('rollback')}
-    >
-      Roll back
-    </OnlineButton>
-  )
   switch (phase) {
-    case 'locked':
-      return (
-        <>
-          {rollBack}
-          <Redeploy s={s} onDialog={onDialog} />
-        </>
-      )
     case 'running':
       return (
         <Button
@@ -82,33 +63,26 @@ function Control({ s, onDialog }: Actions10Props) {
       )
     case 'setup':
       return (
-        <>
-          {rollBack}
-          <Button
-            variant="primary"
-            icon={Settings}
-            disabled={s.held || configProblem !== null}
-            onClick={() => onDialog('setup')}
-          >
-            Set up production
-          </Button>
-        </>
+        <Button
+          variant="primary"
+          icon={Settings}
+          disabled={s.held || configProblem !== null}
+          onClick={() => onDialog('setup')}
+        >
+          Set up production
+        </Button>
       )
     case 'interrupted': {
       if (isThrough(s.state)) {
         return (
-          <>
-            {rollBack}
-            <OnlineButton variant="primary" icon={Rocket} disabled={s.held} onClick={s.retry}>
-              Finish the release
-            </OnlineButton>
-          </>
+          <OnlineButton variant="primary" icon={Rocket} disabled={s.held} onClick={s.retry}>
+            Finish the release
+          </OnlineButton>
         )
       }
-      const { before, undo, isWayBack, canRetry } = afterCut(s.state)
+      const { undo, isWayBack, canRetry } = afterCut(s.state)
       return (
         <>
-          {production.previous?.version !== before && rollBack}
           {canRetry && (
             <OnlineButton
               variant={isWayBack ? 'primary' : 'secondary'}
@@ -131,20 +105,32 @@ function Control({ s, onDialog }: Actions10Props) {
         </>
       )
     }
-    default:
+    case 'live':
       return (
         <>
-          {rollBack}
-          <Releases s={s} onDialog={onDialog} />
+          {production.previous && (
+            <OnlineButton
+              icon={Undo2}
+              title={`Back to ${nameOf(s.state, production.previous.version)}`}
+              disabled={s.held}
+              onClick={() => onDialog('rollback')}
+            >
+              Roll back
+            </OnlineButton>
+          )}
+          <Redeploy s={s} onDialog={onDialog} />
+          {hasNewer(s.state) && <Releases s={s} onDialog={onDialog} />}
         </>
       )
+    default:
+      return <Releases s={s} onDialog={onDialog} />
   }
 }
 
-/** Whatever keeps the next version from going out. */
+/** Where the setup has changed since, the notice that says so has the button. */
 function Redeploy({ s, onDialog }: Actions10Props) {
   const { redeploy } = s.state
-  if (!redeploy) return null
+  if (!redeploy || asksForRedeploy(redeploy)) return null
   return (
     <OnlineButton
       icon={RefreshCw}
@@ -157,7 +143,7 @@ function Redeploy({ s, onDialog }: Actions10Props) {
   )
 }
 
-/** A new version goes out, or the live one once more. */
+/** A new version goes out, or the failed one goes on. */
 function Releases({ s, onDialog }: Actions10Props) {
   const { phase, blockers, schedule, image, deployment } = s.state
   const isHeld = s.held || blockers.length > 0
@@ -171,29 +157,24 @@ function Releases({ s, onDialog }: Actions10Props) {
   const isTempting = !isSame && !isPlanned && !(phase === 'live' && deployment?.rollbackOf)
   return (
     <>
-      <Redeploy s={s} onDialog={onDialog} />
-      {(phase !== 'live' || hasNewer(s.state)) && (
-        <>
-          <OnlineButton
-            variant={failed || phase === 'live' ? 'ghost' : 'secondary'}
-            icon={CalendarClock}
-            title={schedule ? 'A release is already scheduled.' : reasons}
-            disabled={isHeld || schedule !== null}
-            onClick={() => onDialog('schedule')}
-          >
-            Schedule for later
-          </OnlineButton>
-          <OnlineButton
-            variant={isTempting ? 'primary' : 'secondary'}
-            icon={Rocket}
-            title={reasons}
-            disabled={isHeld}
-            onClick={() => onDialog('confirm')}
-          >
-            Deploy to production
-          </OnlineButton>
-        </>
-      )}
+      <OnlineButton
+        variant={failed || phase === 'live' ? 'ghost' : 'secondary'}
+        icon={CalendarClock}
+        title={schedule ? 'A release is already scheduled.' : reasons}
+        disabled={isHeld || schedule !== null}
+        onClick={() => onDialog('schedule')}
+      >
+        Schedule for later
+      </OnlineButton>
+      <OnlineButton
+        variant={isTempting ? 'primary' : 'secondary'}
+        icon={Rocket}
+        title={reasons}
+        disabled={isHeld}
+        onClick={() => onDialog('confirm')}
+      >
+        Deploy to production
+      </OnlineButton>
       {canRetry && (
         <OnlineButton
           variant={isSame ? 'primary' : 'secondary'}

@@ -95,6 +95,24 @@ test.each<[string, Stage10View, string[]]>([
   expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
 })
 
+/** Those that deploy, in the order in which they stand. */
+const DEPLOYS = /^(Roll back|Redeploy|Retry from|Schedule for|Deploy to)/
+
+test.each<[string, Stage10View, string[]]>([
+  ['ready', ready, ['Schedule for later', 'Deploy to production']],
+  ['failed', failed, ['Schedule for later', 'Deploy to production', 'Retry from failed step']],
+  [
+    'live, with a newer version and a changed setup',
+    outdated,
+    ['Roll back', 'Schedule for later', 'Deploy to production', 'Redeploy 9c3e07b'],
+  ],
+  ['locked', nextIteration, []],
+])('each way to deploy stands there once while the stage is %s', async (_, state, ways) => {
+  await open(state)
+  const shown = [...document.querySelectorAll('main button')].map(({ textContent }) => textContent ?? '')
+  expect(shown.filter(name => DEPLOYS.test(name) && !name.startsWith('Roll back to'))).toEqual(ways)
+})
+
 test('what was cut off isn’t tried again once new code was approved', async () => {
   await open({ ...interrupted, upstream: nextIteration.upstream })
   await expect.element(button('Put 4f2a91c back')).toBeVisible()
@@ -112,7 +130,9 @@ test.each([
 ] as const)('the live version can be left while the stage is %s', async (_, state) => {
   await open(state)
   const { version, deploymentId } = state.production.previous!
-  await button('Roll back').click()
+  await button(/^Roll back/)
+    .last()
+    .click()
   await expect.element(dialog).toHaveTextContent(`Roll back production to ${version}?`)
   // Another version to go back to isn't the one that was offered.
   const previous = { ...state.production.previous!, version: 'other', deploymentId: 'dep_other' }
@@ -271,7 +291,7 @@ test('the live version is set up and redeployed while the next one waits for its
   await open({ ...nextIteration, redeploy, preflight: [asked] })
   await expect.element(page.getByText('4f2a91c is live', { exact: true })).toBeVisible()
   await expect.element(button('Setup')).toBeEnabled()
-  await button('Redeploy').click()
+  await button('Redeploy 4f2a91c').click()
   await expect.element(dialog).toHaveTextContent('API_KEY changed')
   await expect.element(dialog).toHaveTextContent('4f2a91c has stored /app/shop.db')
   answer({

@@ -11,6 +11,10 @@ export const isShowingRelease = ({ phase }: Pick<Stage10View, 'phase'>): boolean
 export const hasNewer = ({ image, production }: Pick<Stage10View, 'image' | 'production'>): boolean =>
   image !== null && image.version !== production.live?.version
 
+/** The live version still runs with an older setup than there is here. */
+export const asksForRedeploy = ({ changed, isFromHere }: NonNullable<Stage10View['redeploy']>): boolean =>
+  Boolean(changed?.length) && isFromHere
+
 /** What people call a version that went out. */
 export const nameOf = ({ releases }: Pick<Stage10View, 'releases'>, version: string): string =>
   releaseName(releases, version)
