@@ -7,8 +7,8 @@ import type { House } from '../house'
 import type { Caller } from '../http/caller'
 import type { Db } from '../storage/records'
 import type { Tables } from '../storage/tables'
-import { currentAssignment, primaryAction, statusOf } from './standing'
 import type { TeamTables } from './tables'
+import { currentAssignment, primaryAction, statusOf } from './teammate-status'
 
 export async function agenticTeam(house: House, caller: Caller): Promise<AgenticTeamOverview> {
   const { db } = house

@@ -3,7 +3,7 @@ import { TOOL_NAMES } from '../../common/tools'
 import type { WaitsFor } from '../../common/waits-for'
 import type { Assignment, TeammatePreset } from '../../main/team/records'
 import { testDelivery } from '../delivery/for-tests'
-import { currentAssignment, primaryAction, statusOf } from './standing'
+import { currentAssignment, primaryAction, statusOf } from './teammate-status'
 
 async function agenticTeam() {
   const delivery = await testDelivery()

@@ -2,7 +2,7 @@
 
 import { newestRun } from '../common/record'
 import type { Stage09Memory } from './memory'
-import { phaseOf } from './record/standing'
+import { phaseOf } from './record/phase'
 import { waiversOf } from './record/waivers-file'
 import { requirementWaiver, scenarioWaiver } from './verdict/waivers'
 

@@ -9,7 +9,7 @@ import type { Project, Run, Stage } from '../../session/records'
 import { takeUpRun } from '../../stages/starters'
 import type { Assignment, AssignmentPatch } from '../records'
 import { crewOverview, isOrchestrated } from '../teammates'
-import { untilMended } from './standing'
+import { untilMended } from './next-step'
 
 /** How often each run was asked to go on, since its work was given. */
 const tries = new Map<string, number>()

@@ -9,9 +9,9 @@ import { notifyHandoff } from '../notices'
 import type { AgenticTeamOverview, Assignment, AssignmentPatch } from '../records'
 import { assign, crewOverview, isOrchestrated, isOrchestrator, patchAssignment } from '../teammates'
 import { start, takeUp } from './begin'
+import { counting, follow, heirOf, isLeftToPeople, nextStage, waitsForTools } from './next-step'
 import { pauseWith } from './pause'
 import { answerOf, isBusy, type Look, runOf, situationOf, turnOf, Unanswered } from './situation'
-import { counting, follow, heirOf, isLeftToPeople, nextStage, waitsForTools } from './standing'
 
 /** By project: how everything looked when there was nothing left to do. */
 const settled = new Map<string, string>()

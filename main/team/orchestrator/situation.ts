@@ -8,7 +8,7 @@ import type { Project, Run, Stage } from '../../session/records'
 import { hasStarter } from '../../stages/starters'
 import type { Assignment, Teammate } from '../records'
 import { triesOf } from './begin'
-import { nextStage, type Situation, stageBefore } from './standing'
+import { nextStage, type Situation, stageBefore } from './next-step'
 
 /** What is known during one look. Whatever is changed meanwhile is changed here too. */
 export interface Look {

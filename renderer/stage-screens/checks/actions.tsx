@@ -5,8 +5,8 @@ import { useCopied } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions, OnlineButton, TestSettingsButton } from '../common'
-import { CHANGED_SINCE, canStart07, needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
+import { CHANGED_SINCE, canStart07, needsRerun } from './words'
 
 export interface Actions07Props {
   s: LoadedStage07

@@ -6,8 +6,8 @@ import { counted } from '../../ui/format'
 import { InlineAlert } from '../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import { interruptionReason, MissingRepository, OnlineButton, SentBack, WayOn } from '../common'
-import { CHANGED_SINCE, countOf, needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
+import { CHANGED_SINCE, countOf, needsRerun } from './words'
 
 export interface Notices07Props {
   s: LoadedStage07

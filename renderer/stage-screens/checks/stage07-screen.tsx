@@ -16,8 +16,8 @@ import { Notices07 } from './notices'
 import { ChecksPanel } from './panel/checks-panel'
 import { checkToShow } from './shown'
 import styles from './stage07-screen.module.css'
-import { canStart07 } from './standing'
 import { type LoadedStage07, useStage07 } from './use-stage07'
+import { canStart07 } from './words'
 
 export interface Stage07ScreenProps {
   project: SelectedProject

@@ -13,8 +13,8 @@ import {
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton } from '../common'
-import { afterCut, asksForRedeploy, hasBegun, hasNewer, isThrough, nameOf } from './standing'
 import type { LoadedStage10 } from './use-stage10'
+import { afterCut, asksForRedeploy, hasBegun, hasNewer, isThrough, nameOf } from './words'
 
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
 

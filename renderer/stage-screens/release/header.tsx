@@ -30,8 +30,8 @@ import {
 } from '../../ui/kit'
 import { useStageAccess } from '../../ui/session'
 import { Elapsed, shortSha, TurnBadge } from '../common'
-import { afterCut, isShowingRelease, isThrough, nameOf, otherUpstream } from './standing'
 import type { LoadedStage10 } from './use-stage10'
+import { afterCut, isShowingRelease, isThrough, nameOf, otherUpstream } from './words'
 
 export function Header10({ s }: { s: LoadedStage10 }) {
   const { stage, phase, production, schedule } = s.state

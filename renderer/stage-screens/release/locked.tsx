@@ -4,7 +4,7 @@ import type { Stage10View } from '../../../main/stages/release/records'
 import { pad2 } from '../../ui/format'
 import { EmptyState, ToolChip } from '../../ui/kit'
 import { OpenStage, PlannedWork } from '../common'
-import { otherUpstream } from './standing'
+import { otherUpstream } from './words'
 
 export function Locked({ state }: { state: Stage10View }) {
   const { upstream, steps, production } = state

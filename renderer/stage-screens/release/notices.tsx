@@ -7,8 +7,8 @@ import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton, SetupProblem, WayOn } from '../common'
 import { Leftovers } from './leftovers'
-import { awaited, nameOf, nextName } from './standing'
 import type { LoadedStage10 } from './use-stage10'
+import { awaited, nameOf, nextName } from './words'
 
 export interface Notices10Props {
   s: LoadedStage10

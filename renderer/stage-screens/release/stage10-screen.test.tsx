@@ -452,7 +452,7 @@ test('whoever may not deploy sees what there is, and who can', async () => {
   })
   await open(ready)
   await expect.element(page.getByText('Pre-flight passed · waiting for a builder')).toBeVisible()
-  for (const name of ['Deploy to production', 'Roll back', 'Setup', 'Edit']) {
+  for (const name of ['Deploy to production', /^Roll back/, 'Setup', 'Edit']) {
     await expect.element(button(name)).toBeDisabled()
   }
 })

@@ -16,8 +16,8 @@ import { ReleaseSteps } from './plan/release-steps'
 import { Rail } from './rail/rail'
 import { SetupDialog } from './setup/setup-dialog'
 import styles from './stage10-screen.module.css'
-import { isShowingRelease } from './standing'
 import { type LoadedStage10, useStage10 } from './use-stage10'
+import { isShowingRelease } from './words'
 
 export interface Stage10ScreenProps {
   project: SelectedProject

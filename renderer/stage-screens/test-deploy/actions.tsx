@@ -4,8 +4,8 @@ import type { Stage } from '../../../main/session/records'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions, OnlineButton } from '../common'
-import { isNew, rerouteLabel, retryLabel, retryTitle, wayOn } from './standing'
 import type { LoadedStage08 } from './use-stage08'
+import { isNew, rerouteLabel, retryLabel, retryTitle, wayOn } from './words'
 
 export type Dialog08 = 'setup' | 'rollback' | 'approve'
 

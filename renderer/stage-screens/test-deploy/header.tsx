@@ -19,7 +19,7 @@ import { gateText } from '../../projects/pipeline/stages/rules'
 import { duration } from '../../ui/format'
 import { Badge, GateCard, type GateCardProps, type HeaderItem, StageRunHeader, StalePill } from '../../ui/kit'
 import { Ago, approvalNote, Elapsed, fixingGate, gateName, TurnBadge, useStageAgent } from '../common'
-import { onwardOf } from './standing'
+import { onwardOf } from './words'
 
 const OUTCOME_ICON = { success: CircleCheck, warning: CirclePause, danger: OctagonAlert }
 

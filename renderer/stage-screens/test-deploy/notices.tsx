@@ -9,8 +9,8 @@ import { OS, pad2 } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { SetupProblem, WayOn } from '../common'
-import { isNew } from './standing'
 import type { LoadedStage08 } from './use-stage08'
+import { isNew } from './words'
 
 export interface Notices08Props {
   s: LoadedStage08

@@ -12,9 +12,9 @@ import { Notices08 } from './notices'
 import { Rail } from './rail/rail'
 import { SetupDialog } from './setup/setup-dialog'
 import styles from './stage08-screen.module.css'
-import { isNew } from './standing'
 import { StepsPanel } from './steps/steps-panel'
 import { type LoadedStage08, useStage08 } from './use-stage08'
+import { isNew } from './words'
 
 export interface Stage08ScreenProps {
   project: SelectedProject

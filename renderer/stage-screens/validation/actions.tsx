@@ -6,8 +6,8 @@ import { pad2 } from '../../ui/format'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton, TestSettingsButton, useApprove } from '../common'
-import { canStart09, isNew, wayOn } from './standing'
 import type { LoadedStage09 } from './use-stage09'
+import { canStart09, isNew, wayOn } from './words'
 
 export interface Actions09Props {
   s: LoadedStage09

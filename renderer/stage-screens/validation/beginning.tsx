@@ -7,8 +7,8 @@ import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton, OpenStage, PlannedWork } from '../common'
 import styles from './stage09-screen.module.css'
-import { canStart09 } from './standing'
 import type { LoadedStage09 } from './use-stage09'
+import { canStart09 } from './words'
 
 export function ValidationEmpty({ s }: { s: LoadedStage09 }) {
   const navigate = useNavigate()

@@ -21,7 +21,7 @@ import { duration, pad2 } from '../../ui/format'
 import { Badge, type GateCardProps, type HeaderItem, StalePill } from '../../ui/kit'
 import { Ago, Elapsed, fixingGate, StageHead, TurnBadge, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
-import { ignoredCount, isNew, wasCanceled } from './standing'
+import { ignoredCount, isNew, wasCanceled } from './words'
 
 export function Header09({ state, next }: { state: Stage09View; next: Stage | null }) {
   const { agent, target, planFrom, run, stage } = state

@@ -4,8 +4,8 @@ import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { WayOn } from '../common'
-import { isOutdated, needsAccount, wayOn } from './standing'
 import type { LoadedStage09 } from './use-stage09'
+import { isOutdated, needsAccount, wayOn } from './words'
 
 export interface Notices09Props {
   s: LoadedStage09

@@ -13,8 +13,8 @@ import { Notices09 } from './notices'
 import { Rail } from './rail/rail'
 import { ResultsPanel } from './results/results-panel'
 import styles from './stage09-screen.module.css'
-import { canStart09, isNew } from './standing'
 import { type LoadedStage09, useStage09 } from './use-stage09'
+import { canStart09, isNew } from './words'
 
 export interface Stage09ScreenProps {
   project: SelectedProject

@@ -14,11 +14,11 @@ import {
   WorkspaceSetupScreen,
   WorkspaceUnavailableScreen,
 } from '../sign-in/workspace-screens'
+import { FirstScreen } from './first-screen'
 import { EcosystemAuthBridge, WorkspaceTrouble } from './public-status'
 import { router } from './router'
 import { useShellWorkspace } from './shell-workspace'
 import { SplashScreen } from './splash-screen'
-import { Standing } from './standing'
 import { enterFromWelcome } from './welcome'
 
 const CatalogScreen = lazy(async () => ({
@@ -54,7 +54,7 @@ export function App() {
   )
 }
 
-const standing = (screen: ReactNode) => <Standing>{screen}</Standing>
+const asFirst = (screen: ReactNode) => <FirstScreen>{screen}</FirstScreen>
 
 function AuthGate() {
   const { phase } = useAuth()
@@ -77,11 +77,11 @@ function AuthGate() {
         </WorkspaceProvider>
       )
     case 'requires_2fa':
-      return standing(<TwoFactorScreen />)
+      return asFirst(<TwoFactorScreen />)
     case 'unavailable':
-      return standing(<SessionUnavailableScreen />)
+      return asFirst(<SessionUnavailableScreen />)
     default:
-      return standing(<LoginScreen />)
+      return asFirst(<LoginScreen />)
   }
 }
 
@@ -101,23 +101,23 @@ function WorkspaceGate() {
       if (onboarding.status === 'wizard') {
         return (
           <Suspense fallback={<SplashScreen />}>
-            <Standing>
+            <FirstScreen>
               <WelcomeWizard
                 state={onboarding.state}
                 onChange={onboarding.save}
                 onDone={project => enterFromWelcome(project, workspaceId)}
               />
-            </Standing>
+            </FirstScreen>
           </Suspense>
         )
       }
       return <RouterProvider key={workspaceId ?? 'none'} router={router} />
     case 'setup_required':
-      return standing(<WorkspaceSetupScreen />)
+      return asFirst(<WorkspaceSetupScreen />)
     case 'invitation_required':
-      return standing(<WorkspaceNotInvitedScreen />)
+      return asFirst(<WorkspaceNotInvitedScreen />)
     case 'error':
-      return standing(<WorkspaceUnavailableScreen />)
+      return asFirst(<WorkspaceUnavailableScreen />)
     default:
       return <SplashScreen />
   }

@@ -4,8 +4,8 @@
  */
 import { createHashRouter, Navigate, Outlet, type RouteObject, useRouteError } from 'react-router'
 import { AppShell } from '../frame/app-shell'
+import { FirstScreen } from './first-screen'
 import { ScreenFailure } from './screen-failure'
-import { Standing } from './standing'
 import { WholeWindowFailure } from './window-failure'
 
 const to = (path: string) => <Navigate to={path} replace />
@@ -137,9 +137,9 @@ const Nothing = () => null
 const FrameError = () => <WholeWindowFailure error={useRouteError()} />
 const ScreenError = () => <ScreenFailure error={useRouteError()} />
 const Screen = () => (
-  <Standing>
+  <FirstScreen>
     <Outlet />
-  </Standing>
+  </FirstScreen>
 )
 
 /** One for the window's life: the gates move the user with it while no screen is shown. */

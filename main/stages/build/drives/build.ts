@@ -9,8 +9,6 @@ import type { Drive } from '../../common/drive'
 import { isStopped } from '../../common/work'
 import { ensurePhases } from '../phases/ensure'
 import type { Stage06Memory } from '../phases/memory'
-import type { PhaseRow, Stage06View } from '../phases/records'
-import { ensureApiTasks } from '../phases/service'
 import {
   closed,
   currentRow,
@@ -20,7 +18,9 @@ import {
   stagePhase,
   stuckTask,
   waitingOf,
-} from '../phases/standing'
+} from '../phases/progress'
+import type { PhaseRow, Stage06View } from '../phases/records'
+import { ensureApiTasks } from '../phases/service'
 import { log, settingsNow, store } from '../phases/store'
 import { nextTalk } from '../phases/threads'
 import { ensurePullRequest, noteGitError } from '../pull-request/open'

@@ -7,6 +7,7 @@ import { ownMemberId } from '../../../session'
 import { elsewhereOf, isBusy, newestRun } from '../../common/record'
 import { talkDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
+import { currentRow, phaseTitle } from '../phases/progress'
 import {
   type MessageMode,
   MODES,
@@ -14,7 +15,6 @@ import {
   type TaskMessageInput,
   type TaskRow,
 } from '../phases/records'
-import { currentRow, phaseTitle } from '../phases/standing'
 import { logNow, ofPhase, store } from '../phases/store'
 import { nextTalk, queued } from '../phases/threads'
 import { normalizeId, taskLabel } from '../tasks/ids'

@@ -6,8 +6,8 @@ import { oneLine } from '../../common/text'
 import { taskLabel } from '../tasks/ids'
 import { COMMIT_STEP } from './fold'
 import type { Stage06Memory } from './memory'
+import { currentRow, waitingOf } from './progress'
 import type { CommitInfo, MessageMode, PhaseRow, ReplyKind, StepChip, TaskMessage, TaskRow } from './records'
-import { currentRow, waitingOf } from './standing'
 
 const NOTES = 10
 const LONGEST_NOTE = 400

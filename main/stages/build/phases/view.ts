@@ -10,6 +10,7 @@ import { interruptionOf } from '../../common/runs'
 import type { OwnView } from '../../common/store-types'
 import { taskLabel } from '../tasks/ids'
 import type { Stage06Memory } from './memory'
+import { currentRow, phaseStatus, stagePhase, stopOf, waitingOf } from './progress'
 import type {
   LoopReturnView,
   PhaseRow,
@@ -21,7 +22,6 @@ import type {
   TaskView,
 } from './records'
 import { currentReturn, returnSource, returnTasks } from './returns'
-import { currentRow, phaseStatus, stagePhase, stopOf, waitingOf } from './standing'
 import { isMeta } from './threads'
 import { unplannedIteration } from './unplanned'
 

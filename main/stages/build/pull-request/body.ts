@@ -2,8 +2,8 @@
 
 import { redact } from '../../../core/process'
 import type { Stage06Memory } from '../phases/memory'
+import { phaseTitle } from '../phases/progress'
 import type { PhaseRow, TaskRow } from '../phases/records'
-import { phaseTitle } from '../phases/standing'
 import { taskLabel } from '../tasks/ids'
 
 type Named = { project: Pick<Stage06Memory['project'], 'name'> }

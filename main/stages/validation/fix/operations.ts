@@ -3,7 +3,7 @@
 import { LONGEST } from '../../../../common/limits'
 import { fail, type Result } from '../../../core/result'
 import { isFixing } from '../memory'
-import { refusalOf } from '../record/standing'
+import { refusalOf } from '../record/phase'
 import type { Stage09View } from '../records'
 import { store } from '../store'
 import { canFix, startFixing } from './autopilot'

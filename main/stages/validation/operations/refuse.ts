@@ -3,7 +3,7 @@
 import { fail, type Result } from '../../../core/result'
 import { refusedNow } from '../../common/work'
 import { isFixing, type Stage09Memory } from '../memory'
-import { mayRunAgain, phaseOf, refusalOf } from '../record/standing'
+import { mayRunAgain, phaseOf, refusalOf } from '../record/phase'
 import type { Stage09View } from '../records'
 
 export type Answer = Promise<Result<Stage09View>>

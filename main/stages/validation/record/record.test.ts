@@ -9,8 +9,8 @@ import { planOf } from '../for-tests'
 import type { Stage09Memory } from '../memory'
 import type { Stage09Event, ValidationTarget } from '../records'
 import { fold, ofNoRun } from './fold'
+import { gateReasons, mayRunAgain, phaseOf } from './phase'
 import { layOver } from './served'
-import { gateReasons, mayRunAgain, phaseOf } from './standing'
 import { NO_TARGET } from './target'
 
 const userData = mkdtempSync(join(tmpdir(), 'validation-'))

@@ -8,7 +8,7 @@ import { userScenarios } from '../plan/scenarios'
 import { requirementWaiver, scenarioWaiver } from '../verdict/waivers'
 import { laterViews } from './later'
 import { REPORT_PATH, SHOTS_DIR, TRACES_DIR } from './paths'
-import { gateReasons, outdatedBy, phaseOf } from './standing'
+import { gateReasons, outdatedBy, phaseOf } from './phase'
 import { waiversOf } from './waivers-file'
 
 const isFinished = ({ status }: Stage09Memory['scenarios'][number]) =>

@@ -1,7 +1,7 @@
 /** Which findings of a check can be taken together, and which of them are. */
 import { isMended } from '../../../../common/finding-rules'
 import type { CheckView, FindingView, Stage07View } from '../../../../main/stages/checks/records'
-import { isClosed } from '../standing'
+import { isClosed } from '../words'
 
 export interface Choice {
   open: FindingView[]

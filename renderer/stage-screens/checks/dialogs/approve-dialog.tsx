@@ -5,8 +5,8 @@ import type { Stage07View } from '../../../../main/stages/checks/records'
 import { counted, pad2 } from '../../../ui/format'
 import { Icon, InlineAlert } from '../../../ui/kit'
 import { ApprovalDialog } from '../../common'
-import { gateLines } from '../standing'
 import type { LoadedStage07 } from '../use-stage07'
+import { gateLines } from '../words'
 import styles from './dialogs.module.css'
 
 export interface ApproveDialogProps {

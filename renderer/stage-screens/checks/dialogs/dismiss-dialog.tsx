@@ -6,8 +6,8 @@ import { useDraft } from '../../../ui/data'
 import { Button, Field, Textarea } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import { SeverityPill } from '../detail/severity-pill'
-import { whereOf } from '../standing'
 import type { LoadedStage07 } from '../use-stage07'
+import { whereOf } from '../words'
 import styles from './dialogs.module.css'
 
 const REASONS = [

@@ -4,7 +4,7 @@ import type { CheckKey, CheckView } from '../../../../main/stages/checks/records
 import { duration } from '../../../ui/format'
 import { List, ListRow, Sign } from '../../../ui/kit'
 import { Pane, PaneBody, PaneHead } from '../../common'
-import { checkIcon, checkStatusLabel, detailOf } from '../standing'
+import { checkIcon, checkStatusLabel, detailOf } from '../words'
 import styles from './panel.module.css'
 
 export interface ChecksPanelProps {

@@ -11,7 +11,7 @@ import type { LoadedStage06 } from '../use-stage06'
 import { Checks } from './checks'
 import { Conflicts } from './conflicts'
 import styles from './report.module.css'
-import { aspectsOf, type Standing, standingOf } from './standing'
+import { aspectsOf, type Standing, standingOf } from './verdict'
 
 type Action = 'rerun' | 'fix' | 'refresh'
 

@@ -1,7 +1,7 @@
 /** What a release changes for production besides the code, and the test environment's data that it would work on. */
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { InlineAlert } from '../../../ui/kit'
-import { nameOf } from '../standing'
+import { nameOf } from '../words'
 import styles from './dialogs.module.css'
 
 export interface ChangesProps {

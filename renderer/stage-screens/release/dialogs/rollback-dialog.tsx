@@ -2,7 +2,7 @@
 import { Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { ActionDialog } from '../../common'
-import { nameOf } from '../standing'
+import { nameOf } from '../words'
 import { type ReleaseDialogProps, STOPS_FIRST } from './deploy-dialog'
 
 export function RollbackDialog({ s, onClose }: ReleaseDialogProps) {

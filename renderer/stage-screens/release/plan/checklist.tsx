@@ -7,8 +7,8 @@ import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../u
 import { StageActionsGuard } from '../../../ui/session'
 import { OnlineButton, OpenStage } from '../../common'
 import { Reason } from '../../common/deploy/step-row'
-import { awaited } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
+import { awaited } from '../words'
 import styles from './plan.module.css'
 
 /** Null: it is being looked at for the first time. */

@@ -7,8 +7,8 @@ import { useHere } from '../../common'
 import { LikelyCauses } from '../../common/deploy/likely-causes'
 import { StepLog } from '../../common/deploy/step-log'
 import { Reason, StepRow, WholeError } from '../../common/deploy/step-row'
-import { isShowingRelease, nameOf } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
+import { isShowingRelease, nameOf } from '../words'
 import styles from './plan.module.css'
 
 export interface ReleaseStepsProps {

@@ -2,8 +2,8 @@
 import { Pencil, Plus } from 'lucide-react'
 import { Button, Icon, Loading, PaneSection } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { notesLines } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
+import { notesLines } from '../words'
 import styles from './rail.module.css'
 
 export function NotesCard({ s, onEdit }: { s: LoadedStage10; onEdit: () => void }) {

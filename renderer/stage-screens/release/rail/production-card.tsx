@@ -8,8 +8,8 @@ import { StageActionsGuard } from '../../../ui/session'
 import { OnlineButton } from '../../common'
 import { Environment } from '../../common/deploy/environment'
 import { portsLabel } from '../../common/deploy/rows'
-import { hasNewer, nameOf, nextName } from '../standing'
 import type { LoadedStage10 } from '../use-stage10'
+import { hasNewer, nameOf, nextName } from '../words'
 import styles from './rail.module.css'
 
 export interface ProductionCardProps {

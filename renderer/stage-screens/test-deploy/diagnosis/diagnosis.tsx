@@ -8,8 +8,8 @@ import { Button, cx, Icon, InlineAlert, Loading, Pill, Terminal, TerminalLine } 
 import { StageActionsGuard } from '../../../ui/session'
 import { Elapsed, modelName, STAGE_AGENTS, useStageAgent } from '../../common'
 import { isHeld } from '../actions'
-import { wayOn } from '../standing'
 import type { LoadedStage08 } from '../use-stage08'
+import { wayOn } from '../words'
 import styles from './diagnosis.module.css'
 import { Fixes } from './fixes'
 

@@ -8,8 +8,8 @@ import { Button, cx, Pill, reveal } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Code } from '../../common'
 import { isHeld } from '../actions'
-import { isInSetup, shown, suggestedSetup, wayOn } from '../standing'
 import type { LoadedStage08 } from '../use-stage08'
+import { isInSetup, shown, suggestedSetup, wayOn } from '../words'
 import styles from './diagnosis.module.css'
 
 const WHERE: Record<DiagnosisFix['where'], string> = {

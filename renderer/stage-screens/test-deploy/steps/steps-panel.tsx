@@ -1,8 +1,8 @@
 /** The steps of the newest deployment, with what was looked at before the first one, and the switch for fixing by itself. */
 import { List, Pane, PaneBody, PaneHead } from '../../../ui/kit'
 import { AutoFixBar } from '../../common'
-import { countLine } from '../standing'
 import type { LoadedStage08 } from '../use-stage08'
+import { countLine } from '../words'
 import { PreflightRow } from './preflight-row'
 import { TestStep } from './step-row'
 import styles from './steps.module.css'

@@ -3,8 +3,8 @@ import { EyeOff, Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { Button, cx, Sign } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
-import { isOpenRequirement, type RequirementView } from '../standing'
 import type { LoadedStage09 } from '../use-stage09'
+import { isOpenRequirement, type RequirementView } from '../words'
 import styles from './rail.module.css'
 
 /** The rest has to be asked for, so that what follows the list stays in reach. */

@@ -4,8 +4,8 @@ import { useEffect, useState } from 'react'
 import { StageActionsGuard, useStageAccess } from '../../../ui/session'
 import { AutoFixBar, OnlineButton, useStageAgent } from '../../common'
 import { AnswerDialog } from '../dialogs/answer-dialog'
-import { hasProblems, wayOn } from '../standing'
 import type { LoadedStage09 } from '../use-stage09'
+import { hasProblems, wayOn } from '../words'
 
 /** The questions that have shown themselves already, for as long as the window is open. */
 const presented = new Set<string>()

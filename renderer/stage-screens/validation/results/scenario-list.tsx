@@ -2,7 +2,7 @@
 import { useState } from 'react'
 import { counted } from '../../../ui/format'
 import { List } from '../../../ui/kit'
-import { byFeature, isOpenFailure } from '../standing'
+import { byFeature, isOpenFailure } from '../words'
 import styles from './results.module.css'
 import { ScenarioRow, type ScenarioRowProps } from './scenario-row'
 

@@ -4,8 +4,8 @@ import { useEffect, useRef, useState } from 'react'
 import { useApi } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Dialog, Icon, Loading, PictureCard } from '../../../ui/kit'
-import type { ScenarioView } from '../standing'
 import type { LoadedStage09 } from '../use-stage09'
+import type { ScenarioView } from '../words'
 import styles from './results.module.css'
 
 /** The picture’s address; null: it isn’t here; undefined: nobody knows yet. The last one stays until the next has come. */

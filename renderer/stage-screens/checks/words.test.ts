@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { checkOf, findingOf } from './for-tests'
 import { gateNote } from './header'
-import { detailOf } from './standing'
+import { detailOf } from './words'
 
 const found = (rule: string | null, title: string) => [findingOf(title, { rule })]
 

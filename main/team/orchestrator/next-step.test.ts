@@ -11,7 +11,7 @@ import {
   ownerOf,
   type Situation,
   type Step,
-} from './standing'
+} from './next-step'
 
 const RUN = { id: 'run_1', status: 'running', trigger: 'auto', teammateId: 'forge', drive: null } as Run
 const DRIVEN = { ...RUN, drive: { number: 1, device: 'laptop', memberId: 'ana', quietMs: 0 } }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PullRequestReport } from '../../../../main/stages/build/pull-request/records'
 import { blockedReport, reportOf } from '../for-tests'
-import { aspectsOf, standingOf } from './standing'
+import { aspectsOf, standingOf } from './verdict'
 
 const unreviewed = { review: { approvals: 0, changesRequested: 0, unread: 'GitHub answered 502.' } }
 const ci = (more: Partial<PullRequestReport['ci']>) => ({ ci: { ...reportOf().ci, ...more } })

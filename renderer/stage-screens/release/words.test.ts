@@ -22,7 +22,7 @@ import { gateOf, metaOf } from './header'
 import { validationText } from './notices'
 import { factsOf } from './rail/production-card'
 import { productionForm, productionInput } from './setup/production-form'
-import { hasNewer, nameOf, nextName, notesLines, versionBefore } from './standing'
+import { hasNewer, nameOf, nextName, notesLines, versionBefore } from './words'
 
 const labels = (state = ready) => metaOf(state).map(({ label }) => label)
 

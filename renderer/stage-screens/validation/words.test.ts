@@ -15,7 +15,7 @@ import {
 } from './for-tests'
 import { figuresOf, gateOf } from './header'
 import { tracesLine } from './rail/rail'
-import { byFeature, canStart09, ignoredCount } from './standing'
+import { byFeature, canStart09, ignoredCount } from './words'
 
 test('what needs a look stands first within its feature', () => {
   const scenarios = (['passed', 'queued', 'failed', 'running', 'flaky', 'failed'] as const).map(

@@ -23,8 +23,8 @@ import {
 } from './for-tests'
 import { entryText } from './rail/history-card'
 import { toolLine } from './rail/tools-card'
-import { countLine, onwardOf, retryLabel, retryTitle, shown, suggestedSetup, wayOn } from './standing'
 import { summaryOf } from './steps/preflight-row'
+import { countLine, onwardOf, retryLabel, retryTitle, shown, suggestedSetup, wayOn } from './words'
 
 test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
   ['6 steps', { pending: 6 }],
