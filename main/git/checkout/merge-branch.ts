@@ -1,3 +1,4 @@
+import { currentBranch } from '../commands/current-branch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { heldBack } from '../commands/held-back'
@@ -6,17 +7,21 @@ import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
 import { mergeHere } from './merge-here'
+import { inSpareWorkTree, isSpareWorkTree } from './spare-work-tree'
+import { goTo } from './switch-to'
 
 export interface BranchMerge {
   branch: string
-  /** What is checked out. */
   base: string
   paragraphs: string[]
   /** What the user does once the conflicts are resolved: "retry". */
   again: string
 }
 
-/** Merges with a commit of its own, which it gives. A merge that fails leaves the base branch as it was. */
+/**
+ * Merges with a commit of its own, which it gives, and has the base branch checked out then. A merge that fails leaves that one as it
+ * was.
+ */
 export async function mergeBranch(
   handle: CheckoutHandle,
   { branch, base, paragraphs, again }: BranchMerge,
@@ -24,8 +29,17 @@ export async function mergeBranch(
   // What the base branch has already doesn't get there by this: its next push says what the user can do about it.
   const held = await heldBack(handle, localRef(branch), localRef(base))
   if (held) throw new GitError(`${held.what}. ${branch} isn’t merged until its commits are without it.`)
-  const merged = await mergeHere(handle, localRef(branch), branch, paragraphs)
-  if (merged.code === 0) return sha(handle, 'HEAD')
+  const merge = async (place: CheckoutHandle) => {
+    await goTo(place, base)
+    return mergeHere(place, localRef(branch), branch, paragraphs)
+  }
+  // Until then the base branch lacks the branch's files: in the folder, whoever has one of them open would see it vanish.
+  const isInFolder = !isSpareWorkTree(handle) && (await currentBranch(handle)) === branch
+  const merged = isInFolder ? await inSpareWorkTree(handle, merge) : await merge(handle)
+  if (merged.code === 0) {
+    await goTo(handle, base)
+    return sha(handle, 'HEAD')
+  }
   const { conflicts } = merged
   throw new GitError(
     conflicts.length

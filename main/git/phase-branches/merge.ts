@@ -1,11 +1,12 @@
 // Brings a phase's work onto the base branch: by itself, or after its pull request was merged on the remote.
 
 import type { Env } from '../../core/platform'
-import { goToBase, resolveBase } from '../checkout/base-branch'
+import { goToBase, resolveBase, syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { pushBase } from '../checkout/publish-base'
 import { lockedGit } from '../checkout/queue'
+import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
 import { deleteMerged } from '../commands/delete-merged'
 import { fetch } from '../commands/fetch'
@@ -54,8 +55,9 @@ export const mergePhaseLocally = (
       await joinRemote(handle, target, branch)
       await push(handle, branch)
       const base = await resolveBase(handle, target.project.facts.branch)
-      await goToBase(handle, base)
-      if (!(await isAncestor(handle, localRef(branch), localRef(base)))) {
+      await syncBase(handle, base)
+      if (await isAncestor(handle, localRef(branch), localRef(base))) await goTo(handle, base)
+      else {
         const paragraphs = mergeMessage(target, branch, base)
         const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
         await record(runId, { action: 'merge', branch, base, sha: merged })

@@ -1,7 +1,6 @@
 import { syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
 import { pushBase } from '../checkout/publish-base'
-import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
 import { deleteMerged } from '../commands/delete-merged'
 import { ask, type CheckoutHandle } from '../commands/git'
@@ -36,7 +35,6 @@ export async function mergeInto(
     found === 'replaced' && isApproved && (await hasOtherDocuments(handle, target, branch, base))
   const landing = isMissing ? null : found
   if (!landing) {
-    await goTo(handle, base)
     const paragraphs = mergeMessage(target, branch, base)
     const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' })
     await record(runId, { action: 'merge', branch, base, sha })
