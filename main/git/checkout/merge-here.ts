@@ -9,6 +9,7 @@ import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { unmergedPaths } from '../commands/unmerged-paths'
+import { MARKS_AGENT } from '../commands/whose-commits'
 import { beforeMerge } from './before-merge'
 import { withMergeHooks } from './merge-hooks'
 import { inSpareWorkTree, isSpareWorkTree, unfiltered, withAllFiles } from './spare-work-tree'
@@ -77,7 +78,9 @@ const APART = /not possible to fast-forward/i
 async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]): Promise<MergeResult> {
   const before = (await sha(handle, 'HEAD')) ?? ''
   const args = [...(await identity(handle)), command, ...rest]
-  const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  // A copy would take its committer for somebody who has made it themselves.
+  const env = command === 'cherry-pick' ? MARKS_AGENT : {}
+  const result = await git(handle, args, { env, timeoutMs: WORK_TREE_TIMEOUT_MS })
   if (result.code !== 0) {
     const conflicts = await unmergedPaths(handle)
     await git(handle, [command, '--abort'])

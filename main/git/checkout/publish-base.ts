@@ -15,6 +15,7 @@ import { findPullRequest, openPullRequest, updatePullRequest } from '../github/p
 import { syncBase } from './base-branch'
 import { mergeHere } from './merge-here'
 import { RECORD, recordMerged } from './merged-tips'
+import { notApproved } from './not-approved'
 import { goTo } from './switch-to'
 
 /**
@@ -24,6 +25,11 @@ import { goTo } from './switch-to'
 export async function pushBase(handle: CheckoutHandle, base: string): Promise<string | null> {
   const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
   if (apart?.ahead === 0) return null
+  const [own] = await notApproved(handle, base)
+  if (own)
+    throw new GitError(
+      `Couldn’t push ${base}: somebody has committed “${own.subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
+    )
   if (await isProposed(handle, base)) return null
   let refused = await tryPush(handle, base)
   if (refused && remoteMoved(refused.reason) && !(await fetch(handle))) {

@@ -3,6 +3,7 @@
 
 import type { OwnCommit } from '../../../common/repositories'
 import { resolveBase } from '../checkout/base-branch'
+import { notApproved } from '../checkout/not-approved'
 import { open } from '../checkout/open'
 import { tipsOf } from '../commands/branch-tips'
 import { ownCommits } from '../commands/whose-commits'
@@ -20,5 +21,6 @@ export async function ownWork(target: StageTarget | PhaseTarget): Promise<OwnCom
   ]
   const tips = [branch.local, branch.remote].filter(tip => tip !== null)
   const known = [merged.local, merged.remote].filter(tip => tip !== null)
-  return tips.length && known.length ? ownCommits(handle, ...tips, '--not', ...known) : []
+  const onBranch = tips.length && known.length ? await ownCommits(handle, ...tips, '--not', ...known) : []
+  return [...onBranch, ...(await notApproved(handle, base))]
 }

@@ -1,9 +1,10 @@
 // What others have pushed stays, and what stands in the way of a push or merge is told in a sentence.
 
-import { chmodSync, renameSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { type GitProject, gitProject } from '../for-tests'
+import { ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
 import { mergeStage } from './merge'
@@ -69,8 +70,39 @@ test('a conflict is told, and the base branch is as before', async () => {
   expect(noteOf('p1', 7).error).toBe(
     `plovin/stage-07-testing conflicts with main in a.txt, b é.txt, c.txt…. Resolve it in ~/Plovin/shop, then retry.`,
   )
-  expect([shop.branch(), shop.status(), shop.git('rev-parse', 'main')]).toEqual(['main', '', theirs])
+  expect([shop.branch(), shop.status(), shop.git('rev-parse', 'main')]).toEqual([
+    'plovin/stage-07-testing',
+    '',
+    theirs,
+  ])
   expect(shop.remote.git('rev-parse', 'main')).toBe(theirs)
+})
+
+test('what somebody has committed on the base branch themselves waits for an approval that names it', async () => {
+  const shop = gitProject()
+  shop.commit('wip.txt', 'not for anybody yet\n')
+  await enterStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toMatch(/^Couldn’t push main: somebody has committed “Change wip.txt” there/)
+  shop.write(SPEC, 'a spec\n')
+  await commitStage(shop.stage(1), wording)
+  expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
+  expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change wip.txt' }])
+
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(shop.remote.at('main', 'wip.txt')).toBe('not for anybody yet')
+  await enterStage(shop.stage(2))
+  expect([noteOf('p1', 2).error ?? null, await ownWork(shop.stage(2))]).toEqual([null, []])
+})
+
+test('a stage’s files stay in the folder while they are merged', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const hook = join(shop.path, '.git/hooks/post-checkout')
+  writeFileSync(hook, `#!/bin/sh\n[ -e ${SPEC} ] || echo gone >> "$0.log"\n`, { mode: 0o755 })
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect([shop.branch(), shop.read(SPEC), existsSync(`${hook}.log`)]).toEqual(['main', 'a spec\n', false])
 })
 
 test('a protected base branch keeps the merge here until it may be pushed', async () => {

@@ -89,6 +89,11 @@ test.each([
 test('a base branch that went on in two places is merged where it is checked out, and else left alone', async () => {
   const repository = repositoryWithFile()
   repository.commit('own.ts', '')
+  const approval = ['--quiet', '--message', 'Merge', '--message', 'Plovin-Project: p1']
+  repository.git('switch', '--quiet', '--create', 'stage', 'main~1')
+  repository.git('commit', '--allow-empty', ...approval)
+  repository.git('switch', '--quiet', 'main')
+  repository.git('merge', '--no-ff', ...approval, 'stage')
   repository.meanwhile('theirs.ts', '')
   repository.git('switch', '--quiet', '--create', 'mine')
   must(await repository.readFile())
@@ -101,6 +106,21 @@ test('a base branch that went on in two places is merged where it is checked out
   expect(await repository.writeFile()).toMatchObject({ status: 'written' })
   expect(readdirSync(repository.path)).toEqual(expect.arrayContaining(['own.ts', 'theirs.ts', '.vask']))
   expect(repository.git('rev-parse', 'main')).toBe(repository.remote.git('rev-parse', 'main'))
+})
+
+test('what somebody has committed on the base branch themselves isn’t published along with the file', async () => {
+  const repository = repositoryWithFile('old: true\n')
+  repository.commit('wip.ts', 'not for anybody yet')
+  const { blob } = must(await repository.readFile())
+  expect(await repository.writeFile({ expected: blob })).toMatchObject({ status: 'written' })
+  expect(await repository.writeFile({ content: 'newer: true\n', expected: blob })).toEqual({
+    status: 'changed',
+  })
+  expect(repository.remote.git('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual([
+    FILE,
+    'README.md',
+  ])
+  expect([repository.branch(), repository.subjects('main')[0]]).toEqual(['main', 'Change wip.ts'])
 })
 
 test('the file is found wherever the base branch is, and its absence is told from trouble', async () => {

@@ -144,6 +144,14 @@ async function placeToCommit(handle: CheckoutHandle, base: string): Promise<stri
       `${PIPELINE_FILE_PATH} has changes in ${handle.display} that aren’t committed. Commit or discard them, then retry.`,
     )
   }
+  // What somebody has committed there themselves isn't published along with it.
+  const { remote } = await tipsOf(handle, base)
+  if (remote && (await plumbing.notApproved(handle, base)).length) {
+    if (diverged || (await blobAt(handle, remote)) === (await blobAt(handle, tip))) return remote
+    throw new GitError(
+      `${PIPELINE_FILE_PATH} was changed on ${base} in ${handle.display}, and nobody has pushed that. Push it, then retry.`,
+    )
+  }
   if (!diverged) return tip
   if (!current) {
     throw new GitError(
