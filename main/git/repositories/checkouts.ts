@@ -1,6 +1,6 @@
 // Which folder on this computer holds the clone of which project.
 
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { tildify } from '../../core/process'
 import { settingsFile } from '../../core/settings-file'
@@ -22,12 +22,19 @@ export function rememberCheckout(projectId: string, path: string, address: strin
   return { path, display: tildify(path) }
 }
 
-/** Says inside a clone that the application has made it. */
+/** Says inside a clone that the application has made it, and where: a copy that somebody works in says the same. */
 const markOf = (folder: string) => join(folder, '.git', 'plovin', 'own')
 
-export function markAsOwn(folder: string): void {
+export function markAsOwn(folder: string, place: string): void {
   mkdirSync(dirname(markOf(folder)), { recursive: true })
-  writeFileSync(markOf(folder), '')
+  writeFileSync(markOf(folder), place)
+}
+
+function hasOwnMark(folder: string): boolean {
+  if (!existsSync(markOf(folder))) return false
+  const place = readFileSync(markOf(folder), 'utf8')
+  // Where nothing is left there, this one was moved.
+  return !existsSync(join(place, '.git')) || realpathSync(place) === realpathSync(folder)
 }
 
 /**
@@ -35,7 +42,7 @@ export function markAsOwn(folder: string): void {
  * Earlier versions put no mark into theirs, but they remember them.
  */
 export const isOwn = (folder: string): boolean =>
-  existsSync(markOf(folder)) || Object.values(checkoutsFile.read()).includes(folder)
+  hasOwnMark(folder) || Object.values(checkoutsFile.read()).includes(folder)
 
 /** Projects may share a clone. */
 export const isShared = (projectId: string, path: string): boolean =>

@@ -64,7 +64,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
     await discard()
     return result.aborted ? failed(CANCELED) : explain(result, request)
   }
-  markAsOwn(unfinished)
+  markAsOwn(unfinished, folder)
   await move(unfinished, folder)
   if (branch) await switchBranch(folder, branch, request)
   return null

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Env } from '../../core/platform'
@@ -122,6 +122,18 @@ test('a clone that the user has made themselves is never worked in, whatever it 
   // Also when nothing but the folder itself says whose it is.
   rmSync(join(github.folder, 'user data/checkouts.json'))
   expect(await clone('acme/shop', {}, 'p2')).toMatchObject({ how: 'existing', ...ours })
+
+  // Somebody works in a copy of ours. One that was moved is still ours.
+  const folder = ours.checkout.path
+  const elsewhere = join(github.folder, 'elsewhere')
+  await setCloneRoot(elsewhere)
+  cpSync(folder, join(elsewhere, 'shop'), { recursive: true })
+  const besides = { how: 'cloned', checkout: { path: join(elsewhere, 'shop-2') } }
+  expect(await clone('acme/shop', {}, 'p5')).toMatchObject(besides)
+  rmSync(folder, { recursive: true })
+  const moved = { how: 'existing', checkout: { path: join(elsewhere, 'shop') } }
+  expect(await clone('acme/shop', {}, 'p6')).toMatchObject(moved)
+  await setCloneRoot(root)
 
   // Earlier versions have worked there, and put no mark into it.
   writeFileSync(join(github.folder, 'user data/checkouts.json'), JSON.stringify({ p3: own }))
