@@ -4,7 +4,7 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
-import type { CheckoutHandle } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { sha } from '../commands/sha'
 import { storable } from '../commands/stash'
 import { bringBackKeys, copyKeys } from './keys'
@@ -22,12 +22,16 @@ const written = new Map<string, Map<string, string>>()
 
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'guarded')
 
+/** Keeps that entry while nothing else names it: an agent that clears up a history has git throw away all such things at once. */
+const HELD = 'refs/worktree/plovin-guarded'
+
 const LABEL = 'unfinished work as it was before an agent or a check'
 
 /** `files`: everything in the folder, as a tree. False when it is looked after already. */
 export async function rememberFolder(handle: CheckoutHandle, files: string): Promise<boolean> {
   if (begun.has(handle.gitDir)) return false
   const entry = await storable(handle, LABEL, files, 'HEAD^{tree}')
+  await must(handle, ['update-ref', HELD, entry])
   await copyKeys(handle)
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), entry)
@@ -40,6 +44,7 @@ export async function forgetFolder(handle: CheckoutHandle): Promise<void> {
   begun.delete(handle.gitDir)
   await bringBackKeys(handle)
   await rm(markFile(handle), { force: true })
+  await git(handle, ['update-ref', '-d', HELD])
 }
 
 /** After a process that was killed. Where it fails, the next job tries again. */

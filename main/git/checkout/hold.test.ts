@@ -232,6 +232,28 @@ test('keys that an agent overwrites stay beside the new ones, and those that it 
     await tree.guard('build', async () => shop.write('.env', 'KEY=\n'))
   })
   expect([shop.read('.env'), shop.read('.env.recovered')]).toEqual(['KEY=\n', 'KEY=1\nPORT=3000\n'])
+  await hold(shop.stage(6), {}, async tree => {
+    for (const text of ['PORT=3000\n', 'KEY=1\n', 'KEY=\n'])
+      await tree.guard('build', async () => shop.write('.env', text))
+  })
+  expect(shop.git('ls-files', '--others').split('\n')).toEqual(['.env', '.env.recovered', '.env.recovered-2'])
+})
+
+test('the user’s version that lies beside a file is in no commit of an agent, and outlives that it clears up', async () => {
+  const shop = gitProject()
+  const beside = 'README.md.recovered'
+  shop.write(beside, 'Mine\n')
+  await hold(shop.stage(6), {}, async tree => {
+    await tree.guard('build', async () => shop.commit('app.ts', 'app\n'))
+    expect([shop.git('ls-files'), shop.read(beside)]).toEqual(['README.md\napp.ts', 'Mine\n'])
+    await tree.guard('build', async () => {
+      shop.git('clean', '--quiet', '-fd')
+      shop.git('reflog', 'expire', '--expire=now', '--all')
+      shop.git('gc', '--quiet', '--prune=now')
+    })
+  })
+  expect(shop.at('stash', beside)).toBe('Mine')
+  expect(shop.git('for-each-ref', 'refs/worktree')).toBe('')
 })
 
 const turns: [string, (shop: GitProject) => void, string[]][] = [

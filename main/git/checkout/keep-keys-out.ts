@@ -1,7 +1,7 @@
 // An agent that commits by itself takes files with keys along, and what was pushed once can't be called back.
 
 import { redact } from '../../core/process'
-import { isSecret } from '../commands/add'
+import { isUnwanted } from '../commands/add'
 import { type CheckoutHandle, must } from '../commands/git'
 import { holds } from '../commands/held-back'
 import { identity } from '../commands/identity'
@@ -21,7 +21,7 @@ export async function keepKeysOut(
   if (!since || (await sha(handle, 'HEAD')) === since) return
   const log = (...args: string[]) => must(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
   const added = await log('-m', '--no-renames', '--diff-filter=A', '--name-only', '--format=', '-z')
-  const keys = [...new Set(added.split('\0'))].filter(isSecret)
+  const keys = [...new Set(added.split('\0'))].filter(isUnwanted)
   const lines = secrets.flatMap(value => value.split(/\r?\n/)).filter(line => line.trim().length >= SHORTEST)
   const range = `${since}..HEAD`
   const news = (await holdsAny(handle, range, lines)) ? await unknownIn(handle, since, lines) : []

@@ -5,7 +5,7 @@ import { constants, copyFile, cp, lstat, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isSecret } from '../commands/add'
 import { type CheckoutHandle, must } from '../commands/git'
-import { filesBelow, placeNextTo } from './out-of-the-way'
+import { filesBelow, placeNextTo, versionsNextTo } from './out-of-the-way'
 import { placeInside } from './place-inside'
 
 const copiesOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'keys')
@@ -21,13 +21,19 @@ export async function copyKeys(handle: CheckoutHandle): Promise<void> {
       await cp(join(handle.dir, path), join(copiesOf(handle), path), { preserveTimestamps: true })
 }
 
-/** A file that is gone takes its place again. One that has lost a line of what it had gets the earlier version beside it. */
+/**
+ * A file that is gone takes its place again. One that has lost a line of what it had gets the earlier version beside it, unless one there
+ * has that line.
+ */
 export async function bringBackKeys(handle: CheckoutHandle): Promise<void> {
   for (const path of await filesBelow(copiesOf(handle))) {
     const copy = join(copiesOf(handle), path)
     const now = await readFile(join(handle.dir, path), 'utf8').catch(() => null)
-    if (now === null ? !(await putBack(handle, copy, path)) : !hasLinesOf(now, await readFile(copy, 'utf8')))
-      await placeNextTo(handle, copy, path)
+    const isKept =
+      now === null
+        ? await putBack(handle, copy, path)
+        : haveLinesOf([now, ...(await versionsNextTo(handle, path))], await readFile(copy, 'utf8'))
+    if (!isKept) await placeNextTo(handle, copy, path)
   }
   await rm(copiesOf(handle), { recursive: true, force: true })
 }
@@ -41,7 +47,7 @@ const putBack = (handle: CheckoutHandle, copy: string, path: string): Promise<bo
       () => false,
     )
 
-function hasLinesOf(now: string, before: string): boolean {
-  const lines = new Set(now.split(/\r?\n/).map(line => line.trim()))
+function haveLinesOf(texts: readonly string[], before: string): boolean {
+  const lines = new Set(texts.flatMap(text => text.split(/\r?\n/)).map(line => line.trim()))
   return before.split(/\r?\n/).every(line => lines.has(line.trim()))
 }

@@ -1,7 +1,7 @@
 // Takes some of the folder's changes out of it into git's stash, and nothing else along with them.
 
 import { basename } from 'node:path'
-import { addPossible } from '../commands/add'
+import { addUnfinished } from '../commands/add'
 import { addIgnored, upwards } from '../commands/add-ignored'
 import { differing } from '../commands/differing'
 import { type CheckoutHandle, git, must } from '../commands/git'
@@ -36,7 +36,7 @@ export async function moveToStash(
 /** The folder as a tree, with what git ignores by now where these files are: `files` has that, too. */
 const lookAt = (handle: CheckoutHandle, asked: string[]): Promise<{ now: string; files: string[] }> =>
   inOwnIndex(handle, async own => {
-    await addPossible(own)
+    await addUnfinished(own)
     const now = await writeTree(own)
     const there = await filesIn(own, now)
     const missing = asked.filter(path => !there.has(path))

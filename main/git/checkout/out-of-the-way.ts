@@ -1,7 +1,7 @@
 // Keeps unfinished files out of the way while branches are switched. They wait inside the repository's own folder, so
 // that neither a full disk nor a crash can lose them: what a stopped process left there comes back with the next job.
 
-import { cp, lstat, lutimes, mkdir, readdir, rm } from 'node:fs/promises'
+import { cp, lstat, lutimes, mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { move as rename } from '../../../common/node/move.mjs'
 import { upwards } from '../commands/add-ignored'
@@ -90,15 +90,27 @@ const moveInside = (handle: CheckoutHandle, from: string, path: string): Promise
 
 /** Under another name, or in another folder where somebody has made a file of its own one. */
 export async function placeNextTo(handle: CheckoutHandle, from: string, path: string): Promise<boolean> {
-  for (let number = 1; number <= MOST_BESIDE; number++) {
-    const mark = `.recovered${number > 1 ? `-${number}` : ''}`
-    for (const place of [path + mark, path.replace('/', `${mark}/`)])
-      if (!(await exists(join(handle.dir, place))) && (await moveInside(handle, from, place))) return true
+  for (let number = 1; ; number++) {
+    let isTaken = false
+    for (const place of [path + markOf(number), path.replace('/', `${markOf(number)}/`)]) {
+      if (await exists(join(handle.dir, place))) isTaken ||= place !== path
+      else if (await moveInside(handle, from, place)) return true
+    }
+    if (!isTaken) return false
   }
-  return false
 }
 
-const MOST_BESIDE = 20
+const markOf = (number: number) => `.recovered${number > 1 ? `-${number}` : ''}`
+
+/** What the files hold that were placed next to this one. */
+export async function versionsNextTo({ dir }: CheckoutHandle, path: string): Promise<string[]> {
+  const versions: string[] = []
+  for (let number = 1; ; number++) {
+    const version = await readFile(join(dir, path + markOf(number)), 'utf8').catch(() => null)
+    if (version === null) return versions
+    versions.push(version)
+  }
+}
 
 /** Without those behind a link that isn't one of them: it stays, and there they are somebody's files elsewhere. */
 export async function withoutLinked(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {

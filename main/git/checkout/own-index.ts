@@ -2,7 +2,7 @@
 
 import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { addPossible, isUnwanted, LINK, leaveOut, stage } from '../commands/add'
+import { addUnfinished, isUnwanted, LINK, leaveOut, stage } from '../commands/add'
 import { type CheckoutHandle, must } from '../commands/git'
 
 export async function inOwnIndex<T>(
@@ -23,7 +23,7 @@ export async function inOwnIndex<T>(
 /** Everything in the folder, committed or not, as a tree of the repository. */
 export const treeOfFolder = (handle: CheckoutHandle): Promise<string> =>
   inOwnIndex(handle, async own => {
-    await addPossible(own)
+    await addUnfinished(own)
     return writeTree(own)
   })
 

@@ -35,8 +35,11 @@ const isUnwritten = (path: string) => NOT_WHOLE.test(path) || /^\.vask\/.*\.\d+\
 /** The user's version of a file that has changed elsewhere, too, which lies beside it until they have looked. */
 const isRecovered = (path: string) => /\.recovered(?:-\d+)?(?:\/|$)/.test(path)
 
+/** Not even among what is remembered of the folder. */
+const isLeftOut = (path: string) => isSecret(path) || isUnwritten(path)
+
 /** In a commit, when it is new there. */
-export const isUnwanted = (path: string) => isSecret(path) || isUnwritten(path) || isRecovered(path)
+export const isUnwanted = (path: string) => isLeftOut(path) || isRecovered(path)
 
 /** Everything, or what is below these paths. Gives the files of the next commit. */
 export async function add(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
@@ -54,23 +57,30 @@ export async function add(handle: CheckoutHandle, paths?: readonly string[]): Pr
 export async function addPossible(
   handle: CheckoutHandle,
   paths?: readonly string[],
+  isOut = isUnwanted,
 ): Promise<{ staged: string[]; repositories: string[] }> {
   const repositories = await stage(handle, paths)
-  const { staged, embedded } = await leaveOut(handle)
+  const { staged, embedded } = await leaveOut(handle, isOut)
   return { staged, repositories: [...repositories, ...embedded] }
 }
+
+/** The same for what no commit gets: the user's versions that lie beside their files are the only ones there are. */
+export const addUnfinished = (handle: CheckoutHandle) => addPossible(handle, undefined, isLeftOut)
 
 /** A link to a commit of another repository. */
 export const LINK = '160000'
 
 /** Takes out of the next commit what is new in it and nobody wants there. */
-export async function leaveOut(handle: CheckoutHandle): Promise<{ staged: string[]; embedded: string[] }> {
+export async function leaveOut(
+  handle: CheckoutHandle,
+  isOut = isUnwanted,
+): Promise<{ staged: string[]; embedded: string[] }> {
   const staged = await stagedFiles(handle)
   const links = staged.filter(file => file.isNewLink).map(file => file.path)
   const submodules = links.length ? await submodulePaths(handle) : []
   // Their files would be in no commit, and on no other machine.
   const embedded = links.filter(path => !submodules.includes(path))
-  const unwanted = staged.filter(({ path, isNew }) => isNew && isUnwanted(path)).map(file => file.path)
+  const unwanted = staged.filter(({ path, isNew }) => isNew && isOut(path)).map(file => file.path)
   const out = [...embedded, ...unwanted]
   await unstage(handle, out)
   return { staged: staged.map(file => file.path).filter(path => !out.includes(path)), embedded }
