@@ -243,6 +243,7 @@ test('the user’s version that lies beside a file is in no commit of an agent, 
   const shop = gitProject()
   const beside = 'README.md.recovered'
   shop.write(beside, 'Mine\n')
+  shop.write('.envrc.recovered', 'KEY=1\n')
   await hold(shop.stage(6), {}, async tree => {
     await tree.guard('build', async () => shop.commit('app.ts', 'app\n'))
     expect([shop.git('ls-files'), shop.read(beside)]).toEqual(['README.md\napp.ts', 'Mine\n'])
@@ -253,6 +254,7 @@ test('the user’s version that lies beside a file is in no commit of an agent, 
     })
   })
   expect(shop.at('stash', beside)).toBe('Mine')
+  expect(shop.status()).toBe('?? .envrc.recovered')
   expect(shop.git('for-each-ref', 'refs/worktree')).toBe('')
 })
 

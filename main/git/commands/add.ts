@@ -21,7 +21,7 @@ const IGNORED = /^The following paths are ignored by one of your \.gitignore fil
 const GONE = /unable to stat '(.+)': No such file or directory/
 
 /** Keys and passwords live there. Files that show how to write one are for everybody. */
-const ENV_FILE = /(?:^|\/)\.env(?:rc|\..+)?$/i
+const ENV_FILE = /(?:^|\/)\.env(?:rc)?(?:\..+)?$/i
 const EXAMPLE = /\.(?:example|sample|template|dist|defaults?|schema)$/i
 
 export const isSecret = (path: string) => ENV_FILE.test(path) && !EXAMPLE.test(path)

@@ -95,6 +95,18 @@ test('what somebody has committed on the base branch themselves waits for an app
   expect([noteOf('p1', 2).error ?? null, await ownWork(shop.stage(2))]).toEqual([null, []])
 })
 
+test('what somebody has added to a stage’s own commit is named before an approval, too', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  expect(await ownWork(shop.stage(1))).toEqual([])
+  shop.write('wip.txt', 'not for anybody yet\n')
+  shop.git('add', '--all')
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
+  shop.git('commit', '--quiet', '--amend', '--no-edit')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: wording.subject }])
+})
+
 test('a stage’s files stay in the folder while they are merged', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
