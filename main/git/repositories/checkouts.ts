@@ -1,7 +1,8 @@
 // Which folder on this computer holds the clone of which project.
 
-import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { replaceFile } from '../../../common/node/replace-file'
 import { tildify } from '../../core/process'
 import { settingsFile } from '../../core/settings-file'
 import type { Checkout } from '../checkout-types'
@@ -27,7 +28,7 @@ const markOf = (folder: string) => join(folder, '.git', 'plovin', 'own')
 
 export function markAsOwn(folder: string, place: string): void {
   mkdirSync(dirname(markOf(folder)), { recursive: true })
-  writeFileSync(markOf(folder), place)
+  replaceFile(markOf(folder), place)
 }
 
 function hasOwnMark(folder: string): boolean {
