@@ -55,7 +55,10 @@ test('services that go away are asked for again, less and less often, until any 
   const since = Date.now()
   for (const wait of [5, 10, 20, 30, 30]) {
     const nextCheckAt = Date.now() + wait * 1000
-    expect(await watch.check()).toEqual({ online: false, since, nextCheckAt, checking: false })
+    expect(await watch.check()).toEqual({
+      ...{ online: false, silentServer: `127.0.0.1:${port}` },
+      ...{ since, nextCheckAt, checking: false },
+    })
     vi.advanceTimersByTime(wait * 1000)
     expect(await watch.get()).toMatchObject({ checking: true })
   }
@@ -63,7 +66,7 @@ test('services that go away are asked for again, less and less often, until any 
 
   await once(server.listen(port, '127.0.0.1'), 'listening')
   const [one, other] = await Promise.all([watch.check(), watch.check()])
-  expect(one).toEqual({ online: true, since: Date.now(), nextCheckAt: null, checking: false })
+  expect(one).toMatchObject({ online: true, silentServer: null, since: Date.now(), nextCheckAt: null })
   expect(other).toBe(one)
   expect(watch.lastPushed()).toEqual(['connectivity:changed', one])
 })
@@ -71,7 +74,11 @@ test('services that go away are asked for again, less and less often, until any 
 test('without a network nothing is asked, and its return or a client’s answer is news at once', async () => {
   const request = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response())
   const watch = await startWatching('https://services.example/health', false)
-  expect(await watch.get()).toMatchObject({ online: false, nextCheckAt: Date.now() + 5000 })
+  expect(await watch.get()).toMatchObject({
+    online: false,
+    silentServer: null,
+    nextCheckAt: Date.now() + 5000,
+  })
   expect(await watch.check()).toMatchObject({ online: false })
   expect(request).not.toHaveBeenCalled()
 

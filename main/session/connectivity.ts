@@ -80,12 +80,13 @@ function settle(online: boolean): void {
   const since = state.online === online ? state.since : now
   if (online) {
     failures = 0
-    publish({ online, since, nextCheckAt: null, checking: false })
+    publish({ online, silentServer: null, since, nextCheckAt: null, checking: false })
     return
   }
   const wait = BACKOFF_MS[Math.min(failures++, BACKOFF_MS.length - 1)]!
   retry = setTimeout(check, wait).unref()
-  publish({ online, since, nextCheckAt: now + wait, checking: false })
+  const silentServer = hasNetwork() ? new URL(config().healthUrl).host : null
+  publish({ online, silentServer, since, nextCheckAt: now + wait, checking: false })
 }
 
 function publish(change: Partial<ConnectivityState>): void {

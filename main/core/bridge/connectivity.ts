@@ -10,6 +10,8 @@ export const ConnectivityChannels = channels('connectivity:', {
 
 export interface ConnectivityState {
   online: boolean
+  /** While offline: the server that doesn't answer, though this computer has a network. */
+  silentServer?: string | null
   /** When it came to be so, in ms. */
   since: number
   /** Null while online. */

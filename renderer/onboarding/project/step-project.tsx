@@ -221,9 +221,9 @@ function importNote(project: FirstProject): string {
   const root = rootOf(project)
   const { selected } = project
   if (!selected)
-    return `Pick a repository: Plovin clones it into ${root} on this device and reads the code to pre-fill the spec and mark completed stages.`
+    return `Pick a repository: Plovin clones it into ${root} on this device and reads the code to pre-fill the spec.`
   const folder = selected.name.slice(selected.name.lastIndexOf('/') + 1).replace(/\.git$/i, '')
-  return `Clones into ${root}/${folder} on this device when the first stage runs, then reads the code to pre-fill the spec and mark completed stages. Each stage works on its own branch; ${selected.defaultBranch ?? 'the default branch'} only changes when you approve one.`
+  return `Clones into ${root}/${folder} on this device when the first stage runs, then reads the code to pre-fill the spec. Each stage works on its own branch; ${selected.defaultBranch ?? 'the default branch'} only changes when you approve one.`
 }
 
 function createNote(project: FirstProject, isReady: boolean): string {

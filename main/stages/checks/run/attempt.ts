@@ -37,7 +37,7 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
   const startedAt = Date.now()
   const lines: OutputLine[] = []
   const sub = r.repo && def.queued ? def.queued(r.repo, r.featuresDoc) : null
-  Object.assign(row, { status: 'running', sub, progress: null, canceled: false, lines })
+  Object.assign(row, { status: 'running', sub, summary: null, progress: null, canceled: false, lines })
   workOn(r, { activity: `${name} · running…` })
   const checkId = await sayItRuns(r, drive, row)
   const attempt = row.attempt + 1

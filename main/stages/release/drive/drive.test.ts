@@ -6,6 +6,7 @@ import { passedName } from '../../../deploy/host/passed'
 import { getProject, startIteration } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { server } from '../../test-deploy/drive/for-tests'
+import { saveNotes } from '../notes'
 import { confirm } from '../operations/confirm'
 import { deploy, redeploy, retry, rollback } from '../operations/control'
 import { store } from '../store'
@@ -45,10 +46,12 @@ await describeOnHost('production', host => {
     // Another one passes its test in the same moment, and some other work's end has the record know it.
     const r = must(await store.recordOf(t.id))
     r.image = { ...r.image!, name: `${r.image!.name}0`, version: `${three}0`, deploymentId: 'dep_later' }
+    // Its notes are written only now.
+    must(await saveNotes(t.id, { version: 'v1.1.0', body: 'Three.' }))
     const third = await rest(t)
     expect(third).toMatchObject({
       phase: 'live',
-      production: { live: { version: three }, previous: { version: one } },
+      production: { live: { version: three, called: 'v1.1.0' }, previous: { version: one } },
     })
     expect(await t.buy()).toBe('200 three')
     const { deploymentId } = third.production.previous!

@@ -18,7 +18,7 @@ import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { lastEvent } from '../record/fold'
 import { remember } from '../record/index-file'
-import { nameOf } from '../record/versions'
+import { nameByNotes, nameOf } from '../record/versions'
 import { store } from '../store'
 import { type Journey, noteUnfinished, type Released } from './context'
 import { placeOf } from './place'
@@ -47,6 +47,7 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
   const { plan } = context
   say(journey, 'Telling the pipeline service…')
   const known = r.deployments.find(({ id }) => id === context.deployment.id)
+  await takeNumber(journey)
   if (known?.result !== 'succeeded') finishDeployment(r, context.deployment.id, 'succeeded')
   store.post(r, environmentFact(r.project.id, 'production', { ...placeOf(context.entry), health: 'healthy' }))
   await keepChanges(context)
@@ -63,6 +64,14 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
     await runStops()
   }
   noteUnfinished(r, !isSaid)
+}
+
+/** Its notes may have been drafted only while it went out. */
+async function takeNumber({ r, context }: Journey): Promise<void> {
+  const { entry, mode, savePlan } = context
+  if (entry.called || entry.redeploy || mode === 'rollback') return
+  entry.called = nameByNotes(r, entry.plan.version)
+  if (entry.called) await savePlan()
 }
 
 async function approve({ r, run, context }: Journey, confirmed: string | null): Promise<boolean> {

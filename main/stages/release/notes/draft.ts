@@ -6,16 +6,19 @@ import { getShellEnv } from '../../../core/process'
 import { fail, type Result } from '../../../core/result'
 import type { ReleaseNotes } from '../../../deploy/records'
 import { type Checkout, findCheckout, inWorkTree, lockedGit, plumbing } from '../../../git'
-import { call } from '../../../session'
+import { call, path } from '../../../session'
 import { READS_ONLY } from '../../build'
 import { fetchNewest, hasCommit } from '../../common/deploying/commit'
+import { passed } from '../../common/deploying/deployments'
 import { mayDeploy, refusedReviewer } from '../../common/may-deploy'
 import { newestRun, workNow } from '../../common/record'
 import { type Job, start } from '../../common/work'
 import { readFeaturesDocument } from '../../definition'
 import { NOTES, type Stage10Memory } from '../memory'
+import { remember } from '../record/index-file'
+import { eventChunk } from '../record/log'
 import { phaseOf } from '../record/phase'
-import { hasOldNotes, liveRelease, versionOf } from '../record/versions'
+import { hasOldNotes, liveRelease, nameByNotes, versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
 import { noteDraft, notesPath } from './file'
@@ -70,6 +73,7 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const env = await getShellEnv()
   const approved = await readFeaturesDocument(r.project)
   const document = { name: r.featuresDoc, text: approved?.text ?? null }
+  const version = r.image?.version
   const live = liveRelease(r)
   const previous = before.data?.version ?? (live && versionOf(r, live.deployment)) ?? 'none (first release)'
   // It may have been tested from another computer.
@@ -100,6 +104,21 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const drafted = draftedLine(AGENT_NAME[turn.engine], document.name)
   Object.assign(r, { notes: saved.data, drafted })
   noteDraft(r.project.id, { drafted, body: saved.data.body })
+  if (version) nameReleased(r, version)
+}
+
+/** The drafted version may have gone out without its notes: it gets their number all the same. */
+function nameReleased(r: Stage10Memory, version: string): void {
+  const deployment = passed(r).find(each => versionOf(r, each) === version)
+  const entry = deployment && r.entries[deployment.id]
+  const called = entry?.called === null ? nameByNotes(r, version) : null
+  if (!entry || !called) return
+  const { id, result, finishedAt, runIds } = deployment
+  const named = { ...entry, called }
+  remember(r, id, named)
+  store.post(r, { method: 'PATCH', path: path`/deployments/${id}`, body: { result, finishedAt, called } })
+  const run = r.runs.find(each => each.id === runIds.at(-1))
+  if (run) store.log(r, run, [eventChunk({ type: 'release', deploymentId: id, entry: named })])
 }
 
 const MOST_COMMITS = '60'

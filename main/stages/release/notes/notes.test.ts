@@ -9,8 +9,9 @@ import { resolve } from '../../../session/workspace/access'
 import { openRepository } from '../../common/deploying/commit'
 import { isIdle } from '../../common/work'
 import { testStages } from '../../for-tests'
-import { release } from '../for-tests'
+import { entryFor, release } from '../for-tests'
 import { NOTES } from '../memory'
+import { readIndex } from '../record/index-file'
 import { store } from '../store'
 import { draftNotes, maybeDraft, postReleaseNotes, saveNotes } from '.'
 import { parseNotes } from './prompt'
@@ -95,6 +96,18 @@ test('the next version gets notes of its own', async () => {
   await maybeDraft(t.r)
   expect(await t.drafted()).toMatchObject({ notesError: null, releaseNotes: { body: '- Of the second' } })
   expect(t.turns()[0]?.prompt).toContain('<previous>v1.0.0</previous>')
+})
+
+test('a version that went out before its notes were there gets their number', async () => {
+  const t = await shop()
+  await t.clone()
+  const image = { name: 'acme/shop:v2', version: 'v2', commit: null, deploymentId: 'dep_t' }
+  const out = release('v2', { result: 'succeeded' })
+  Object.assign(t.r, { image, deployments: [out], entries: { [out.id]: entryFor(out) }, notesTried: false })
+  t.planTurn(WRITER, [{ say: answer('You can pay.') }])
+  await maybeDraft(t.r)
+  await t.drafted()
+  expect(readIndex(t.id)[out.id]?.called).toBe('v1.0.0')
 })
 
 test('who may not deploy has no agent at work on the notes', async () => {

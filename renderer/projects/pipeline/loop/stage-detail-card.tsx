@@ -134,12 +134,17 @@ function Checks({ runId, refreshKey }: { runId: string; refreshKey: string }) {
   )
 }
 
-const CheckRow = ({ name, status, summary }: RunCheck) => (
-  <li className={styles.check}>
-    <Sign state={status} />
-    <span title={name} className={styles.cut}>
-      {name}
-    </span>
-    <span className={styles.said}>{summary || SIGNS[status].label.toLowerCase()}</span>
-  </li>
-)
+function CheckRow({ name, status, summary }: RunCheck) {
+  const said = summary || SIGNS[status].label.toLowerCase()
+  return (
+    <li className={styles.check}>
+      <Sign state={status} />
+      <span title={name} className={styles.cut}>
+        {name}
+      </span>
+      <span title={said} className={styles.said}>
+        {said}
+      </span>
+    </li>
+  )
+}

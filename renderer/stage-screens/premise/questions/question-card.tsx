@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useId, useRef } from 'react'
 import type { Question } from '../../../../common/question-cards'
 import type { AnswerItem } from '../../../../main/stages/definition/premise/records'
 import { useDraft } from '../../../ui/data'
+import { OS } from '../../../ui/format'
 import { Button, cx, Icon, Textarea } from '../../../ui/kit'
 import { useStageAgent } from '../../common'
 import { Chip } from './chip'
@@ -178,7 +179,7 @@ export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss
             loading={sending}
             disabled={!answered(question, draft)}
             aria-label={last ? 'Send answers' : 'Next question'}
-            title={last ? 'Send answers' : 'Next question'}
+            title={`${last ? 'Send answers' : 'Next question'} (${OS.shortcut('⌘↩')})`}
             onClick={() => advance()}
           />
         </footer>

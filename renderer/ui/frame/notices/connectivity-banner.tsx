@@ -34,7 +34,7 @@ export function ConnectivityBanner() {
 }
 
 function OfflineBanner({ state }: { state: ReturnType<typeof useConnectivity> }) {
-  const { since, nextCheckAt, checking } = state
+  const { silentServer, since, nextCheckAt, checking } = state
   const now = useNow()
   const wait = Math.ceil(((nextCheckAt ?? 0) - now) / 1000)
   const retry = checking ? 'checking…' : wait > 0 ? `retry in ${wait}s` : 'retrying…'
@@ -42,7 +42,7 @@ function OfflineBanner({ state }: { state: ReturnType<typeof useConnectivity> })
     <Banner
       tone="warning"
       icon={WifiOff}
-      title="No internet connection."
+      title={silentServer ? `${silentServer} doesn’t answer.` : 'No internet connection.'}
       description={`Running stages continue on ${OS.thisDevice}; new stages can’t start and changes wait until you reconnect.`}
       meta={
         // The banner is read out when it appears, its clock is not.
