@@ -70,6 +70,13 @@ export const wasMerged = async (
 ): Promise<boolean> =>
   (await marked(handle, target, localRef(base))).some(({ isMerge, tips }) => isMerge || tips.length > 0)
 
+/** Whether any of the commits says that it is this stage's. */
+export const isMarked = async (
+  handle: CheckoutHandle,
+  target: Pick<StageTarget, 'project' | 'stage'>,
+  range: string,
+): Promise<boolean> => (await marked(handle, target, range)).length > 0
+
 interface Marked {
   time: number
   isMerge: boolean

@@ -21,6 +21,7 @@ import { mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { isNamedOnly, scopeOf } from './paths'
+import { mayWait, publish } from './publish'
 import { pushBranch } from './push-branch'
 import type { RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
@@ -40,6 +41,7 @@ export async function mergeStage(
   { env, run, files = [], code }: MergeOptions = {},
 ): Promise<string | null> {
   const { project, stage, checkout } = target
+  mayWait(project.id)
   const work = async (handle: CheckoutHandle): Promise<void> => {
     const branch = await branchOf(handle, target)
     const base = await resolveBase(handle, project.facts.branch)
@@ -49,7 +51,8 @@ export async function mergeStage(
       return inSpareWorkTree(handle, work)
     const offline = await fetch(handle)
     const tips = await tipsOf(handle, branch)
-    if (!tips.local && !tips.remote) return
+    // Its branch may be gone since it was merged.
+    if (!tips.local && !tips.remote) return publish(handle, target, base)
     await mustBeIdle(handle)
     if (files.length && (await hasFiles(handle, base, files))) {
       await syncBase(handle, base)

@@ -3,7 +3,7 @@
 import { chmodSync, existsSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { type GitProject, gitProject } from '../for-tests'
+import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
@@ -407,4 +407,40 @@ test('neither keys nor another stage’s documents get into a commit', async () 
   expect(files).toEqual(['.env.example', 'a.ts', 'old/.env'])
   await commitStage(shop.stage(1), wording)
   expect(shop.git('show', '--name-only', '--format=', FIRST)).toBe(SPEC)
+})
+
+test('what was approved without a network reaches the remote after the next start, and the user’s own commits stay', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const away = `${shop.remote.path}-away`
+  renameSync(shop.remote.path, away)
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toMatch(/^Couldn’t push main: /)
+
+  await startAnew(shop)
+  const { publishApproved } = await import('./publish')
+  const notes = await import('./notes')
+  // Somebody is at work in the folder.
+  shop.git('switch', '--quiet', '--create', 'mine')
+  shop.write(SPEC, 'half written\n')
+  expect(await publishApproved(shop.project)).toBe(false)
+  expect(notes.noteOf('p1', 1).error).toMatch(/^Couldn’t push main: /)
+  renameSync(away, shop.remote.path)
+  const colleague = shop.colleague()
+  colleague.commit('meanwhile.txt', '')
+  colleague.git('push', '--quiet')
+  expect(await publishApproved(shop.project)).toBe(true)
+  expect(notes.noteOf('p1', 1)).toEqual({ busy: null, error: null })
+  expect([shop.remote.at('main', SPEC), shop.branch(), shop.read(SPEC)]).toEqual([
+    'a spec',
+    'mine',
+    'half written\n',
+  ])
+
+  shop.git('stash', '--quiet')
+  shop.git('switch', '--quiet', 'main')
+  shop.commit('own.txt', '')
+  expect(await publishApproved(shop.project)).toBe(true)
+  expect(shop.remote.subjects('main')).not.toContain('Change own.txt')
 })

@@ -3,7 +3,7 @@
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
-import { state as branchState, findCheckout, mergeStage, readStageFile } from '../../git'
+import { state as branchState, findCheckout, mergeStage, publishApproved, readStageFile } from '../../git'
 import { isStageDone } from '../../pipeline'
 import { approveStage, getProject, mayHaveArrived } from '../../session'
 import type { Approval, Stage, StageKind } from '../../session/records'
@@ -103,8 +103,8 @@ async function otherFiles<K extends StageKind, R extends StageRecord>(store: Sta
 }
 
 /**
- * Of an approved stage whose work isn't on the base branch: the application has ended in between, or it was approved on a
- * computer without the repository.
+ * Of an approved stage whose work isn't on the base branch, or only on this computer's: the application has ended in between,
+ * or it was approved on a computer without the repository or the network.
  */
 export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
@@ -116,10 +116,11 @@ export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
   if (!r.checkout) return
   const branch = await branchState(r.project.id, r.stage.number)
   if (!branch.ok) return
-  const { merged, current, busy, error } = branch.data
+  const { merged, unpushed, current, busy, error } = branch.data
   if (busy || error) return
   // In the folder the user may have changed the text themselves.
   if (!merged || (!current && (await isOlder(store, r)))) await merge(store, r)
+  else if (unpushed !== 0) await publishApproved(r.project)
 }
 
 /** Approvals whose texts are on the stage's branch. */

@@ -1,6 +1,7 @@
 // Looks after what the user is to be told: stages, messages, questions, AI teammates that wait, tokens that end.
 
 import { config } from '../../core/config'
+import { watchArrivals } from './arrivals'
 import { startBeat } from './beat'
 import { watchMessages } from './messages'
 import { watchQuestions } from './questions'
@@ -19,5 +20,6 @@ export function startWatching(): void {
   watchQuestions()
   watchWaits()
   watchTokens()
+  watchArrivals()
   startBeat()
 }

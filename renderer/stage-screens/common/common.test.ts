@@ -67,6 +67,14 @@ test.each([
   expect(branchStatus({ ...GIT, ...state }, retrying).text).toBe(text),
 )
 
+test('merged work that isn’t on the remote keeps its way there', () => {
+  const of = (unpushed: number) => branchStatus({ ...GIT, merged: true, unpushed }, false)
+  expect([of(3), of(0)]).toMatchObject([
+    { warning: '3 commits not pushed', canRetry: true },
+    { warning: undefined, canRetry: false },
+  ])
+})
+
 test('a branch that isn’t on the remote is a warning only once it has something to lose', () => {
   const toneOf = (commits: number) => branchStatus({ ...GIT, unpushed: null, commits }, false).tone
   expect([toneOf(0), toneOf(2)]).toEqual(['muted', 'warning'])

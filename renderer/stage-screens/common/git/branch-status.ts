@@ -45,7 +45,13 @@ export function branchStatus(
   }
   if (merged) {
     const warning = unpushed ? notPushed(unpushed) : undefined
-    return { icon: GitMerge, tone: 'success', text: `Merged into ${base}`, warning }
+    return {
+      icon: GitMerge,
+      tone: 'success',
+      text: `Merged into ${base}`,
+      warning,
+      canRetry: Boolean(unpushed),
+    }
   }
   if (held) {
     const text = `On ${OS.thisDevice} until you approve it`

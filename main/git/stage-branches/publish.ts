@@ -1,0 +1,81 @@
+// Approved work that is on the base branch here reaches the remote also when that didn't answer at once, or when the
+// application ended between the merge and the push.
+
+import { getProject } from '../../session'
+import { resolveBase } from '../checkout/base-branch'
+import { open } from '../checkout/open'
+import { publicationOf, pushBase } from '../checkout/publish-base'
+import { inSpareWorkTree } from '../checkout/spare-work-tree'
+import { findCheckout } from '../checkout-types'
+import { aheadBehind } from '../commands/ahead-behind'
+import { currentBranch } from '../commands/current-branch'
+import type { CheckoutHandle } from '../commands/git'
+import { localRef, remoteRef } from '../commands/refs'
+import { approved } from './approved'
+import { isMarked } from './landed'
+import { note, noteOf } from './notes'
+import type { GitProject, GitStage, StageTarget } from './records'
+import { stageJob } from './stage-job'
+
+/** Projects whose approved work was all found on the remote. A merge makes it uncertain again. */
+const published = new Set<string>()
+
+export const mayWait = (projectId: string): unknown => published.delete(projectId)
+
+/** The same for a project that may have no checkout here. Without an answer of the services, nobody knows. */
+export async function publishProject(projectId: string): Promise<boolean> {
+  if (published.has(projectId) || !(await findCheckout(projectId))) return true
+  const project = await getProject(projectId)
+  return project.ok && publishApproved(project.data)
+}
+
+/** Gives whether nothing waits here anymore. Each stage's note says why something does. */
+export async function publishApproved(project: GitProject): Promise<boolean> {
+  const checkout = await findCheckout(project.id)
+  if (!checkout) return true
+  const handle = await open(checkout)
+  const base = await resolveBase(handle, project.facts.branch)
+  for (const stage of await waiting(handle, project, project.stages.filter(approved), base)) {
+    const target = { project, stage, checkout }
+    // A merge pushes at its end, and tells itself when it can't.
+    if (noteOf(project.id, stage.number).busy) return false
+    const push = async (place: CheckoutHandle) => {
+      note(target, { busy: 'Pushing…' })
+      await publish(place, target, base)
+      note(target, { busy: null, error: null })
+    }
+    const isPushed = await stageJob(target, push, { by: undefined }).then(
+      () => true,
+      () => false,
+    )
+    if (!isPushed) return false
+  }
+  published.add(project.id)
+  return true
+}
+
+/** Pushes the base branch if it has work of this stage that the remote lacks. */
+export async function publish(handle: CheckoutHandle, target: StageTarget, base: string): Promise<void> {
+  const { project, stage, checkout } = target
+  if (!(await waiting(handle, project, [stage], base)).length) return
+  // Somebody may be at work on another branch, and what came to the remote meanwhile has to be merged first.
+  const isFree = handle.dir !== checkout.path || (await currentBranch(handle)) === base
+  await (isFree ? pushBase(handle, base) : inSpareWorkTree(handle, place => pushBase(place, base)))
+}
+
+/** The stages whose work is among what the remote lacks. What the user alone has committed there is theirs to push. */
+async function waiting(
+  handle: CheckoutHandle,
+  project: GitProject,
+  stages: GitStage[],
+  base: string,
+): Promise<GitStage[]> {
+  const [ours, theirs] = [localRef(base), remoteRef(base)]
+  const apart = await aheadBehind(handle, ours, theirs)
+  if (apart?.ahead === 0) return []
+  const { isThere, waitsOn } = await publicationOf(handle, base)
+  if (isThere || waitsOn) return []
+  const range = apart ? `${theirs}..${ours}` : ours
+  const isWaiting = await Promise.all(stages.map(stage => isMarked(handle, { project, stage }, range)))
+  return stages.filter((_, at) => isWaiting[at])
+}
