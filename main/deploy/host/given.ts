@@ -51,21 +51,25 @@ export const GivenForm: z.ZodType<Given> = z.object({
   ...{ variables: Names, hosts: Names, mounts: Names, settings: Names },
 })
 
+/** Newer versions of Docker leave out what is empty. */
 interface Config {
-  Env: string[] | null
-  Entrypoint: string[] | null
-  Cmd: string[] | null
-  WorkingDir: string
-  User: string
+  Env?: string[] | null
+  Entrypoint?: string[] | null
+  Cmd?: string[] | null
+  WorkingDir?: string
+  User?: string
   Healthcheck?: { Test?: string[] }
 }
 
+/** Null: there is nothing that could be missed. */
 const SETTINGS: Record<string, (config: Config) => unknown> = {
-  command: ({ Entrypoint, Cmd, WorkingDir }) => [Entrypoint ?? [], Cmd ?? [], WorkingDir],
-  user: ({ User }) => User,
-  // One that is only switched off isn't missed.
+  command: ({ Entrypoint, Cmd, WorkingDir = '' }) => [Entrypoint ?? [], Cmd ?? [], WorkingDir],
+  user: ({ User = '' }) => User,
   'health check': ({ Healthcheck: { Test = [] } = {} }) => (Test[0] === 'NONE' ? null : Test),
 }
+
+/** Docker gives each container those of its host's own settings. */
+const PROXIES = /^(?:https?|ftp|all|no)_proxy$/i
 
 const PARTS = '{{json .Config}}{{println}}{{json .HostConfig.ExtraHosts}}{{println}}{{json .Mounts}}'
 
@@ -78,22 +82,27 @@ export async function wasGiven(context: Parameters<typeof askDocker>[0], contain
   if (code !== 0) throw new Error(`docker inspect ${container}: ${tail(stderr, 1)}`)
   // A login may print lines of its own.
   const parts = stdout.trimEnd().split('\n').slice(-4)
-  const [config, hosts, mounts, image] = parts.map(part => JSON.parse(part)) as [
-    Config,
-    string[] | null,
-    Mount[] | null,
-    Config,
-  ]
+  return givenIn(...(parts.map(part => JSON.parse(part)) as Parameters<typeof givenIn>))
+}
+
+export function givenIn(
+  config: Config,
+  hosts: string[] | null,
+  mounts: Mount[] | null,
+  image: Config,
+): Given {
+  const variables = (config.Env ?? []).filter(variable => !image.Env?.includes(variable))
   return {
-    variables: (config.Env ?? [])
-      .filter(variable => !image.Env?.includes(variable) && !variable.endsWith('='))
-      .map(variable => variable.slice(0, variable.indexOf('='))),
+    // One that has no value is given to nobody.
+    variables: variables
+      .flatMap(variable => /^[^=]+(?==.)/s.exec(variable) ?? [])
+      .filter(name => !PROXIES.test(name)),
     hosts: (hosts ?? []).map(entry => entry.slice(0, entry.indexOf(':'))),
     mounts: (mounts ?? []).flatMap(mount =>
       mount.Type !== 'tmpfs' && isStoredAt(mount.Destination) && !isKept(mount) ? mount.Destination : [],
     ),
     settings: Object.entries(SETTINGS).flatMap(([what, of]) =>
-      isDeepStrictEqual(of(config), of(image)) ? [] : what,
+      of(config) === null || isDeepStrictEqual(of(config), of(image)) ? [] : what,
     ),
   }
 }
