@@ -27,17 +27,26 @@ export function lacksOf({ env, extraHosts = [] }: Production, { given, services 
       ...[...mounts, ...settings.map(what => `its ${what}`)].map(what => ({ what, from: 'image' as const })),
     ],
     astray: Object.entries(env).flatMap(([name, value]) => {
-      const service = services.find(each => !hosts.has(each) && leadsTo(value, each))
+      const service = services.find(each => !hosts.has(each) && leadsTo(name, value, each))
       return service ? [{ name, service }] : []
     }),
   }
 }
 
-/** "database", "postgres://ana:secret@database:5432/shop" */
-const leadsTo = (value: string, service: string): boolean => {
-  const hosts = value.replace(/:\/\/[^/@?]*@/, '://').match(/(?<=:\/\/|,)[\w.-]+/g)
-  return value.trim() === service || hosts?.includes(service) === true
-}
+/** Services are often called after their program, and so are users, databases and drivers: "DB_USER=postgres" leads nowhere. */
+const NAMES_NO_HOST =
+  /(?:user|(?<!host)name|password|_db|database|driver|connection|client|dialect|engine|type|adapter|store|provider|backend)$/i
+
+/** What stands before a host, or behind it: "postgres://database/shop", "a:9092,b:9092", "tcp(database:3306)", "Server=database;Port=5432" */
+const HOSTS = /(?<=:\/\/|,|\b(?:host|server|data source)\s*=\s*)[\w.-]+|(?<![\w.-])[\w.-]+(?=:\d)/gi
+
+const leadsTo = (name: string, value: string, service: string): boolean =>
+  value.trim() === service
+    ? !NAMES_NO_HOST.test(name)
+    : value
+        .replace(/:\/\/[^/@?]*@/g, '://')
+        .match(HOSTS)
+        ?.includes(service) === true
 
 /** "DATABASE_URL, REDIS_URL lead to “database”, “cache” of the compose file" */
 export function astrayText(astray: Lacks['astray']): string {
