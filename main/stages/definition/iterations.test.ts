@@ -51,6 +51,7 @@ test('an iteration adds to what is live, and may still change the SPEC', async (
     iteration: 2,
     shipped: [{ id: 'sales', iteration: 1 }],
     inputs: { targetRelease: 'v2' },
+    backlog: [{ title: 'Orders get lost' }, { title: 'Refunds' }],
   })
   // An agent that lists what is live already gives it another id, unless it comes back from the backlog.
   const list = [{ name: 'Sales', answers: [asked.id] }, { name: 'Refunds' }]

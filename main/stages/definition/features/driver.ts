@@ -6,8 +6,8 @@ import { AGENT_PRODUCT, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
-import { listIterations } from '../../../session'
-import type { FeatureChoice, Run, RunLogChunk } from '../../../session/records'
+import { listBacklog, listIterations } from '../../../session'
+import type { BacklogItem, FeatureChoice, Run, RunLogChunk } from '../../../session/records'
 import { settle } from '../../common/decisions'
 import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
@@ -52,7 +52,8 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   blank,
   place,
   async load(r) {
-    Object.assign(r, await shippedBefore(r))
+    const [before, upcoming] = await Promise.all([shippedBefore(r), upcomingOf(r)])
+    Object.assign(r, before, { upcoming })
     return ok(null)
   },
   fold,
@@ -82,6 +83,18 @@ async function shippedBefore(r: Stage02Memory): Promise<Pick<Stage02Memory, 'shi
     shipped: released.flatMap(({ number, features }) => shippedIn(features, number)),
     isFirstRelease: !released.length,
   }
+}
+
+/** Until a run has been given them. */
+async function upcomingOf(r: Stage02Memory): Promise<BacklogItem[]> {
+  const iteration = iterationOf(r)
+  if (iteration === null || r.runs.length) return []
+  const listed = await listBacklog(r.project.id)
+  if (!listed.ok) return []
+  return listed.data.filter(
+    ({ status, targetIteration }) =>
+      status === 'open' || (status === 'scheduled' && targetIteration === iteration),
+  )
 }
 
 export const driver: StepDriver<'features', Stage02Memory> = {

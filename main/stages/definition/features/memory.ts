@@ -47,6 +47,8 @@ export interface Stage02Memory extends WithActivity {
   shipped: ShippedFeature[]
   /** No earlier iteration was released: it is all to be built. */
   isFirstRelease: boolean
+  /** What the iteration's first run will be given of the backlog. */
+  upcoming: BacklogItem[]
 }
 
 export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
@@ -65,6 +67,7 @@ export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   saved: null,
   shipped: [],
   isFirstRelease: false,
+  upcoming: [],
 })
 
 export function place(r: Stage02Memory, artifacts: Artifact[]): void {
@@ -180,7 +183,7 @@ export function view(r: Stage02Memory): OwnView<'features'> {
     preview,
     unsaved,
     uploaded: !unsaved && product !== null && product.checksum !== r.saved,
-    backlog: backlogOf(run),
+    backlog: run ? backlogOf(run) : r.upcoming,
     iteration: iterationOf(r),
     shipped: r.shipped,
   }
