@@ -54,10 +54,14 @@ const closedDisplay = () =>
 export const ORIGIN = 'https://plovin-arbenza.invalid'
 
 /**
- * What a window opens with, and leaves before anything is loaded. Since it belongs to the screens' origin, the browser
+ * What a window opens with, and soon leaves. Since it belongs to the screens' origin, the browser
  * starts the process that the screens then run in; after any other page they would wait for a second one.
  */
 const FIRST_ADDRESS = `${ORIGIN}/`
+
+/** Until its own page is there, a window would be white, with this address as its title. */
+const FIRST_PAGE = `<!doctype html><meta charset="utf-8"><title>Plovin Arbenza</title>
+<style>:root { color-scheme: dark; background: #0b1220 }</style>`
 
 export function createBrowser(options: BrowserOptions): Browser {
   const { staysWithoutWindow } = options
@@ -221,8 +225,15 @@ export function createBrowser(options: BrowserOptions): Browser {
     const { requestId, request, frameId, resourceType } = event
     const isDocument = resourceType === 'Document'
     const page = pages.get(frameId)
-    // Left open until the window goes to its page: a refusal would take the address by which the window is known.
-    if (!page && request.url === FIRST_ADDRESS) return
+    if (request.url === FIRST_ADDRESS) {
+      connection.tell('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 200,
+        body: Buffer.from(FIRST_PAGE) as unknown as string,
+        responseHeaders: [{ name: 'content-type', value: 'text/html' }],
+      })
+      return
+    }
     const reply = await page?.answer(request.url, isDocument).catch((): Answer => 'refuse')
     if (!reply || reply === 'refuse') {
       if (!page && isDocument && !emptyWindows.has(frameId)) options.outside(request.url)

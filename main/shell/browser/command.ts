@@ -38,6 +38,8 @@ const COMMON = [
   '--disable-extensions',
   '--disable-sync',
   '--disable-background-networking',
+  // The window's frame, and what it shows before any page, are dark as the screens are.
+  '--force-dark-mode',
   '--disable-component-update',
   // The second: no process kept ready for a page that never comes. The window is there sooner without it.
   '--disable-features=Translate,SpareRendererForSitePerProcess',
