@@ -77,7 +77,7 @@ export default function bridge(port: BridgePort, platform: string) {
     keepText: tell(IpcChannels.keepText),
     auth: {
       bootstrap: request(IpcChannels.authBootstrap),
-      getInstallation: request(IpcChannels.authInstallation),
+      installation: request(IpcChannels.authInstallation),
       signInWithPassword: request(IpcChannels.authSignInPassword),
       signInWithGoogle: request(IpcChannels.authSignInGoogle),
       signInWithPasskey: request(IpcChannels.authSignInPasskey),

@@ -66,7 +66,7 @@ async function ask<T>(request: (auth: AuthBridge) => Promise<T>): Promise<T | ty
 
 async function knowingInstallation(session: Session): Promise<Session> {
   if (session.phase !== 'unauthenticated') return session
-  const installation = await window.plovin!.auth.getInstallation().catch(() => UNKNOWN_INSTALLATION)
+  const installation = await window.plovin!.auth.installation().catch(() => UNKNOWN_INSTALLATION)
   return { ...session, installation }
 }
 
