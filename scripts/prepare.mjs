@@ -17,6 +17,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { flushSync } from '../common/node/flush.mjs'
 import { moveSync } from '../common/node/move.mjs'
 import { isProgram } from '../main/shell/browser/places.mjs'
 import { findBrowser } from './browser.mjs'
@@ -43,12 +44,6 @@ function run(program, args, env = process.env, stdio = 'inherit') {
   // npm is a batch file on Windows, which only the command interpreter starts.
   const shell = process.platform === 'win32' && program === 'npm'
   return spawnSync(program, args, { cwd: root, stdio, env, shell }).status === 0
-}
-
-/** A power cut soon after would leave empty files in a folder that counts as whole. Windows has no such program. */
-function flush(folder) {
-  if (process.platform !== 'win32')
-    run('sync', process.platform === 'linux' ? ['-f', folder] : [], process.env, 'ignore')
 }
 
 function stop(message) {
@@ -101,7 +96,7 @@ export function ensureDependencies() {
   const install = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci']
   if (!run('npm', [...install, '--no-progress']))
     stop('The packages could not be installed. npm says why above. Are you online?')
-  flush(join(root, 'node_modules'))
+  flushSync(join(root, 'node_modules'))
   writeFileSync(mark, wanted)
 }
 
@@ -194,7 +189,7 @@ export function ensureBuild() {
   cpSync(join(root, 'vask'), join(unfinished, 'vask'), { recursive: true })
   // The test runners of products load these as they are.
   cpSync(join(root, 'main/stages/checks/reporters'), join(unfinished, 'main/reporters'), { recursive: true })
-  flush(unfinished)
+  flushSync(unfinished)
   try {
     moveSync(unfinished, folder)
   } catch (error) {

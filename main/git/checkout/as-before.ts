@@ -3,6 +3,7 @@
 
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { flushFiles } from '../../../common/node/flush.mjs'
 import { replaceFile } from '../../../common/node/replace-file'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { sha } from '../commands/sha'
@@ -78,6 +79,7 @@ async function changedSince(handle: CheckoutHandle, entry: string): Promise<stri
     return content && content !== committed.get(path) && content !== known?.get(path)
   })
   noteWritten(handle, changed, now)
+  await flushFiles(changed.filter(path => now.has(path)).map(path => join(handle.dir, path)))
   return lost
 }
 

@@ -1,7 +1,8 @@
-// Brings back files of the work tree that a power cut has emptied. Git had written them moments before, and the next commit
-// would say that somebody emptied them.
+// Mends what a power cut has emptied. Files of the work tree come back: git had written them moments before, and the next
+// commit would say that somebody emptied them. What git knows of the remote's branches goes: with an empty file there, each
+// fetch fails, and the next one brings it anew.
 
-import { stat } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { asInput, FROM_INPUT } from '../commands/pathspec'
@@ -11,6 +12,7 @@ const seen = new Set<string>()
 
 export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
   if (seen.has(handle.dir)) return
+  await removeEmptied(join(handle.commonDir, 'refs', 'remotes'))
   const { code, stdout } = await git(handle, ['diff-files', '--name-only', '--diff-filter=M', '-z'])
   if (code !== 0) return
   seen.add(handle.dir)
@@ -28,6 +30,16 @@ export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
     input: asInput(emptied),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
+}
+
+async function removeEmptied(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) await removeEmptied(path)
+    // A git that is at work has an empty lock for a moment.
+    else if (!entry.name.endsWith('.lock') && (await stat(path).catch(() => null))?.size === 0)
+      await rm(path, { force: true })
+  }
 }
 
 interface Written {

@@ -1,7 +1,11 @@
 // Cuts the disk off from its power while the last work is only in memory.
 
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { makeDisk } from '../../../test/doubles/disk.mjs'
+import { GIT_SETTINGS } from '../../../test/doubles/git-settings'
+import { fakeShell } from '../../core/for-tests/fake-shell'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
 
 const disk = makeDisk()
@@ -45,4 +49,37 @@ test.runIf(disk)('what was committed is still there, and the next commit takes n
     'three',
   ])
   expect(shop.git('fsck', '--no-dangling')).toBe('')
+})
+
+test.runIf(disk)(
+  'a clone that has just been made, and what an agent has just written, are whole',
+  async () => {
+    const shop = gitProject({}, disk!.path)
+    await startAnew(shop)
+    const { clone } = await import('../repositories/clone')
+    const { open } = await import('./open')
+    const { fetch } = await import('../commands/fetch')
+    const { hold } = await import('./hold')
+    const { setShell } = await import('../../core/shell')
+    setShell(fakeShell(shop.folder))
+    const path = join(shop.folder, 'clone')
+    const env = { PATH: process.env.PATH, HOME: process.env.HOME, GIT_CONFIG_GLOBAL: GIT_SETTINGS }
+    expect(await clone(path, { bin: 'git', env, url: shop.remote.path, github: null })).toBeNull()
+    const turn = async () => shop.write('.vask/specs/SPEC.md', 'A spec')
+    await hold(shop.stage(1), {}, tree => tree.guard('a turn', turn, ['.vask']))
+    await disk!.cut()
+
+    expect(await fetch(await open({ path, display: path }, env))).toBeNull()
+    expect(shop.read('.vask/specs/SPEC.md')).toBe('A spec')
+  },
+)
+
+test('a clone whose record of the remote was emptied by an earlier cut is mended', async () => {
+  const shop = gitProject()
+  const { visit } = await start(shop)
+  const record = join(shop.path, '.git/refs/remotes/origin/HEAD')
+  writeFileSync(record, '')
+  expect(() => shop.git('fetch', 'origin')).toThrow()
+  await visit(1)
+  expect(shop.git('fetch', 'origin')).toBe('')
 })

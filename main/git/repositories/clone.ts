@@ -3,6 +3,7 @@
 
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { flush } from '../../../common/node/flush.mjs'
 import { move } from '../../../common/node/move.mjs'
 import type { Env } from '../../core/platform'
 import { redact, run, tildify } from '../../core/process'
@@ -65,6 +66,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
     return result.aborted ? failed(CANCELED) : explain(result, request)
   }
   markAsOwn(unfinished, folder)
+  await flush(unfinished)
   await move(unfinished, folder)
   if (branch) await switchBranch(folder, branch, request)
   return null

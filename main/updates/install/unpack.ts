@@ -2,6 +2,7 @@
 
 import { access, chmod, constants, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { flush } from '../../../common/node/flush.mjs'
 import { run, which } from '../../core/process'
 import { UpdateFailure } from '../failures'
 import type { InstallPlan } from '../releases'
@@ -9,7 +10,6 @@ import { unpackingFolder } from './layout'
 
 const UNPACK_MS = 120_000
 const TRY_MS = 20_000
-const SYNC_MS = 20_000
 const UNZIP_DISK_FULL = 50
 
 const failed = (message: string) => new UpdateFailure('install_failed', message)
@@ -37,8 +37,7 @@ export async function unpack(
     await chmod(node, 0o755)
     const tried = await run(node, ['--version'], { timeoutMs: TRY_MS })
     if (tried.code !== 0) throw failed(`${version} doesn’t run on this computer: ${tried.stderr.trim()}`)
-    // A power cut soon after would leave empty files in the version that is in use by then.
-    await run('sync', ['-f', fresh], { timeoutMs: SYNC_MS })
+    await flush(fresh)
     const place = join(root, version)
     await rm(place, { recursive: true, force: true })
     await rename(fresh, place)
