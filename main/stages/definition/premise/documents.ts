@@ -31,6 +31,21 @@ export const artifactEvent = (
   ...measure(content),
 })
 
+/** What the checkout has of each document. A power cut leaves empty files, or zeros: they are nobody's text. */
+async function written(r: Stage01Memory, file: DocumentName): Promise<string | null> {
+  const text = await readStageFile(targetOf(r), pathOf(file))
+  return text?.replaceAll('\0', '').trim() ? text : null
+}
+
+/** Those that are in the checkout with nothing in them. */
+export async function emptied(r: Stage01Memory): Promise<DocumentName[]> {
+  const found = DOCUMENTS.map(async file => {
+    const isThere = (await readStageFile(targetOf(r), pathOf(file))) !== null
+    return isThere && (await written(r, file)) === null ? [file] : []
+  })
+  return (await Promise.all(found)).flat()
+}
+
 /** Gives those that have a new version. */
 export async function uploadDocuments(
   store: StageStore<'premise', Stage01Memory>,
@@ -42,8 +57,8 @@ export async function uploadDocuments(
   const isEarly = phaseOf(r) === 'brainstorm_review'
   for (const file of DOCUMENTS) {
     if (isEarly && file === 'SPEC.md') continue
-    const content = await readStageFile(targetOf(r), pathOf(file))
-    if (!content?.trim() || digestOf(content) === r.uploads[file].at(-1)) continue
+    const content = await written(r, file)
+    if (content === null || digestOf(content) === r.uploads[file].at(-1)) continue
     const artifact = latestArtifact(r, file)
     const isStored = artifact?.checksum === digestOf(content)
     // An earlier iteration has made it. Else it was stored, and the log doesn't know because something broke just then.
@@ -71,7 +86,7 @@ export async function bringIn(r: Stage01Memory, forApproval = false): Promise<vo
     const artifact = latestArtifact(r, file)
     if (!artifact) continue
     const path = pathOf(file)
-    const text = await readStageFile(target, path)
+    const text = await written(r, file)
     const digest = text === null ? null : digestOf(text)
     const isSame =
       digest === artifact.checksum || (text !== null && isCopy((await fileOf(path, artifact)).content, text))

@@ -14,7 +14,7 @@ import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { converse } from '../../common/turn'
-import { bringIn, uploadDocuments } from './documents'
+import { bringIn, emptied, uploadDocuments } from './documents'
 import {
   approves,
   blank,
@@ -28,7 +28,7 @@ import {
   view,
   waits,
 } from './memory'
-import { promptOf, systemPrompt } from './prompts'
+import { promptOf, systemPrompt, writeAgain } from './prompts'
 
 export const store: StageStore<'premise', Stage01Memory> = stageStore<'premise', Stage01Memory>({
   kind: 'premise',
@@ -60,14 +60,17 @@ export const driver: StepDriver<'premise', Stage01Memory> = {
   async work(r, drive, tree) {
     const { run, say } = drive
     const resumed = resumeSession(r.session?.id ?? null, r.lastTurnOk)
-    const prompt = promptOf(r, resumed !== null)
     await bringIn(r)
+    const said = promptOf(r, resumed !== null)
+    // The agent has nothing left to hear, and what it had written is lost.
+    const lost = said === null ? await emptied(r) : []
+    const prompt = lost.length ? writeAgain(lost) : said
     if (prompt !== null) {
       const ask = {
         purpose: 'spec',
         integrations: 'spec',
         prompt,
-        anew: promptOf(r, false) ?? undefined,
+        anew: promptOf(lost.length ? { ...r, heard: 0 } : r, false) ?? undefined,
         appendSystemPrompt: systemPrompt(r.stage, r.project),
         // The commands allow them for their own turn alone.
         allowedTools: ['WebSearch', 'WebFetch'],

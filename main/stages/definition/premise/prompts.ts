@@ -97,6 +97,9 @@ export function promptOf(r: Stage01Memory, resumed: boolean): string | null {
     .join('\n\n')
 }
 
+export const writeAgain = (files: readonly string[]): string =>
+  `The computer went off before ${files.join(' and ')} had reached its disk, and nothing is left in there. Write it again as it was.`
+
 const textOf = (entry: ConversationEntry): string | null =>
   entry.kind === 'user' ? entry.text : entry.kind === 'answers' ? formatAnswers(entry.items) : null
 

@@ -259,6 +259,27 @@ test('a document that was stored when the connection broke counts', async () => 
   expect(t.turns()).toHaveLength(1)
 })
 
+test('a document that a power cut has emptied is written again, and one that was stored comes back', async () => {
+  const t = await testStages()
+  const file = '.vask/specs/brainstorm.md'
+  const { fetch } = globalThis
+  const broken = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (init?.method === 'POST' && String(url).endsWith('/artifacts')) throw new TypeError('fetch failed')
+    return fetch(url, init)
+  })
+  t.planTurn(/vask:start/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  await done(t, stage01.start(t.id))
+  broken.mockRestore()
+  t.checkout.write(file, '')
+  t.planTurn(/brainstorm.md had reached its disk/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Done.' }])
+  expect(await done(t, stage01.retry(t.id))).toMatchObject({ phase: 'brainstorm_review', error: null })
+
+  t.checkout.write(file, '\0'.repeat(10))
+  t.planTurn(/vask:spec/, [writes('SPEC.md', '# Tickets\n'), { say: 'Approve it.' }])
+  expect(await done(t, stage01.approveBrainstorm(t.id))).toMatchObject({ phase: 'spec_review' })
+  expect(t.checkout.read(file)).toBe('# Tickets\n')
+})
+
 test('a SPEC whose run was canceled before its review can be approved', async () => {
   const t = await testStages()
   await untilSpec(t)
