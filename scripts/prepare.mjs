@@ -18,6 +18,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { flushSync } from '../common/node/flush.mjs'
+import { gitTooOld } from '../common/node/git-version.mjs'
 import { moveSync } from '../common/node/move.mjs'
 import { isProgram } from '../main/shell/browser/places.mjs'
 import { findBrowser } from './browser.mjs'
@@ -132,12 +133,16 @@ export function installDebianPackages(...names) {
 }
 
 export function ensureGit() {
-  const hasGit = () => spawnSync('git', ['--version'], { stdio: 'ignore' }).status === 0
-  if (hasGit() || (installDebianPackages('git') && hasGit())) return
-  stop(
-    'Plovin Arbenza keeps your products in git repositories, and git was not found.\n' +
-      'Install it from https://git-scm.com or with your system’s packages, and start again.',
-  )
+  const problem = () => {
+    const { status, stdout } = spawnSync('git', ['--version'], { encoding: 'utf8' })
+    if (status === 0) return gitTooOld(stdout)
+    return 'Plovin Arbenza keeps your products in git repositories, and git was not found.'
+  }
+  if (!problem()) return
+  installDebianPackages('git')
+  const left = problem()
+  if (!left) return
+  stop(`${left}\nInstall it from https://git-scm.com or with your system’s packages, and start again.`)
 }
 
 export function ensureBrowser() {

@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { gitTooOld } from '../common/node/git-version.mjs'
 import { engines } from '../package.json'
 import { isIn } from './node-version.mjs'
 
@@ -44,6 +45,31 @@ test.runIf(existsSync('/usr/bin/apt-get'))(
     expect(readFileSync(calls, 'utf8')).toBe('update\nupdate\n')
   },
 )
+
+test('says which git it takes where there is an older one', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'git-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  writeFileSync(join(folder, 'git'), '#!/bin/sh\necho "git version 2.25.1"\n', { mode: 0o755 })
+  const script = `process.getuid = () => 1000
+    const { ensureGit } = await import(${JSON.stringify(join(import.meta.dirname, 'prepare.mjs'))})
+    ensureGit()`
+  const { status, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', script], {
+    encoding: 'utf8',
+    env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
+  })
+  expect([status, stderr.split('\n')[0]]).toEqual([
+    1,
+    'Plovin Arbenza takes git 2.34 or newer, and this is 2.25.1.',
+  ])
+})
+
+test.each([
+  ['git version 2.33.8', false],
+  ['git version 2.34.1', true],
+  ['git version 2.39.5 (Apple Git-154)', true],
+  ['git version 2.9.0.windows.1', false],
+  ['git version 3.0.0', true],
+])('%s: %s', (said, fits) => expect(gitTooOld(said) === null).toBe(fits))
 
 test.each([
   ['18.20.4', false],

@@ -3,11 +3,12 @@
 
 import { readFile, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { type Env, OS } from '../../core/platform'
-import { getShellEnv, run, which } from '../../core/process'
+import type { Env } from '../../core/platform'
+import { getShellEnv, run } from '../../core/process'
 import { type Checkout, repositories } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
+import { gitProgram } from '../commands/git-program'
 import { localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { settingsIn } from '../commands/settings'
 import { exists } from '../exists'
@@ -54,8 +55,9 @@ const SETTINGS = {
 
 export async function open({ path, display }: Checkout, given?: Env): Promise<CheckoutHandle> {
   const own = given ?? (await getShellEnv())
-  const bin = await which('git', own)
-  if (!bin) throw new GitError(`git isn’t installed on ${OS.thisDevice}.`)
+  const program = await gitProgram(own)
+  if (!program.ok) throw new GitError(program.error.message)
+  const bin = program.data
   const env = safeEnv(own, path)
   const gitDir = await findGitDir(bin, path, env)
   if (!gitDir) throw new GitError(`There is no repository in ${display} anymore: it was moved or deleted.`)

@@ -2,8 +2,8 @@
 
 import { existsSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Env, OS } from '../../core/platform'
-import { getShellEnv, tildify, which } from '../../core/process'
+import type { Env } from '../../core/platform'
+import { getShellEnv, tildify } from '../../core/process'
 import { open } from '../checkout/open'
 import { serialized } from '../checkout/queue'
 import {
@@ -13,6 +13,7 @@ import {
   GITHUB_HOST,
 } from '../checkout-types'
 import { messageOf } from '../commands/git-error'
+import { gitProgram } from '../commands/git-program'
 import { originOf } from '../commands/origin-of'
 import { sha } from '../commands/sha'
 import { githubRepo, repoFolderName, sameRemote } from './addresses'
@@ -36,8 +37,8 @@ export async function ensureCheckout(
   const known = findCheckout(projectId)
   if (known && !(await hasMoved(projectId, known, given, env)))
     return { ok: true, checkout: known, how: 'existing' }
-  const bin = await which('git', env)
-  if (!bin) return failed(`git isn’t installed on ${OS.thisDevice}.`)
+  const program = await gitProgram(env)
+  if (!program.ok) return failed(program.error.message)
   const kept = await keepLogin(given)
   if (!kept.ok) return failed(kept.error.message)
   const repository = kept.data
@@ -59,7 +60,7 @@ export async function ensureCheckout(
   const problem = makeWritable(root)
   if (problem) return failed(problem)
 
-  const request = { ...options, bin, env, github, url }
+  const request = { ...options, bin: program.data, env, github, url }
   const name = repoFolderName(repository)
   // Two projects that want the same repository at the same moment get the same clone.
   let waiting = true
