@@ -109,6 +109,10 @@ test('tests pass only when some ran and all were read', async () => {
     const { looked, status, summary, findings } = await outcomeOf(root)
     outcomes.push([looked, status, summary, ...findings.map(({ rule }) => rule)])
   }
+  // A script that finds none of the tests that are there leaves them to their own runner.
+  const scripts = { test: 'vitest run gone' }
+  writeFileSync(join(root, 'package.json'), JSON.stringify({ ...VITEST['package.json'], scripts }))
+  expect(await outcomeOf(root)).toMatchObject({ status: 'passed', summary: outcomes.at(-1)![2] })
   // The report of the attempt before is still there.
   writeFileSync(join(root, 'vitest.config.js'), 'export default {')
   const { looked, status, summary } = await outcomeOf(root)

@@ -7,13 +7,33 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import Ours from './vitest-reporter.mjs'
 
 const [home, ...args] = process.argv.slice(2)
-const entry = JSON.parse(readFileSync(join(home, 'package.json'), 'utf8')).exports['./node']
-const { parseCLI, startVitest } = await import(pathToFileURL(join(home, entry.default ?? entry)))
-const { filter, options } = parseCLI(['vitest', ...args])
-Object.assign(options, { watch: false, run: true, ui: false, bail: 0, passWithNoTests: true })
-if (options.reporter)
-  options.reporter = [options.reporter, fileURLToPath(new URL('vitest-reporter.mjs', import.meta.url))].flat()
-const config = ({ test = {} }) =>
-  options.reporter ? undefined : { test: { reporters: [...(test.reporters ? [] : ['default']), new Ours()] } }
-const vitest = await startVitest('test', filter, options, { plugins: [{ name: 'reports', config }] })
-await vitest?.exit()
+const { exports } = JSON.parse(readFileSync(join(home, 'package.json'), 'utf8'))
+const entryOf = given => (typeof given === 'string' ? given : entryOf(given.default ?? given.import))
+const reporter = fileURLToPath(new URL('vitest-reporter.mjs', import.meta.url))
+const { parseCLI, startVitest } = await import(pathToFileURL(join(home, entryOf(exports['./node']))))
+if (parseCLI) await start()
+else {
+  // Before version 1, nothing else reads its arguments.
+  process.argv.splice(
+    2,
+    Infinity,
+    ...args,
+    '--run',
+    '--passWithNoTests',
+    '--reporter=default',
+    `--reporter=${reporter}`,
+  )
+  await import(pathToFileURL(join(home, 'vitest.mjs')))
+}
+
+async function start() {
+  const { filter, options } = parseCLI(['vitest', ...args])
+  Object.assign(options, { watch: false, run: true, ui: false, bail: 0, passWithNoTests: true })
+  if (options.reporter) options.reporter = [options.reporter, reporter].flat()
+  const config = ({ test = {} }) =>
+    options.reporter
+      ? undefined
+      : { test: { reporters: [...(test.reporters ? [] : ['default']), new Ours()] } }
+  const vitest = await startVitest('test', filter, options, { plugins: [{ name: 'reports', config }] })
+  await vitest?.exit()
+}
