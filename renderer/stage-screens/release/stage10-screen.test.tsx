@@ -10,6 +10,7 @@ import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
 import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
+import { running as testing } from '../checks/for-tests'
 import {
   blocked,
   elsewhere,
@@ -317,9 +318,13 @@ test('checks that a later change has overtaken run again from the checklist, bef
   const untested = { key: 'untested_code', label: 'The code was tested', stageNumber: 7 } as const
   await open({ ...blocked, preflight: [...ready.preflight, { ...asked, ...untested }] })
   await expect.element(button('Release anyway')).toBeVisible()
-  answer({ 'stage07:start': () => refused('The checks are already running.', 'busy') })
+  answer({
+    'stage07:start': () => refused('The checks are already running.', 'busy'),
+    'stage07:state': () => ok(testing),
+  })
   await button('Run the checks').click()
-  await expect.poll(() => callsOf('stage07:start')).toEqual([[PROJECT]])
+  await expect.element(page.getByRole('heading', { level: 1, name: 'Testing' })).toBeVisible()
+  expect(callsOf('stage07:start')).toEqual([[PROJECT]])
 })
 
 test('a version that is gone from its host isn’t offered, and the card says why', async () => {

@@ -10,6 +10,9 @@ import styles from './pipeline-map.module.css'
 
 const MIN_COLUMNS = 10
 const MOST_FACES = 3
+/** Of the first column, as its style has it, and the least of each other: beside them the grid scrolls. */
+const PROJECT_WIDTH = 220
+const STAGE_WIDTH = 80
 /** As many as are seen without scrolling. */
 const FIRST_ROWS = 10
 
@@ -72,7 +75,7 @@ export const PipelineMap = memo(function PipelineMap({ projects, members, onOpen
           <table
             aria-label="Projects by stage"
             className={styles.grid}
-            style={{ minWidth: 200 + columns.length * 60 }}
+            style={{ minWidth: PROJECT_WIDTH + columns.length * STAGE_WIDTH }}
           >
             <thead>
               <tr>

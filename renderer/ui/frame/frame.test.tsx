@@ -76,6 +76,10 @@ describe('the frame', () => {
     const since = Date.now() - 65_000
     push('connectivity:changed', { online: false, since, nextCheckAt: since + 80_000, checking: false })
     await expect.element(page.getByText(/^Offline 01:0\d · retry in 1\ds$/)).toBeVisible()
+    await expect.element(page.getByText('No internet connection.')).toBeVisible()
+    const server = { online: false, silentServer: 'plovin.halden.example', since }
+    push('connectivity:changed', { ...server, nextCheckAt: since + 80_000, checking: false })
+    await expect.element(page.getByText('plovin.halden.example doesn’t answer.')).toBeVisible()
     await button('Retry now').click()
     expect(callsOf('connectivity:check')).toHaveLength(1)
     push('connectivity:changed', { online: true, since: since + 65_000, nextCheckAt: null, checking: false })

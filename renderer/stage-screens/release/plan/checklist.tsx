@@ -59,7 +59,7 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
               tone={row.passed === false ? 'danger' : undefined}
             >
               {row.asks !== null ? (
-                <>
+                <div className={styles.buttons}>
                   {row.key === 'untested_code' && row.stageNumber !== null && (
                     <RunChecks s={s} number={row.stageNumber} />
                   )}
@@ -68,7 +68,7 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
                       Release anyway
                     </Button>
                   </StageActionsGuard>
-                </>
+                </div>
               ) : row.passed === false && row.toolId ? (
                 <Button size="sm" icon={Plug} onClick={() => openIntegrations(row.toolId)}>
                   Open Integrations
