@@ -11,6 +11,7 @@ import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
 import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
+import { entries, keepEntries } from '../commands/stash'
 import { keptSince } from '../stage-branches/leave'
 import type { StageTarget } from '../stage-branches/records'
 import { forgetFolder, keepChanged, rememberFolder } from './as-before'
@@ -44,10 +45,12 @@ export async function guard<T>(
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
   const { isOutermost, ...before } = await inFolder(async handle => {
     const [head, files] = [await headOf(handle), await treeOfFolder(handle)]
-    return { head, files, isOutermost: !!head && (await rememberFolder(handle, files)) }
+    const stashed = await entries(handle)
+    return { head, files, stashed, isOutermost: !!head && (await rememberFolder(handle, files)) }
   })
   const [done] = await Promise.allSettled([work()])
   const cleanUp = inFolder(async handle => {
+    await keepEntries(handle, before.stashed)
     const now = await currentBranch(handle)
     if (now !== branch)
       throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)

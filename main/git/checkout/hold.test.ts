@@ -258,6 +258,24 @@ test('the user’s version that lies beside a file is in no commit of an agent, 
   expect(shop.git('for-each-ref', 'refs/worktree')).toBe('')
 })
 
+test('what the user has stashed outlives that an agent throws away what it takes for its own', async () => {
+  const shop = gitProject()
+  for (const text of ['older', 'newer']) {
+    shop.write('README.md', `${text}\n`)
+    shop.git('stash', 'push', '--quiet', '--message', text)
+  }
+  const before = shop.git('stash', 'list')
+  await hold(shop.stage(6), {}, async tree => {
+    // There is nothing to stash.
+    await tree.guard('build', async () => shop.git('stash', '--quiet'))
+    await tree.guard('build', async () => shop.git('stash', 'drop', '--quiet'))
+    expect(shop.git('stash', 'list')).toBe(before)
+    await tree.guard('build', async () => shop.git('stash', 'clear'))
+  })
+  expect(shop.git('stash', 'list')).toBe(before)
+  expect(shop.at('stash@{0}', 'README.md')).toBe('newer')
+})
+
 const turns: [string, (shop: GitProject) => void, string[]][] = [
   [
     'a file that git is told to ignore',

@@ -113,6 +113,19 @@ export async function store(handle: CheckoutHandle, label: string, entry: string
   await must(handle, [...(await identity(handle)), 'stash', 'store', '--message', textOf(label), entry])
 }
 
+/** The newest first: each one's commit, and what git calls it. */
+export const entries = async (handle: CheckoutHandle): Promise<string[]> =>
+  (await must(handle, ['stash', 'list', '--format=%H %gs'])).split('\n').filter(Boolean)
+
+/** Stores again what is gone of these: an agent that throws away what it has stashed takes the newest one, whoever has made it. */
+export async function keepEntries(handle: CheckoutHandle, before: readonly string[]): Promise<void> {
+  const now = new Set((await entries(handle)).map(entry => entry.split(' ', 1)[0]))
+  for (const entry of before.toReversed()) {
+    const [commit = '', ...words] = entry.split(' ')
+    if (!now.has(commit)) await git(handle, ['stash', 'store', '--message', words.join(' '), commit])
+  }
+}
+
 export async function drop(handle: CheckoutHandle, entry: string): Promise<void> {
   const name = await entryName(handle, entry)
   if (name) await must(handle, ['stash', 'drop', '--quiet', name])
