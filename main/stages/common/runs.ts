@@ -11,7 +11,7 @@ import { startNextStage, startReturnedStages } from '../starters'
 import { merge } from './approval'
 import { newestRun, type StageRecord } from './record'
 import type { StageStore } from './store-types'
-import { plural } from './text'
+import { ownWorkIn } from './text'
 
 export const isOpen = ({ status }: Run): boolean => status === 'queued' || status === 'running'
 
@@ -69,12 +69,6 @@ export interface Ending {
   merged?(): void
 }
 
-function ownWorkIn({ ownCommits: [newest, ...others] }: StageRecord): string[] {
-  if (!newest) return []
-  const more = others.length ? ` and ${plural(others.length, 'other commit')}` : ''
-  return [`Somebody has committed “${newest.subject}”${more} on the stage’s branch themselves.`]
-}
-
 /** Hands the run over to people, or on to the next stage when the gate opens by itself. */
 export async function finish<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
@@ -90,7 +84,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   // No gate may open by itself for what was stopped half-way.
   // Where nobody needs to look, everything was approved before.
   if (status === 'needs_review') await store.seeOwnCommits(r)
-  const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : []), ...ownWorkIn(r)]
+  const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : []), ...ownWorkIn(r.ownCommits)]
   const finished = new Date()
   const durationMs = finished.getTime() - Date.parse(since ?? run.startedAt ?? '')
   const finishedRun = await patchRun(run.id, {

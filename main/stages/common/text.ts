@@ -2,6 +2,7 @@
 
 import { createHash } from 'node:crypto'
 import type { Effort } from '../../../common/features'
+import type { OwnCommit } from '../../../common/repositories'
 import { dashed, isObject } from '../../../common/texts'
 
 /** One line of at most so many characters. */
@@ -41,6 +42,13 @@ export function uniqueId(base: string, taken: ReadonlySet<string>): string {
 /** "1 feature", "2 features" */
 export const plural = (count: number, one: string, many = `${one}s`): string =>
   `${count} ${count === 1 ? one : many}`
+
+/** Nothing, or a sentence for whoever is about to approve what these go along with. */
+export function ownWorkIn([newest, ...others]: readonly OwnCommit[]): string[] {
+  if (!newest) return []
+  const more = others.length ? ` and ${plural(others.length, 'other commit')}` : ''
+  return [`Somebody has committed “${newest.subject}”${more} themselves: an approval merges that, too.`]
+}
 
 /** Part of a prompt, between two tags that say what it is. */
 export const fence = (tag: string, body: string, attributes = ''): string =>

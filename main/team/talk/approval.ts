@@ -9,6 +9,7 @@ import { driverOf, type ShownApproval, viewStage, waitsFor } from '../../pipelin
 import { getArtifacts, getProject } from '../../session'
 import type { Project, Stage, StageKind } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
+import { ownWorkIn } from '../../stages/common/text'
 import { clip } from '../notices'
 import type { Teammate } from '../records'
 import type { TalkAssignment } from './briefing'
@@ -49,6 +50,8 @@ export interface UpForApproval {
   /** The same with its documents: "The feature list (PRODUCT.md v3)" */
   subject: string
   mark: string
+  /** What goes along though neither the application nor an agent has made it: a sentence, or nothing. */
+  ownWork: string
   /** An agent is changing it. */
   stopsWork: boolean
   /** Of a stage that is approved phase by phase. */
@@ -82,7 +85,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     const waits = view && waitsFor(view)
     return fail('invalid_state', waits ? `${nothing} What it waits for: ${waits}` : nothing)
   }
-  const { what, mark } = view.approves
+  const { what, mark, ownCommits = [] } = view.approves
   const stopsWork = stopsWorkOn(view)
   if (view.working && !stopsWork)
     return fail(
@@ -97,6 +100,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     // Read behind the mark: a version that is newer than the mark is refused, and never approved under an older one's name.
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
+    ownWork: clip(ownWorkIn(ownCommits)[0]),
     stopsWork,
     ...phase,
     approve: said => approveShown(project.id, mark, { ...said, ...phase }),
@@ -105,11 +109,11 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
 
 export const approvalQuestion = (
   { stage, kind }: StageAt,
-  { projectName, stageName, subject, stopsWork }: UpForApproval,
+  { projectName, stageName, subject, ownWork, stopsWork }: UpForApproval,
   continueNext = true,
 ) => ({
   title: `Approve ${stageName} of “${projectName}”?`,
-  detail: `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.${stopsWork ? ' The agent that is changing it stops.' : ''}${followsOf(kind, continueNext)}`,
+  detail: `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.${ownWork && ` ${ownWork}`}${stopsWork ? ' The agent that is changing it stops.' : ''}${followsOf(kind, continueNext)}`,
 })
 
 /** On its screen the user sees that, and may decide otherwise. */

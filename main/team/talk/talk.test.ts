@@ -168,6 +168,8 @@ test('only a click on the question approves, and only what the question named', 
   expect(await t.say('Approved!')).toBe('Good.\n\nCouldn’t approve yet: You didn’t confirm it.')
   expect(t.shell.warnings.splice(0)).toMatchObject([{ message: 'Approve Features of “Shop”?' }])
 
+  const ana = ['-c', 'user.name=Ana', '-c', 'user.email=ana@example.com']
+  t.checkout.git(...ana, 'commit', '--quiet', '--allow-empty', '--message', 'WIP')
   expect(await t.say('Approve it.')).toBe('I look into it.\n\nCouldn’t approve yet: You didn’t confirm it.')
   const { currentVersion } = await t.document()
   expect(t.shell.warnings).toMatchObject([
@@ -175,7 +177,7 @@ test('only a click on the question approves, and only what the question named', 
       message: 'Approve Features of “Shop”?',
       detail: expect.stringMatching(
         new RegExp(
-          `^Stage 02 · Features: The feature list \\(PRODUCT\\.md v${currentVersion}\\)\\. [\\s\\S]*Quill is asking`,
+          `^Stage 02 · Features: The feature list \\(PRODUCT\\.md v${currentVersion}\\)\\. [\\s\\S]*committed “WIP” themselves[\\s\\S]*Quill is asking`,
         ),
       ),
       buttons: ['Deny', 'Approve'],

@@ -105,7 +105,9 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
     const wording = { ...generationMessage(r), run }
     await commitFiles(targetOf(r), wording, planFiles(r), { isMade: true }).catch(() => {})
     const holdReasons = [...holdReasonsOf(r), ...(await tooLate(r))]
-    if (r.stage.gateMode !== 'approval' && !holdReasons.length && !signal.aborted) {
+    await store.seeOwnCommits(r)
+    const isHeld = holdReasons.length > 0 || r.ownCommits.length > 0
+    if (r.stage.gateMode !== 'approval' && !isHeld && !signal.aborted) {
       // The next stage begins as soon as the gate opens.
       say('Creating the build phases…')
       store.log(r, run, (await handOn(r, run)).lines)
