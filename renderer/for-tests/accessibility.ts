@@ -1,14 +1,14 @@
 /** Whether what the window shows can be used by everybody. */
 import axe from 'axe-core'
 import { expect } from 'vitest'
+import { atRest } from './at-rest'
 
 /** What is still on its way when it is looked at first is looked at again. */
 export const expectAccessible = () => expect.poll(barriers).toEqual([])
 
 async function barriers() {
-  // Half faded in, no text has its contrast yet. Spinners never end.
-  const fading = document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations !== Infinity)
-  await Promise.allSettled(fading.map(animation => animation.finished))
+  // Half faded in, no text has its contrast yet.
+  await atRest()
   // Nothing is fetched: the web fonts' styles lie on another server.
   const { violations } = await axe.run(document.body, { resultTypes: ['violations'], preload: false })
   return violations

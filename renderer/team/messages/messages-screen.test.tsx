@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Artifact, Project } from '../../../main/session/records'
 import { expectAccessible } from '../../for-tests/accessibility'
+import { atRest } from '../../for-tests/at-rest'
 import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { card } from '../../for-tests/people'
 import { ok, openProjectScreen, placesShown, refused } from '../../for-tests/project-screen'
@@ -251,6 +252,7 @@ test('the view stays with the reader, and with the newest message while they are
   team.say(AIKO, ABOUT_TIDEWATCH.id, 'One more')
   look(true)
   await expect.element(log.getByText('One more')).toBeInViewport()
+  await atRest()
 
   for (const top of [0, 200]) {
     list.scrollTop = top

@@ -3,6 +3,7 @@ import { type ComponentProps, useState } from 'react'
 import { describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { atRest } from '../../../for-tests/at-rest'
 import '../tokens.css'
 import { Button, Input, RadioCard, Select } from '../controls'
 import { Terminal } from '../terminal/terminal'
@@ -364,7 +365,7 @@ describe('a dialog', () => {
     await screen.getByText('Actions').click()
     await expect.element(screen.getByRole('alertdialog')).toHaveAccessibleDescription('halden/tidewatch')
     // Half faded in, no text has its contrast yet.
-    await Promise.all(document.getAnimations().map(animation => animation.finished))
+    await atRest()
     const { violations } = await axe.run(screen.baseElement, { rules: { region: { enabled: false } } })
     expect(violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)])).toEqual([])
   })
