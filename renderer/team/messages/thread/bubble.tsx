@@ -3,6 +3,7 @@ import { CircleAlert } from 'lucide-react'
 import { memo } from 'react'
 import { splitMentions } from '../../../../common/mentions'
 import type { MessageAttachment } from '../../../../main/team/records'
+import { useConnectivity } from '../../../ui/data'
 import { clockTime } from '../../../ui/format'
 import { Button, cx, Icon, LinkedText } from '../../../ui/kit'
 import { TeamAvatar } from '../../common'
@@ -41,7 +42,11 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
   const { local, clientId, text, attachments, conversationId, createdAt } = message
   const { savingFile, onRetry, onDiscard, onOpenAttachment, onSaveFile } = more
   const author = message.authorName || 'Someone'
-  const failed = local?.status === 'failed'
+  const { online } = useConnectivity()
+  /** Goes out by itself when the connection is back. */
+  const waits = !online && local?.status === 'failed' && local.waits === true
+  const failed = local?.status === 'failed' && !waits
+  const sending = local?.status === 'sending' || waits
   return (
     <div className={cx(styles.message, mine && styles.mine, showMeta && styles.first)}>
       {!mine && (
@@ -51,18 +56,10 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
         {showMeta && (
           <div className={styles.meta}>
             <strong className={styles.name}>{mine ? 'You' : author}</strong>{' '}
-            <span className={styles.time}>
-              {local?.status === 'sending' ? 'Sending…' : clockTime(createdAt)}
-            </span>
+            <span className={styles.time}>{sending ? 'Sending…' : clockTime(createdAt)}</span>
           </div>
         )}
-        <div
-          className={cx(
-            styles.bubble,
-            local?.status === 'sending' && styles.sending,
-            failed && styles.failed,
-          )}
-        >
+        <div className={cx(styles.bubble, sending && styles.sending, failed && styles.failed)}>
           {text && (
             <p className={styles.text}>
               <LinkedText text={text} rest={part => withMentions(part, names)} />
@@ -80,6 +77,14 @@ export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...
             />
           ))}
         </div>
+        {waits && clientId && (
+          <div role="status" className={styles.waits}>
+            <span>Goes out when the connection is back.</span>
+            <Button variant="link" onClick={() => onDiscard(clientId)}>
+              Discard
+            </Button>
+          </div>
+        )}
         {failed && clientId && (
           <div role="alert" className={styles.failure}>
             <Icon icon={CircleAlert} size={13} />
