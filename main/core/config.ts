@@ -18,7 +18,7 @@ export interface Config {
   githubApiUrl: string
   githubLoginUrl: string
   githubMcpUrl: string
-  /** Of the OAuth app that users sign in to GitHub with; null: GitHub can't be connected. */
+  /** The OAuth app that users sign in to GitHub with; null: GitHub can't be connected. */
   githubClientId: string | null
   plovinMcpUrl: string
   cloudflareMcpUrl: string

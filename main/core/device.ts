@@ -21,7 +21,7 @@ function readOrMake(): string {
   try {
     file.write({ deviceId: made })
   } catch {
-    // It serves this process.
+    // The id serves this process all the same.
   }
   return made
 }

@@ -11,6 +11,6 @@ export const statusMayPass = (status: number): boolean => status >= 500 || STATU
 
 const WORDS = /fetch failed|ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|socket hang up/i
 
-/** Of programs and libraries that tell it in words only. */
+/** For programs and libraries that say only in words what went wrong. */
 export const wordsMayPass = (said: string, also?: RegExp): boolean =>
   WORDS.test(said) || also?.test(said) === true

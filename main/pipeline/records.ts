@@ -84,7 +84,7 @@ export interface AgentMetrics {
   stages: { stageNumber: number; name: string; runs: number; firstAttemptRate: number | null }[]
   delivery: {
     hourlyRateUsd: number
-    /** Of a loop: the one that all of it is of. An older service counts all together. */
+    /** In a loop, the iteration that all figures are of. An older service counts all together. */
     iteration?: number | null
     /** The stage that estimated the others. */
     source: { stageNumber: number } | null

@@ -9,9 +9,9 @@ import { claimDrive, driveMark, getRun, inDrive, isMissingRoute, patchRun } from
 import type { Artifact, ArtifactVersionRef, Run, Stage } from '../session/records'
 
 export interface RunClaim {
-  /** It is running now. */
+  /** The run that is claimed, and running now. */
   run: Run
-  /** It was made by this claim. */
+  /** The run was made by this claim. */
   started: boolean
   /** The one that it replaces, found closed. */
   closed: Run | null

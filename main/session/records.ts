@@ -102,7 +102,7 @@ export interface LoopPhase {
 }
 export interface FailureRule {
   action: 'return' | 'pause' | 'continue'
-  /** Of "return" only. */
+  /** For "return" only. */
   returnToStage: number | null
   maxAttempts: number | null
 }
@@ -153,7 +153,7 @@ export interface Stage {
   lastRunId: string | null
   lastRunAt: string | null
   memberIds: string[]
-  /** Its result comes from an earlier iteration. */
+  /** The stage's result comes from an earlier iteration. */
   carried: { fromIteration: number } | null
   /** Something that it was made from has changed since. */
   stale: boolean
@@ -239,7 +239,7 @@ export interface Run {
   toolInvocations: ToolInvocation[]
   /** Who works on it. Null: nobody does, or the service is older and can't say. */
   drive: RunDrive | null
-  /** Of one that is queued or running while it waits for a person: "Your answers" */
+  /** What a queued or running one waits for from a person: "Your answers" */
   waitsFor?: string
 }
 
@@ -386,7 +386,7 @@ export type TaskStatus = 'pending' | 'in_progress' | 'blocked' | 'failed' | 'don
 
 export interface PhaseTask {
   id: string
-  /** Its id in the command pack's own task files. */
+  /** The task's id in the command pack's own files. */
   externalId: string | null
   name: string
   status: TaskStatus
@@ -522,11 +522,11 @@ export interface ChangeDetail {
   field: 'tools' | 'gate' | 'maxAttempts' | 'mode' | 'artifactName' | 'name' | 'loop'
   from?: string | number | null
   to?: string | number | null
-  /** Of the tools. */
+  /** For a change of the tools. */
   added?: string[]
   removed?: string[]
   reordered?: boolean
-  /** Of the loop. */
+  /** For a change of the loop. */
   summary?: string
 }
 

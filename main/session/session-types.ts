@@ -24,9 +24,9 @@ export interface AuthState {
   status: 'unauthenticated' | 'requires_2fa' | 'authenticated' | 'unavailable'
   /** Known when signed in, also while the second factor is due. */
   user: User | null
-  /** Of "unavailable", and of "unauthenticated" when the account proved deactivated. */
+  /** For "unavailable", and for "unauthenticated" when the account proved deactivated. */
   error?: AuthError
-  /** Of "unavailable": how long to wait before asking again. */
+  /** For "unavailable": how long to wait before asking again. */
   retryAfterMs?: number
 }
 

@@ -17,11 +17,11 @@ const fileName = (...[folder, projectId, stageNumber]: Place) =>
 
 const NOBODY = 'nobody'
 
-/** Of the user who is signed in, or whose work this is. */
+/** The file of the user who is signed in, or whose work this is. */
 export const stageFile = (...place: Place): string =>
   join(folderOf(place[0]), encodeURIComponent(activeUser() || NOBODY), fileName(...place))
 
-/** Of everybody who uses this computer. Not all of them need to be there. */
+/** The files of everybody who uses this computer. Not all of them need to be there. */
 export const everyonesStageFiles = (...place: Place): string[] =>
   namesIn(folderOf(place[0])).map(user => join(folderOf(place[0]), user, fileName(...place)))
 

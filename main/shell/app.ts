@@ -12,7 +12,7 @@ export interface AppContext {
   lock: InstanceLock
   registerScheme: App['registerScheme']
   focus: App['focus']
-  /** It is certain now that a window comes. */
+  /** Called once it is certain that a window comes. */
   starting(): void
   /** False: a window stays open. */
   mayClose(): boolean

@@ -94,7 +94,7 @@ function canClose(folder: string): boolean {
     // A copy of the data may have been made without its permissions.
     if (!isClosed(folder) && lstatSync(folder).isDirectory()) chmodSync(folder, 0o700)
   } catch {
-    // It isn't ours.
+    // The process isn't ours.
   }
   return isClosed(folder)
 }

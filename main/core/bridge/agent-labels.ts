@@ -4,7 +4,7 @@ import type { AgentEngine } from '../../../common/who-can'
 
 export type { AgentEngine }
 
-/** Of a model as people are shown it: "OpenCode · qwen3". */
+/** The agent behind a model as people are shown it: "OpenCode · qwen3". */
 export function engineOfModel(label: string | null): AgentEngine {
   if (label?.startsWith('OpenCode · ')) return 'opencode'
   return label?.startsWith('Gemini · ') ? 'gemini' : 'claude_code'

@@ -37,12 +37,12 @@ export interface StageView {
   approves: { what: string; mark: string; ownCommits?: OwnCommit[] } | null
 }
 
-/** Of a stage whose agent makes documents. */
+/** What the screens are shown of a stage whose agent makes documents. */
 export interface AuthoredView extends StageView {
   projectName: string
   /** Newest first. */
   runs: Run[]
-  /** Of the agent's last session, as people are shown it. */
+  /** The one that the agent's last session ran on, as people are shown it. */
   model: string | null
   /** In US dollars, of the newest run. */
   costUsd: number

@@ -8,7 +8,7 @@ export const LLM_REVIEW_MODES = ['balanced', 'strict'] as const
 export type LlmReviewMode = (typeof LLM_REVIEW_MODES)[number]
 
 export interface TestingFields {
-  /** Of each test step. */
+  /** For each test step. */
   timeoutMinutes: number
   llmReview: LlmReviewMode
   /** How many reviews of an iteration may still report new findings, in the balanced mode. */
@@ -77,7 +77,7 @@ const RULES: { [Name in keyof TestingFields]: { valid(value: unknown): boolean; 
 
 const FIELDS = Object.keys(RULES) as (keyof TestingFields)[]
 
-/** Of stored settings: what can't be used is left out. */
+/** For stored settings: what can't be used is left out. */
 export function sanitizeTestingOverrides(raw: unknown): TestingOverrides {
   if (!isObject(raw)) return {}
   return Object.fromEntries(
@@ -85,7 +85,7 @@ export function sanitizeTestingOverrides(raw: unknown): TestingOverrides {
   )
 }
 
-/** Of settings that somebody has just made: what can't be used is refused. */
+/** For settings that somebody has just made: what can't be used is refused. */
 export function parseTestingOverrides(raw: unknown): Result<TestingOverrides> {
   if (raw === undefined || raw === null) return ok({})
   if (!isObject(raw)) return fail('validation_failed', 'The test settings must be an object.')

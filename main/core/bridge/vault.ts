@@ -21,7 +21,7 @@ export interface VaultState {
   keyRotationDays: number
   /** Why nothing can be sealed or opened now. */
   keyError: string | null
-  /** It never can again on this computer: only `beginAnew` helps. */
+  /** The vault can never be opened again on this computer: only `beginAnew` helps. */
   keyLost?: boolean
   canManage: boolean
   /** After sealing everything anew: how many there were. */

@@ -5,7 +5,7 @@ import { redact, redactPieces } from '../process/redact'
 /** The longest message or argument kept. */
 const LINE_CAP = 2000
 
-/** Of a text longer than this only the beginning is read. */
+/** Longer texts are read only so far. */
 const READ_CAP = 20 * LINE_CAP
 
 const SENSITIVE = /token|key|secret|password|auth|code|bearer/i

@@ -20,7 +20,7 @@ export async function madeOnce(name: string, make: (folder: string) => unknown):
       rmSync(unfinished, { recursive: true, force: true })
       throw error
     }
-    // It may have been finished between the two looks at it.
+    // The folder may have been finished between the two looks at it.
     if (existsSync(folder)) rmSync(unfinished, { recursive: true, force: true })
     else renameSync(unfinished, folder)
   }

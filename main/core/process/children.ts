@@ -79,7 +79,7 @@ export function signalChildren(): void {
       try {
         process.kill(target, 'SIGTERM')
       } catch {
-        // It leads no group, or has ended.
+        // The program leads no group, or has ended.
       }
     }
   }

@@ -22,7 +22,7 @@ export function readProc(pid: string, name: 'cmdline' | 'environ' | 'stat'): str
     for (let length = readSync(file, piece); length; length = readSync(file, piece))
       text += piece.toString('latin1', 0, length)
   } catch {
-    // It has ended meanwhile, or is somebody else's.
+    // The process has ended meanwhile, or is somebody else's.
   } finally {
     if (file !== undefined) closeSync(file)
   }

@@ -1,5 +1,5 @@
 // Runs in a small process of its own and starts programs there for the application, which tells it about each by a number.
-// It is handed to Node.js as text, so it needs no place on disk and imports nothing of ours.
+// This file is handed to Node.js as text, so it needs no place on disk and imports nothing of ours.
 
 const { spawn } = require('node:child_process')
 

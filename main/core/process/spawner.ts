@@ -6,7 +6,7 @@ import { EventEmitter } from 'node:events'
 import { OS } from '../platform'
 import program from './spawner-program.js?raw'
 
-/** Whoever starts only a few programs is through before the small process has paid for itself. */
+/** With fewer programs to start, the small process doesn't pay for itself. */
 const WORTH_IT = 8
 
 let asked = 0
@@ -53,7 +53,7 @@ export class SpawnedChild extends EventEmitter {
     return true
   }
 
-  /** Its end is still of interest: until then it counts as alive. */
+  /** The program's end is still of interest: until then it counts as alive. */
   private letGo(): void {
     if (running.has(this.id) && !this.isLetGo) tell('letGo', this.id)
     this.isLetGo = true
@@ -127,13 +127,13 @@ function startSpawner(): void {
   holdOpen(false)
 }
 
-/** Its output is lost, so it must not go on in secret: it counts as killed, and is. */
+/** A program whose output is lost must not go on in secret: it counts as killed, and is. */
 function endOrphan(child: SpawnedChild): void {
   if (child.exitCode === null && child.signalCode === null) {
     try {
       if (child.pid) process.kill(-child.pid, 'SIGTERM')
     } catch {
-      // It has ended.
+      // The program has ended.
     }
     HEAR.exit?.(child, ...([null, 'SIGTERM'] as never[]))
   }

@@ -285,7 +285,7 @@ export function save(): void {
   clearTimeout(saving)
   saving = undefined
   if (!folder) return
-  // Whoever has just been ended may not have been heard of yet.
+  // A program that was just ended may not have been heard of yet.
   ledger.children = liveChildren().filter(({ pid }) => isAlive(pid))
   const file = ledgerFile(folder, process.pid)
   const isEmpty = ![ledger.runs, ledger.children, ledger.pending].some(list => list.length)

@@ -13,7 +13,7 @@ export function recordActivity(client: string, tool: string, outcome: McpActivit
 /** Newest first. */
 export const listActivity = (): McpActivity[] => newest
 
-/** Whoever signs in next doesn't see what was called for the one before. */
+/** The next user doesn't see what was called for the one before. */
 export function forgetActivity(): void {
   newest = []
 }

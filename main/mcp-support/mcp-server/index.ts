@@ -25,7 +25,7 @@ async function server(): Promise<Server> {
 export function registerMcpServer(bridgeProgram: string): void {
   setBridgeProgram(bridgeProgram)
   handle(Channels.get, async () => {
-    // Whoever looks before it was its turn is told how it came out.
+    // A look before the server has started waits until it has.
     await startOnce()
     return (await server()).status()
   })

@@ -79,7 +79,7 @@ export const registerProjectTools = registering(
       const input = { ...project, description }
       if (sourceMode === 'create')
         return createWithRepository({ ...input, source: { mode: sourceMode, repositoryName, repositoryUrl } })
-      // Of anything else the service says what is wrong with it.
+      // An address that can't be read goes along as it is: the service says what is wrong with it.
       const { name = repositoryName, url = repositoryUrl } = parseGitUrl(repositoryUrl) ?? {}
       return createProject({
         ...input,
@@ -124,7 +124,7 @@ export const registerProjectTools = registering(
         call,
         async () => {
           const project = await getProject(projectId)
-          // Its id may be wrong, and nobody is to hear then that it was deleted.
+          // The project's id may be wrong, and nobody is to hear then that it was deleted.
           if (!project.ok && project.error.code === 'not_found') return project
           return ok(project.ok ? clip(project.data.name, 80) : programName(projectId))
         },

@@ -22,7 +22,7 @@ const SAY: Partial<Record<StageKind, Say>> = {
   async premise(projectId, { text }) {
     const stage = driverOf('premise')
     const view = await stage?.state(projectId)
-    // Of a SPEC that is there, words ask for a change.
+    // Once there is a SPEC, words ask for a change of it.
     const isWritten = view?.ok && ['spec_review', 'approved'].includes(view.data.phase)
     return (isWritten ? stage?.requestChanges(projectId, text) : stage?.reply(projectId, text)) ?? UNKNOWN
   },
@@ -34,7 +34,7 @@ const SAY: Partial<Record<StageKind, Say>> = {
   screen_flow: (projectId, { text }) =>
     driverOf('screen_flow')?.generate(projectId, { kind: 'all', feedback: text }),
   phase_breakdown: (projectId, { text }) => driverOf('phase_breakdown')?.generate(projectId, text),
-  // It says itself what is missing. Its tasks are called VASK-1 wherever they are told of.
+  // The stage says itself what is missing. Its tasks are called VASK-1 wherever they are told of.
   implementation: (projectId, { task, ...message }) =>
     driverOf('implementation')?.send(projectId, {
       ...message,

@@ -47,7 +47,7 @@ export async function downloadDiff(
   return saveAs(over, question, async () => {
     const diff = await getArtifactDiff(id, ...versions)
     if (!diff.ok) return diff
-    // Of pictures there is none, nor of very long texts.
+    // Pictures and very long texts have no difference to show.
     return diff.data.patch
       ? ok(diff.data.patch)
       : fail('invalid_state', `${before} and ${after} can’t be compared line by line.`)

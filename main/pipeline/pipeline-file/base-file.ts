@@ -33,7 +33,7 @@ export interface BaseFile {
   content: string | null
   /** The last one that changed the file. */
   commit: string | null
-  /** Its page on GitHub. */
+  /** The file's page on GitHub. */
   fileUrl: string | null
 }
 

@@ -12,7 +12,7 @@ const MAX_PUSHES = 3
 
 export interface Proposal {
   number: number
-  /** Its page. */
+  /** The pull request's page. */
   url: string
   isOpen: boolean
 }

@@ -4,7 +4,7 @@ import type { ChangePlan, FileCheck, FileIssue, PipelineFileSync, PipelineKind }
 
 export interface PipelineFileState {
   projectId: string
-  /** Of the file, in the repository. */
+  /** Where the file lies in the repository. */
   path: string
   /** The pipeline service doesn't keep pipelines in repositories. */
   unsupported: boolean

@@ -63,7 +63,7 @@ export function mustSpeak(answer: Answer): Answer {
     const message = 'Too many requests to the Plovin sign-in service.'
     throw new AuthFailure('rate_limited', message, retryAfter(headers))
   }
-  // It must not end a session, whatever its status says.
+  // A page in place of an answer must not end a session, whatever its status says.
   if (status < 500 && !isPage(answer)) return answer
   const message = 'The Plovin sign-in service is unavailable right now.'
   throw new AuthFailure('auth_unavailable', message, retryAfter(headers))

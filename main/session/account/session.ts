@@ -24,7 +24,7 @@ export interface Session {
   resolved: { state: AuthState; at: number } | null
 }
 
-/** It ends by two clocks: one goes on while the computer sleeps, the other can't be set back. */
+/** A token ends by two clocks: one goes on while the computer sleeps, the other can't be set back. */
 interface Bearer {
   token: string
   endsAt: number

@@ -57,7 +57,7 @@ const SIGNED_OUT = ['unauthorized', 'two_factor_required']
 
 const boxes = new Map<string, ReturnType<typeof open>>()
 
-/** Of the user who is signed in. */
+/** The outbox of the user who is signed in. */
 export function outboxOf(projectId: string, stageNumber: number): Outbox {
   const place = stageFile('outbox', projectId, stageNumber)
   const box = boxes.get(place) ?? open(place, activeUser())

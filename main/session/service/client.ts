@@ -53,7 +53,7 @@ export async function call<T>(
   const workspaceId = activeWorkspaceId()
   if (method === 'GET') await readGate?.()
   const answer = await sendTo<T>(workspaceId, method, path, body, headers)
-  // It may be what had arrived: sent once more, it is meant.
+  // What was deleted may be what had arrived: sent once more, it is meant.
   if (method === 'DELETE' && answer.ok) unanswered.clear()
   return answer.ok ? ok(answer.data.data) : answer
 }

@@ -41,7 +41,7 @@ export const canVersionPipelines = needs(
   'The Pipeline API doesn’t version pipelines in the repository yet.',
 )
 
-/** Of a deletion: what isn't there any more is deleted. An earlier try may have done it, and its answer got lost. */
+/** For a deletion: what isn't there any more is deleted. An earlier try may have done it, and its answer got lost. */
 export async function orGone<T>(deletion: Promise<Result<T>>): Promise<Result<T | null>> {
   const answer = await deletion
   return !answer.ok && answer.error.code === 'not_found' && !isMissingRoute(answer) ? ok(null) : answer

@@ -7,7 +7,7 @@ import signInScript from './sign-in-page.js?raw'
 
 export interface BrowserProvider {
   kind: 'google' | 'microsoft' | 'sso'
-  /** Of "sso" only. */
+  /** For "sso" only. */
   providerId?: string
 }
 

@@ -147,7 +147,7 @@ interface BrowserSettings {
   autofill?: { profile_enabled?: boolean }
 }
 
-/** It would keep passwords, and the text of every other field in the clear: also a password that is being shown. */
+/** The browser would keep passwords, and the text of every other field in the clear: also a password that is being shown. */
 const keepingNothing = (settings: BrowserSettings) => ({
   ...settings,
   credentials_enable_service: false,

@@ -204,7 +204,7 @@ async function pack(text: string): Promise<Uint8Array> {
   return Buffer.concat(await Promise.all(parts))
 }
 
-/** Of a character that takes two places in a text. */
+/** The first half of a character that takes two places in a text. */
 const isFirstHalf = (code: number) => code >= 0xd800 && code < 0xdc00
 
 async function within<T>(ms: number, work: Promise<T>): Promise<T> {

@@ -24,7 +24,7 @@ const joined = (...parts: (string | null | undefined)[]) => parts.filter(Boolean
 export const DEFAULT_WAIT = 'A decision is needed at the gate.'
 
 interface Wait {
-  /** Of this wait. */
+  /** Names this wait. */
   id?: string
   /** What it is about. */
   projectName?: string

@@ -13,7 +13,7 @@ import { clip } from './words'
 export interface News {
   /** Where several switches speak of it, one that is on is enough. */
   pref: NotificationPref | readonly NotificationPref[]
-  /** Of what has happened: letters, digits, "_" and "-", at most 80. The same is never told twice. */
+  /** Names what has happened: letters, digits, "_" and "-", at most 80. The same is never told twice. */
   id?: string
   title: string
   body: string

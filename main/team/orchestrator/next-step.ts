@@ -32,7 +32,7 @@ export interface Situation {
   lacks: readonly string[]
   /** How the stage stands on this computer; null: nobody here has looked at it. */
   here: { isWorking: boolean; waits: string | null } | null
-  /** It was asked to go on, and didn't. */
+  /** The stage was asked to go on, and didn't. */
   isTried: boolean
 }
 
@@ -160,7 +160,7 @@ export function follow(s: Situation): Step | null {
 
 export const waitsForTools = (assignment: Assignment): boolean => waitsForOf(assignment) === 'connections'
 
-/** Of several on one stage. The others are done. */
+/** The assignment that counts, of several on one stage. The others are done. */
 export function counting(assignments: readonly Assignment[], run: Run | null): Assignment | null {
   const isOpen = run?.status !== 'canceled'
   const theirs = assignments.find(({ teammateId }) => isOpen && teammateId === run?.teammateId)

@@ -21,7 +21,7 @@ export interface Look {
 
 export class Unanswered extends Error {}
 
-/** Whoever can't be asked now is asked again. */
+/** A service that can't be asked now is asked again. */
 export function answerOf<T>(result: Result<T>): T {
   if (!result.ok) throw new Unanswered(result.error.message)
   return result.data

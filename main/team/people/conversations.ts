@@ -40,7 +40,7 @@ export function observeConversations(next: Observer | null): void {
 export async function listConversations(): Promise<Result<TeamConversation[]>> {
   const workspaceId = activeWorkspaceId()
   const listed = await hasTeam(call<TeamConversation[]>('GET', '/team/conversations'))
-  // Of a workspace that the user has left meanwhile, nothing is news.
+  // Nothing is news in a workspace that the user has left meanwhile.
   if (listed.ok && workspaceId === activeWorkspaceId()) tell(listed.data, workspaceId)
   return listed
 }

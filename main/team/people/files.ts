@@ -62,7 +62,7 @@ async function readPicked(path: string, name: string): Promise<Result<Uint8Array
   const tooLarge = () =>
     fail('payload_too_large', `${name} is larger than ${Math.round(LARGEST.messageFile / 1024 / 1024)} MB.`)
   try {
-    // It may have grown since it was picked: not everything fits into memory.
+    // The file may have grown since it was picked: not everything fits into memory.
     if ((await stat(path)).size > LARGEST.messageFile) return tooLarge()
     const bytes = await readFile(path)
     if (bytes.length > LARGEST.messageFile) return tooLarge()

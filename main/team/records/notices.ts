@@ -42,7 +42,7 @@ export type InboxTarget =
       stageKind: string | null
     }
   | { type: 'conversation'; conversationId: string }
-  /** Of the window: "/integrations" */
+  /** A place in the window: "/integrations" */
   | { type: 'route'; href: string }
 
 export interface InboxItem {

@@ -74,7 +74,7 @@ export interface Assignment {
   pairedMemberName: string | null
   /** Who gave the work: it runs on a computer of theirs. Null: nobody can tell any more. */
   memberId: string | null
-  /** Of the last time that it was given. */
+  /** When it was given the last time. */
   assignedAt: string
   /** The stage's newest run at that time: if that one was stopped, the work was given again since. */
   afterRunId: string | null
@@ -117,7 +117,7 @@ export interface TalkThreadMessage {
   author: 'user' | 'teammate'
   authorId: string
   text: string
-  /** Of a teammate's words: the message that they answer. They come from the computer of whoever wrote that. */
+  /** For a teammate's words, the message that they answer. They come from the computer of whoever wrote that. */
   answers?: string | null
   createdAt: string
 }

@@ -54,7 +54,7 @@ export interface UpForApproval {
   ownWork: string
   /** An agent is changing it. */
   stopsWork: boolean
-  /** Of a stage that is approved phase by phase. */
+  /** For a stage that is approved phase by phase. */
   phase?: number
   /** Just this, or it answers that there is something newer. */
   approve(said: ShownApproval): Promise<Result<unknown>>

@@ -38,7 +38,7 @@ interface TalkProject {
 
 const whoIs = ({ name, roleTitle }: Pick<Teammate, 'name' | 'roleTitle'>) => `You are ${name} (${roleTitle}).`
 
-/** Of one who has no stage, since the others' work is theirs. */
+/** What a teammate without a stage is told: the others' work is theirs. */
 export function teamBriefing(
   teammate: Pick<Teammate, 'name' | 'roleTitle'>,
   assignments: readonly Assignment[],

@@ -111,7 +111,7 @@ export async function publishTalkEdits(
     const { id, fileName, stageNumber } = artifact
     const stage = stages.find(({ number }) => number === stageNumber)
     const refuse = (why: string) => edits.refused.push(`${fileName} (${why.replace(/\.$/, '')})`)
-    // Its agent is writing the same document, or goes on with it after an answer.
+    // The stage's agent is writing the same document, or goes on with it after an answer.
     const held = stage && whyHeld(stage)
     if (held) {
       refuse(uncapitalized(held))

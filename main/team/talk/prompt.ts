@@ -35,7 +35,7 @@ export interface Told {
   briefing: string
   message: Pick<TalkThreadMessage, 'text' | 'authorId'>
   teammate: Pick<Teammate, 'name'>
-  /** Of the conversation, as far as the agent doesn't know it. */
+  /** What was said before, as far as the agent doesn't know it. */
   earlier: readonly TalkThreadMessage[]
 }
 

@@ -15,7 +15,7 @@ const CLIPS_KEPT = 32
 const LONGEST_MESSAGE = 280
 const PLATFORM_DOWN = 'The Plovin Platform couldn’t generate speech. Try again in a moment.'
 
-/** Of the gateway's own workings. */
+/** Words about the gateway's own workings. */
 const INTERNALS = /unable to map the custom llm provider|OpenrouterException|APIConnectionError/i
 
 /** By what is said, the one that was heard longest ago first. */

@@ -2,7 +2,7 @@
 
 import type { Teammate } from '../records'
 
-/** It owns no stage itself. */
+/** An orchestrator owns no stage itself. */
 export const isOrchestrator = ({ preset }: Pick<Teammate, 'preset'>): boolean => preset === 'orchestrator'
 
 /** While one is there and isn't paused, the others' work goes on by itself. */

@@ -4,7 +4,7 @@ import { getRun } from '../../session'
 import type { Teammate } from '../records'
 import { crewOverview } from './client'
 
-/** It is asked before every turn of every stage. */
+/** The persona is asked for before every turn of every stage. */
 const KNOWN_MS = 15_000
 
 const known = new Map<string, { at: number; teammate: Teammate | null }>()

@@ -45,7 +45,7 @@ export function createMessageDetector() {
         const last = before.get(each.id)
         if (lastMessage?.kind !== 'text' || !unread || lastMessage.id === last?.messageId) return []
         if (isOwn(each, me)) return []
-        // Of those that were unread, some may have been read since.
+        // Some that were unread may have been read since.
         const more = unread - (last?.unread ?? 0)
         return [noticeOf(each, more > 0 ? more : 1)]
       })

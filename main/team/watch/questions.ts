@@ -17,14 +17,14 @@ import { isWithTeammate, openStage } from './stage-notices'
 import { knownProjects, reread } from './stages'
 
 const LOOK_MS = 2000
-/** Whoever has just had the stage before their eyes knows of it. */
+/** After so long away from the stage, the user may not know of the question. */
 const AWAY_MS = 60_000
 
 interface Standstill {
   pref: 'waitingOnYou' | 'stageFailed'
   title: string
   body: string
-  /** Of a question: how the stage stands until it is answered. */
+  /** For a question, how the stage stands until it is answered. */
   waitsWhile?: StageStatus[]
 }
 

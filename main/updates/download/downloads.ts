@@ -43,7 +43,7 @@ export class Downloads {
       return
     }
     const { currentVersion: fromVersion, install } = this.#core.config
-    // It may have been downloaded by another installation on the same data.
+    // The installer may have been downloaded by another installation on the same data.
     this.#dispatch({ type: 'restore', install: { ...plan, fromVersion, targetAppPath: install.appPath } })
     log.info(`restored: ${plan.version} installer ready at ${plan.artifactPath}`)
   }

@@ -66,7 +66,7 @@ async function installBeside(root: string, plan: InstallPlan, userData: string):
   if (problem) throw problem
   const from = plan.fromVersion
   const current = readCurrent(root)
-  // Whoever shares the installation may have been quicker, and runs from what is there.
+  // Another user of the installation may have been quicker, and runs from what is there.
   const isThere = current !== null && isNewerVersion(current, from) && !isNewerVersion(plan.version, current)
   if (!isThere) await unpack(root, plan)
   return change(root, from, isThere ? current : plan.version, userData)

@@ -33,7 +33,7 @@ export function readBefore(root: string): string | null {
 export const writeBefore = (root: string, version: string): void =>
   replaceFile(beforeFile(root), `${version}\n`)
 
-/** It has shown that it doesn't work, and would take the place of one that does. */
+/** A version that has shown that it doesn't work would take the place of one that does. */
 export function removeFailed(root: string, version: string): void {
   if (version === readCurrent(root)) return
   rmSync(join(root, version), { recursive: true, force: true })

@@ -48,7 +48,7 @@ export function isInside(path: string): boolean {
   }
 }
 
-/** Of something that is there. */
+/** The path of something that is there. */
 export async function confine(root: string, input: unknown): Promise<ConfinedPath> {
   const asked = cleanRelative(input)
   const shown = asked || '.'

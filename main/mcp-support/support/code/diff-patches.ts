@@ -4,7 +4,7 @@ import { literal } from './confine'
 import { EXCLUDE_PATHSPECS } from './never-shared'
 import type { GitResult } from './read-git'
 
-/** Of the paths in one command: Windows takes 32,767 characters in all. */
+/** So long may the paths in one command be together: Windows takes 32,767 characters in all. */
 const PATHS_LENGTH = 16_000
 
 export function batches(paths: readonly string[]): string[][] {

@@ -146,7 +146,7 @@ async function compare(
     }
   return {
     label: `worktree vs ${base ?? 'index'}`,
-    // Of a file in conflict git would show all sides at once, in a form of its own.
+    // Git would show all sides of a file in conflict at once, in a form of its own.
     revisions: from ? revisions : ['--ours'],
     ...{ stored, withFolder: true },
   }

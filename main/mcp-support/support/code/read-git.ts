@@ -63,7 +63,7 @@ export async function gitEnv(): Promise<Env> {
     GIT_PAGER: 'cat',
     PAGER: 'cat',
     GIT_NO_REPLACE_OBJECTS: '1',
-    // Of a partial clone, git fetches what is missing. `protocol.allow` isn't enough: the repository can allow single ones.
+    // In a partial clone, git fetches what is missing. `protocol.allow` isn't enough: the repository can allow single ones.
     GIT_ALLOW_PROTOCOL: 'none',
     GIT_NO_LAZY_FETCH: '1',
     ...Object.fromEntries(kept),

@@ -16,7 +16,7 @@ export interface CheckoutRoot {
   display: string
 }
 
-/** Of the project that the call names. */
+/** The checkout of the project that the call names. */
 export async function rootOf(args: SupportArgs, call: SupportCall): Promise<CheckoutRoot> {
   const root = await resolveRoot(projectIdOf(args), call)
   checkAborted(call.signal)

@@ -29,7 +29,7 @@ const NAMED = [
 const BEFORE_QUOTE = `(${SECRET.source}["'\\])]{0,3}[ \\t]{0,8}(?::[\\w.| [\\]]{1,48}(?==))?(?:=>|[:=,]|\\|\\||\\?\\?)[ \\t]{0,32})`
 const QUOTED = [
   `${BEFORE_QUOTE}(["'\`])((?:(?!\\2)[^\\n]){1,1024})\\2`,
-  // Of several lines.
+  // Values of several lines.
   `${BEFORE_QUOTE}("""|'''|\`)((?:(?!\\2)[^]){1,4096})\\2`,
 ].map(shape => new RegExp(shape, 'gi'))
 
@@ -40,7 +40,7 @@ const OPEN =
 const HARMLESS =
   /^\s*(?:["']?(?:max[\w-]{0,24}tokens|[\w.-]{0,64}(?:length|expir(?:y|es|ation)|ttl|timeout|lifetime|days|hours|minutes|seconds))["']?[ \t]*[:=][ \t]*["']?\d{1,9}[a-z]{0,7}["']?,?|id-token: (?:write|read|none)|secrets: inherit|(?:(?:proxy|fastcgi|uwsgi|scgi|grpc)_pass\w*|server_tokens|ssl_certificate_key)[ \t]+[^\s;@]+;)\s*$/i
 
-/** Of Kubernetes: it has its values under names of all kinds. */
+/** Kubernetes keeps secret values under names of all kinds. */
 const MANIFEST = /^[ \t]*["']?kind["']?[ \t]*:[ \t]*["']?Secret\b/m
 const MANIFEST_DATA = /^\s*["']?(?:data|stringData)["']?[ \t]*:[ \t]*/
 
@@ -54,9 +54,9 @@ const VALUE = /(?:(?<!\/)\b(?:value|default)["']?[ \t]{0,8}[:=>]|<string>)[ \t]*
 const MARK = '[redacted]'
 /** The value stands in the lines below, further in. */
 const BELOW = /^(?:[|>][-+\d]{0,2}|[[{(])?\s*$/
-/** It goes on there. */
+/** A value that goes on in the next line. */
 const UNCLOSED = /^(?:[[{(](?!.*[\]})][ \t,]*$)|(["'])(?!.*\1))/
-/** It goes on until the same stands there again, however far in. */
+/** A value that goes on until the same stands there again, however far in. */
 const UNTIL = /^(?:("""|''')(?!.*\1)|<<[-~]?["']?(\w+))/
 /** What is called just "key" in there is a secret. */
 const HAS_KEY =
@@ -80,7 +80,7 @@ export function isSettingsFile(path: string): boolean {
 
 interface Block {
   indent: number
-  /** Of a text that goes on until then. */
+  /** What ends a text of several lines. */
   end?: string
   /** A text, whatever it looks like. */
   isText: boolean

@@ -18,7 +18,7 @@ const path = (what: string) => text(1000, `${what} Relative to the checkout root
 const ref = (what: string) => ({ ...text(200, what), minLength: 1 })
 const flag = { type: 'boolean' }
 
-/** Of an argument, for the list that the user sees. */
+/** An argument as the user's list shows it. */
 const short = (value: unknown, length = 120): string =>
   cut(typeof value === 'string' ? value : '', length, () => '…')
 const behind = (mark: string, value: unknown) => (short(value) ? `${mark}${short(value, 80)}` : '')

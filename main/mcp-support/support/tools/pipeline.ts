@@ -86,7 +86,7 @@ function toolOf({ name, title, description, inputSchema }: Tool): SupportTool {
   }
 }
 
-/** Of the protocol's library. */
+/** The code of the protocol's library for a request that took too long. */
 const REQUEST_TIMEOUT = -32001
 
 async function relay(name: string, args: SupportArgs, { signal }: SupportCall): Promise<TextBlock[]> {
@@ -108,7 +108,7 @@ async function relay(name: string, args: SupportArgs, { signal }: SupportCall): 
 const refused = (code: SupportErrorCode, message: string) =>
   new SupportToolError(code, cut(message, LONGEST_MESSAGE))
 
-/** Of the codes of these tools, those that mean something to who asks. */
+/** The codes of these tools that mean something to whoever asks. */
 const MAPPED: Record<string, SupportErrorCode> = {
   not_found: 'not_found',
   validation_failed: 'invalid_args',

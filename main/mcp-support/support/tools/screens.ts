@@ -20,7 +20,7 @@ const SENSITIVE_ROUTES: [prefix: string, reason: string][] = [
 export interface ScreenFacts {
   modalOpen: boolean
   wizard: boolean
-  /** Of the stage on screen. Null: nobody can tell. */
+  /** The kind of the stage on screen. Null: nobody can tell. */
   stageKind?: StageKind | null
 }
 

@@ -95,7 +95,7 @@ export async function stageGitState(args: SupportArgs, { signal }: SupportCall):
   return jsonBlocks({ projectId, stages })
 }
 
-/** Of the stage with this number. Null: nobody can tell. */
+/** The kind of the stage with this number. Null: nobody can tell. */
 export async function stageKindOf(projectId: string | null, number: number): Promise<StageKind | null> {
   if (!projectId) return null
   const known = peekAll(projectId).find(({ state }) => state.stage.number === number)

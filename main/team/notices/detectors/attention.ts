@@ -7,7 +7,7 @@ export interface AttentionNotice extends StagePlace {
   kind: 'review' | 'failed'
   artifactName: string | null
   runNumber: number | null
-  /** Of a failure. */
+  /** Why a stage has failed. */
   reason: string | null
   /** When it came to this, as far as anybody has said. */
   at: string | null

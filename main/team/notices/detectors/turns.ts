@@ -26,7 +26,7 @@ export interface KnownProject {
 }
 
 export interface Turn {
-  /** Of this event: the same one is the same everywhere. */
+  /** Names the event: the same one is the same everywhere. */
   key: string
   projectId: string
   project: KnownProject
