@@ -453,6 +453,22 @@ test('a failed step says why once, and is tried again', async () => {
   await render(<App />)
   await expect.element(page.getByText('The agent stopped with an error')).toBeVisible()
   expect(page.getByText('Exit code 1.').elements()).toHaveLength(1)
+
+  // An answer that never comes holds nobody up for long.
+  answer({ 'pipeline:stage01-retry': () => new Promise(() => {}) })
+  const { setTimeout: wait } = window
+  let minutePasses = () => {}
+  const timers = vi.spyOn(window, 'setTimeout').mockImplementation(((then: () => void, ms?: number) => {
+    if (ms !== 60_000) return wait(then, ms)
+    minutePasses = then
+    return 0
+  }) as typeof window.setTimeout)
+  onTestFinished(() => timers.mockRestore())
+  await button('Try again').click()
+  await expect.element(button('Try again')).toBeDisabled()
+  minutePasses()
+  await expect.element(button('Try again')).toBeEnabled()
+  answer({ 'pipeline:stage01-retry': () => ok(thinking) })
   await button('Try again').click()
   await expect.element(page.getByText('Claude is thinking…')).toBeVisible()
 })

@@ -6,17 +6,27 @@ import { useCallback, useEffect, useRef } from 'react'
 import type { Failure } from '../../../../main/core/result'
 import { sharedValue, useShared } from '../../../ui/data/shared-value'
 
+/** Nobody is kept from asking again for longer. Work that takes its time shows in the stage itself, and refuses a second one. */
+const LONGEST_MS = 60_000
+
 const asked = sharedValue<readonly string[]>([])
 
 export function useUnderWay(what: string) {
   const isUnderWay = useShared(asked).includes(what)
   async function during<T>(request: Promise<T>): Promise<T> {
     asked.set([...asked.get(), what])
+    let isWaiting = true
+    const stopWaiting = () => {
+      const all = asked.get()
+      if (isWaiting) asked.set(all.toSpliced(all.indexOf(what), 1))
+      isWaiting = false
+    }
+    const end = setTimeout(stopWaiting, LONGEST_MS)
     try {
       return await request
     } finally {
-      const all = asked.get()
-      asked.set(all.toSpliced(all.indexOf(what), 1))
+      clearTimeout(end)
+      stopWaiting()
     }
   }
   return [isUnderWay, during] as const
