@@ -18,9 +18,9 @@ export function useKeychainProblem(): string | null {
 export const useKeychain = (): boolean => useKeychainProblem() === null
 
 /** Beside a sign-in that works; null where it lasts. */
-export function useUntilQuit(): string | null {
+export function useUntilQuit(how: 'connected' | 'signed in' = 'connected'): string | null {
   const problem = useKeychainProblem()
-  return problem && `Connected until you quit: ${problem} to stay connected.`
+  return problem && `${capitalized(how)} until you quit: ${problem} to stay ${how}.`
 }
 
 /** Over fields; null where their content is kept. */

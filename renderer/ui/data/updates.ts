@@ -80,13 +80,15 @@ export function updateCopy(state: UpdateSnapshot): UpdateCopy {
   }
   const failure = failureOf(state)
   if (failure && available) {
+    // A folder that can't be written to says nothing against the installer, which may be here already.
+    const mayGoOn = failure.retryable || failure.code === 'unavailable' || download.status === 'ready'
     return {
       failed: true,
       title: `Couldn’t install ${version}`,
       subtitle: failure.message,
-      primary: failure.retryable ? 'Try again' : 'Download again',
+      primary: mayGoOn ? 'Try again' : 'Download again',
       later: optional('Later'),
-      body: failure.retryable
+      body: mayGoOn
         ? 'The installer wasn’t applied. You can try again.'
         : 'Download a fresh copy of the installer and try again.',
     }

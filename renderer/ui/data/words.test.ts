@@ -44,6 +44,13 @@ test.each<[Partial<UpdateSnapshot>, Partial<ReturnType<typeof updateCopy>>]>([
     { download: { status: 'failed', version: '2.0.0', error: failure } },
     { title: 'Couldn’t install 2.0.0', subtitle: 'The disk is full.', primary: 'Download again' },
   ],
+  [
+    {
+      download: { status: 'ready', version: '2.0.0' },
+      apply: { status: 'failed', version: '2.0.0', error: failure },
+    },
+    { primary: 'Try again', body: 'The installer wasn’t applied. You can try again.' },
+  ],
   // The repaired version isn’t the one that failed.
   [
     { apply: { status: 'failed', version: '1.9.0', error: failure } },

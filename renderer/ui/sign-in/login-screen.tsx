@@ -2,7 +2,7 @@
 import { Eye, EyeOff, FingerprintPattern, KeyRound, Mail } from 'lucide-react'
 import { type FormEvent, useEffect, useState } from 'react'
 import type { SignInWay } from '../../../common/installation'
-import { useInviteLink, useKeychain } from '../data'
+import { useInviteLink, useUntilQuit } from '../data'
 import { OS } from '../format'
 import { Button, Checkbox, Field, InlineAlert, Input, type KitIcon } from '../kit'
 import { useAuth } from '../session'
@@ -20,9 +20,9 @@ export function LoginScreen() {
   const { invite } = useInviteLink()
   const [email, setEmail] = useState('')
   const [workEmail, setWorkEmail] = useState('')
-  const keeps = useKeychain()
+  const untilQuit = useUntilQuit('signed in')
   const [wish, setRemember] = useState(true)
-  const remember = wish && keeps
+  const remember = wish && !untilQuit
   const [sso, setSso] = useState(false)
 
   useEffect(() => {
@@ -41,7 +41,9 @@ export function LoginScreen() {
     attempt,
     remember,
     notices: <Notices attempt={attempt} invited={invite?.email} />,
-    rememberBox: keeps && (
+    rememberBox: untilQuit ? (
+      <p className={styles.untilQuit}>{untilQuit}</p>
+    ) : (
       <Checkbox
         label="Keep me signed in on this device"
         checked={remember}

@@ -88,6 +88,7 @@ describe('signing in', () => {
   test('where nothing can be kept, nobody is offered to stay signed in', async () => {
     answer({ 'app:keeps-secrets': () => false, 'auth:sign-in-password': never })
     await render(<App />)
+    await expect.element(page.getByText(/^Signed in until you quit: .* to stay signed in\.$/)).toBeVisible()
     await expect.element(page.getByRole('checkbox')).not.toBeInTheDocument()
     await email.fill(INES.email)
     await page.getByLabelText('Password', { exact: true }).fill('correct horse')
