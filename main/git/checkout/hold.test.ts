@@ -11,6 +11,7 @@ import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { startBaseMerge } from '../phase-branches/base-merge'
 import { commitPhase } from '../phase-branches/commit'
 import { mergePhaseLocally } from '../phase-branches/merge'
+import { ownWork } from '../phase-branches/own-work'
 import type { PhaseTarget } from '../phase-branches/records'
 import { commitFiles } from '../stage-branches/commit'
 import { mergeStage } from '../stage-branches/merge'
@@ -356,6 +357,24 @@ test('what an agent commits itself goes without the files with keys, and keeps w
   expect(shop.git('ls-tree', '--name-only', 'HEAD').split('\n')).toEqual(['.env.test', 'README.md', 'app.ts'])
   expect(shop.git('merge-base', 'HEAD', 'theirs')).toBe(shop.git('rev-parse', 'theirs'))
   expect([shop.read('.env'), shop.status()]).toEqual(['KEY=secret\n', '?? .env'])
+})
+
+test('what a user commits while an agent commits a key is still known for theirs', async () => {
+  const shop = gitProject()
+  await hold(shop.stage(6), {}, async tree => {
+    const head = await tree.head()
+    await tree.guard('build', async () => {
+      shop.commit('wip.ts', 'mine\n')
+      shop.write('.env', 'KEY=secret\n')
+      shop.git('add', '--all')
+      execFileSync('git', ['-C', shop.path, 'commit', '--quiet', '--message', 'Work'], {
+        env: { ...process.env, ...MARKS_AGENT },
+      })
+    })
+    expect(await ownWork(shop.stage(6))).toMatchObject([{ subject: 'Change wip.ts' }])
+    await tree.uncommitAgents(head!)
+  })
+  expect(shop.git('ls-files').split('\n')).toEqual(['README.md', 'wip.ts'])
 })
 
 test('one phase is merged while the next one is being built', async () => {

@@ -7,7 +7,7 @@ import { holds } from '../commands/held-back'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { forget } from '../commands/unstage'
-import { hasAgentsCommits, MARKS_AGENT } from '../commands/whose-commits'
+import { hasAgentsCommits, MARKS_AGENT, ownCommits } from '../commands/whose-commits'
 
 /**
  * The commits since then become one without these files, which stay in the folder. The same when one of them has a secret's
@@ -44,7 +44,9 @@ export async function keepKeysOut(
   const tree = (await must(handle, ['write-tree'])).trim()
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']
-  const env = (await hasAgentsCommits(handle, since)) ? MARKS_AGENT : {}
+  // With somebody's own work in it, it isn't the agent's: an approval has to name it, and nobody may take it back for them.
+  const isAgents = (await hasAgentsCommits(handle, since)) && !(await ownCommits(handle, range)).length
+  const env = isAgents ? MARKS_AGENT : {}
   const commit = (await must(handle, args, { input: words, env })).trim()
   await must(handle, ['reset', '--soft', commit])
 }
