@@ -66,7 +66,7 @@ export async function testPhases({ phases = ['Cart', 'Checkout'], github = true 
     r,
     run,
     commit,
-    /** Its only task is done and committed: it waits for its review. */
+    /** The phase's only task is done and committed: the phase waits for its review. */
     async build(row: PhaseRow) {
       const { number, name } = row.api
       const task = String(number).padStart(3, '0')

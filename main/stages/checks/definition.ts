@@ -47,9 +47,9 @@ export interface ExecOptions {
 
 export interface CheckContext {
   repo: RepoFacts
-  /** Of the project's own tools. */
+  /** For the project's own tools. */
   env: Env
-  /** Of the tools of this computer. */
+  /** For the tools of this computer. */
   shellEnv: Env
   stageTools: readonly string[]
   /** Where the features document may stand. */
@@ -67,9 +67,9 @@ export interface CheckContext {
   /** What earlier attempts have found, and nobody has decided about. */
   open?: readonly NewFinding[]
   timeoutMs: number
-  /** Of the review alone. */
+  /** Only for the review. */
   llm?: LlmReviewContext
-  /** Of the review alone. */
+  /** Only for the review. */
   reviewer?: Reviewer
   /** What checks have written into the checkout. Folders stand for all below them. */
   written(): Promise<readonly string[]>
@@ -107,7 +107,7 @@ export interface CheckState {
   output: CheckOutput | null
   config: CheckConfig | null
   costUsd: number
-  /** Of the newest attempt, as far as this process knows them. */
+  /** The newest attempt's output, as far as this process knows it. */
   lines: OutputLine[]
   attempt: number
   review: ReviewMeta | null

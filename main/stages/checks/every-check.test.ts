@@ -48,7 +48,7 @@ interface ToolScene {
   works: string
   /** What it does when there was nothing for it to look at. */
   idles?: string
-  /** Its exit code is all that it has to say. */
+  /** The tool's exit code is all that it has to say. */
   silent?: boolean
   lacks?: readonly string[]
   begins?(): Promise<void>
@@ -102,7 +102,7 @@ const testedBy = (program: string) => ({
   'package.json': { name: 'shop', scripts: { test: `node node_modules/${program}` } },
 })
 
-/** They tell whoever listens to them. */
+/** Jest tells its results to the processor that it is given. */
 const jestTells = (results: string) =>
   `require(args.find(arg => arg.startsWith('--testResultsProcessor=')).slice(23))({ testResults: [${results}] })`
 const VITEST = {

@@ -40,7 +40,7 @@ export function gateReasons(r: Stage07Memory): string[] {
 export const hangsOnCode = (r: Stage07Memory): boolean =>
   gateReasons(r).every(reason => reason === CODE_CHANGED)
 
-/** It has ended without one. What an earlier attempt had found says nothing of one that was stopped. */
+/** The check has ended without a result. What an earlier attempt had found says nothing of one that was stopped. */
 export const lacksResult = (row: CheckState): boolean =>
   !isUnfinished(row) && !isSettled(row) && (row.canceled || !row.findings.length)
 

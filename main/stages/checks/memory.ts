@@ -24,9 +24,9 @@ export interface Stage07Memory extends StageRecord {
   featuresDoc: string
   /** The planned suite. */
   defs: CheckDefinition[]
-  /** Of the newest run, in the order of all definitions. */
+  /** The newest run's checks, in the order of all definitions. */
   checks: CheckState[]
-  /** Of the newest run. */
+  /** The newest run's events. */
   events: LoggedEvent[]
   /** How many of them the checks are as new as. */
   results: number
@@ -50,7 +50,7 @@ export interface Stage07Memory extends StageRecord {
   /** What of it isn't committed: an approval commits it, whoever has written it. */
   pending: string[]
   live: LiveTerminal | null
-  /** Of the job in hand: stopping a fix stops only this. */
+  /** For the job in hand: stopping a fix stops only this. */
   jobController: AbortController | null
   buildResult: Artifact | null
   /** While the new run's checks get their records, and what counts of earlier runs is read. It never fails. */

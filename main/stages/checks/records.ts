@@ -178,7 +178,7 @@ export type Stage07Event =
       reason: string | null
       way?: WayOn | null
       costUsd: number
-      /** Of a fix that was stopped: what it has left changed. */
+      /** What a stopped fix has left changed. */
       left?: string[]
     }
   | { type: 'artifact'; artifactId: string; version: number; sha256: string }

@@ -3,7 +3,7 @@
 import type { Stage07Memory } from './memory'
 import type { Stage07Event } from './records'
 
-/** They may stand in the log long after a round. */
+/** These events may stand in the log long after a round. */
 const AFTERWARDS: readonly Stage07Event['type'][] = ['dismissed', 'canceled', 'artifact']
 
 /** When the run would have begun if its rounds had followed on each other without a break. */

@@ -54,7 +54,7 @@ export function view(r: Stage07Memory): OwnView<'testing'> {
   }
 }
 
-/** Of every attempt and every fix of the run, in US dollars. */
+/** The cost of every attempt and every fix of the run, in US dollars. */
 export function totalCost({ checks, fixes }: Pick<Stage07Memory, 'checks' | 'fixes'>): number {
   const sum = [...checks, ...fixes.values()].reduce((total, { costUsd }) => total + costUsd, 0)
   return Number(sum.toFixed(6))
@@ -76,7 +76,7 @@ function countsOf(r: Stage07Memory): Stage07View['counts'] {
   return counts
 }
 
-/** Of a check that was cut off, nobody has written that it doesn't run any more. */
+/** A check that was cut off still stands as running: nobody has written that it has ended. */
 const statusOf = (r: Stage07Memory, { status }: CheckState) =>
   status === 'running' && !r.working && !elsewhereOf(r) ? 'queued' : status
 
@@ -112,7 +112,7 @@ function subOf({ repo, featuresDoc }: Stage07Memory, row: CheckState, open: numb
   if (status === 'running') return sub ?? tool
   if (open) return plural(open, 'finding')
   if (findings.length) return `${plural(findings.length, 'finding')} resolved`
-  // It counts what is gone by now.
+  // A text with findings counts what is gone by now.
   return sub && !sub.includes('finding') ? sub : tool
 }
 

@@ -9,7 +9,7 @@ import { type Authored, isBusy, newestRun, type StageRecord } from './record'
 import { INTERRUPTED, interruptionOf } from './runs'
 
 export interface WithAgent extends Authored {
-  /** Of the agent's last session, as people are shown it. */
+  /** The model of the agent's last session, as people are shown it. */
   model: string | null
   /** In US dollars, by the number of the run. */
   costs: Record<number, number>
@@ -22,7 +22,7 @@ export function foldAgent(r: WithAgent, line: LogLine, event: LogEvent | null): 
   if (event?.type === 'turn') r.costs[line.run] = (r.costs[line.run] ?? 0) + (Number(event.costUsd) || 0)
 }
 
-/** Of every stage's view that has an agent like this. */
+/** The part that all stages with an agent like this have in their views. */
 export const agentOf = (r: WithAgent) => ({
   projectName: r.project.name,
   runs: r.runs.toReversed(),

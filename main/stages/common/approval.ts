@@ -103,15 +103,15 @@ async function otherFiles<K extends StageKind, R extends StageRecord>(store: Sta
 }
 
 /**
- * Of an approved stage whose work isn't on the base branch, or only on this computer's: the application has ended in between,
- * or it was approved on a computer without the repository or the network.
+ * Takes up an approved stage whose work isn't on the base branch, or only on this computer's: the application has ended
+ * in between, or the stage was approved on a computer without the repository or the network.
  */
 export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
 ): Promise<void> {
   if (!isStageDone(r.stage)) return
-  // It may have been cloned since then, for another stage.
+  // The repository may have been cloned since then, for another stage.
   r.checkout ??= await findCheckout(r.project.id, repositoryOf(r.project))
   if (!r.checkout) return
   const branch = await branchState(r.project.id, r.stage.number)

@@ -9,7 +9,7 @@ import { createArtifact, createArtifactVersion, getArtifactContent, uploadBlob }
 import type { Artifact, Run } from '../../session/records'
 import type { StageRecord } from './record'
 
-/** Of a text as the service keeps it, so that it compares with an artifact's checksum. */
+/** The digest of a text as the service keeps it, so that it compares with an artifact's checksum. */
 export const digestOf = (content: string | Uint8Array): string =>
   createHash('sha256')
     .update(typeof content === 'string' ? redact(content) : content)
@@ -32,7 +32,7 @@ export const stampOf = (path: string): Promise<string | null> =>
 export interface Upload {
   file: string
   content: string | Uint8Array
-  /** It is too long to go as a text. */
+  /** The content is too long to go as a text. */
   isLong?: boolean
   /** "text/markdown" when left out. */
   type?: string
@@ -118,7 +118,7 @@ export const withArtifact = (artifacts: readonly Artifact[], artifact: Artifact)
   artifact,
 ]
 
-/** Of those that were not replaced by another file; the newest first. */
+/** The artifacts that no other file has replaced; the newest first. */
 export const current = (artifacts: readonly Artifact[], stageNumber: number | undefined): Artifact[] =>
   artifacts
     .filter(artifact => artifact.stageNumber === stageNumber && artifact.approval !== 'superseded')

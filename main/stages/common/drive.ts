@@ -25,7 +25,7 @@ import type { Job } from './work'
 
 export interface Drive extends Job {
   run: Run
-  /** Of the stage's programs. */
+  /** For the stage's programs. */
   env: Env
   /**
    * Throws when the run was canceled or taken over. Asked before what the service doesn't see: a commit, a message to

@@ -5,7 +5,7 @@ import { getChecks, path, readPages } from '../../session'
 import type { RunCheck } from '../../session/records'
 import type { FindingRecord } from './records'
 
-/** Of one check: all of them, resolved ones too. */
+/** All findings of one check, resolved ones too. */
 export const listFindings = (checkId: string): Promise<Result<FindingRecord[]>> =>
   readPages(path`/checks/${checkId}/findings`, { limit: '100' })
 
@@ -14,7 +14,7 @@ export interface Found {
   check: RunCheck
 }
 
-/** Of all checks of a run, by the findings' ids. What can't be read is missing. */
+/** The findings of all checks of a run, by their ids. What can't be read is missing. */
 export async function findingsOfRun(runId: string | null): Promise<Map<string, Found>> {
   const found = new Map<string, Found>()
   const checks = runId ? await getChecks(runId) : null

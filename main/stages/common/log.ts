@@ -24,7 +24,7 @@ export interface LogEvent {
   [field: string]: unknown
 }
 
-/** Of a terminal, in one line of the log. */
+/** So many lines of a terminal go into one line of the log. */
 const LINES_TOGETHER = 100
 
 interface TerminalLine {

@@ -2,7 +2,7 @@
 
 import type { Answer, Ask, Conversation } from './turn'
 
-/** It tells the agent what is wrong, and the user if that doesn't help. */
+/** The message tells the agent what is wrong, and the user if that doesn't help. */
 export class Unreadable extends Error {}
 
 /** `what` the file should hold: "a build plan". */
@@ -21,7 +21,7 @@ export interface Again {
   conversation: Conversation
 }
 
-/** Whoever doesn't know the conversation any more begins with the whole task. */
+/** An agent that doesn't know the conversation any more begins with the whole task. */
 export const promptsOf = (whole: string, again: Again | null): Pick<Ask, 'prompt' | 'anew'> =>
   again ? { prompt: again.prompt, anew: whole } : { prompt: whole }
 

@@ -53,7 +53,7 @@ export interface StageRecord {
   error: Failure | null
 }
 
-/** Of a stage whose agent writes documents with the user. */
+/** The record of a stage whose agent writes documents with the user. */
 export interface Authored extends StageRecord {
   /** What was asked for and isn't done. */
   step: Step | null
@@ -109,7 +109,7 @@ export function targetOf({ project, stage, checkout }: StageRecord): StageTarget
 export { pad2 }
 
 export interface Step {
-  /** Of the run, when a new one is started for it. */
+  /** For the run, when a new one is started for this step. */
   params: Record<string, unknown>
   /** For the run's log, which can't have them before there is a run. */
   lines: RunLogChunk[]

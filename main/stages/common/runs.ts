@@ -35,7 +35,7 @@ export function interruptionOf(runs: readonly Run[]): Failure | null {
 
 const CANCELED_BEFORE = newFailure('canceled', 'The run was stopped before it had finished.')
 
-/** Of a stage whose result is there: its run was canceled before the review, and the service takes no approval then. */
+/** The stage's result is there, but its run was canceled before the review, and the service takes no approval then. */
 export function stoppedBeforeReview(r: Pick<StageRecord, 'runs' | 'stage'>): Failure | null {
   const run = newestRun(r)
   if (run?.status !== 'canceled' || r.stage.status !== 'not_started') return null

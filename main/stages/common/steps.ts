@@ -66,7 +66,7 @@ export function takeStep<K extends StageKind, R extends Authored>(
     },
     async failed({ stopped, lost, ...failure }) {
       r.live = []
-      // Whoever has the run now finds in its log what is left to do.
+      // The computer that has the run now finds in its log what is left to do.
       if (lost || !(run || isAsked)) return dropStep(r)
       if (stopped && run && (await driver.stopped?.(r, run).catch(() => false))) return dropStep(r)
       r.error = failure

@@ -51,7 +51,7 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
   expect(must(await reload)).toBe(r)
   expect(store.driver.running()).toMatchObject([{ projectId: id, stage: 3, activity: 'Working' }])
 
-  // It is forgotten when its work is over.
+  // The record is forgotten when its work is over.
   store.driver.forget(id)
   expect(store.driver.peek(id)).toMatchObject({ working: work })
   finish()

@@ -45,7 +45,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   const records = new Map<string, R>()
   const loads = new Map<string, Promise<Result<R>>>()
   const leaving = new WeakSet<R>()
-  /** Of users who have left this computer to another one. */
+  /** Records of users who have left this computer to another user. */
   const gone = new Set<R>()
   let leaves = 0
   const pending = new WeakMap<R, NodeJS.Timeout>()

@@ -23,7 +23,7 @@ export interface Job {
   lose(why?: Failure): void
 }
 
-/** Of work that the user has stopped, the message is "Stopped.". */
+/** When the user has stopped the work, the message is "Stopped.". */
 export interface EarlyEnd extends Failure {
   stopped: boolean
   /** Another computer has the run now, or somebody has canceled it: there is nothing more to write. */
@@ -131,7 +131,7 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   }
   if (beside) r.beside.delete(beside)
   else Object.assign(r, { working: null, controller: null })
-  // Whoever has the run now has got further with it.
+  // The computer that has the run now has got further with it.
   if (signal.reason === LOST) {
     await store.recordOf(r.project.id, true)
     if (toldWhy) r.error = toldWhy

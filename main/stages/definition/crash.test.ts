@@ -21,7 +21,7 @@ const CLICKS: { premise: Clicks<'premise'>; features: Clicks<'features'> } = {
   premise({ error, phase, conversation, approves }) {
     if (error) return retry(error)
     if (phase === 'answering') {
-      // Whoever has answered must not wait for an agent that isn't there.
+      // A user who has answered must not wait for an agent that isn't there.
       expect(conversation.findLast(({ kind }) => kind !== 'note')?.kind).toBe('assistant')
       return ['answer', ANSWERS]
     }

@@ -55,7 +55,7 @@ const SHARED: Record<string, (event: LogEvent) => Line[]> = {
   ],
 }
 
-/** Of every design stage's view. */
+/** The part that all design stages have in their views. */
 export const storyOf = (r: WithStory, linesOf: LinesOf) => ({
   ...agentOf(r),
   log: logOf(r, linesOf),

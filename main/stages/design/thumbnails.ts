@@ -16,10 +16,10 @@ const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 
 export interface Thumbnail {
   png: Uint8Array
-  /** Of the picture that it was made from. */
+  /** The size of the picture that the thumbnail was made from. */
   width: number
   height: number
-  /** It has one color. */
+  /** The picture has one color. */
   isBlank: boolean
 }
 

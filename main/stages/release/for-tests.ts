@@ -22,7 +22,7 @@ const CONFIG: ProductionConfig = {
   ...{ containerPort: 3000, ports: [], autoHostPorts: [24_000, 24_001] },
 }
 
-/** Of production: "v1", "v2" and so on by its id. Each is newer than all before. */
+/** A deployment to production: "v1", "v2" and so on by its id. Each is newer than all before. */
 export const release = (version: string, more: Parameters<typeof anyDeployment>[0] = {}): Deployment =>
   anyDeployment({ id: `dep_${version}`, environment: 'production', imageTag: version, ...more })
 

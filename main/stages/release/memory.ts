@@ -55,7 +55,7 @@ export interface Stage10Memory extends StageRecord {
   /** The stage that must be approved before: validation, or else the one before. */
   upstream: Stage | null
   featuresDoc: string
-  /** Of production, the newest first. */
+  /** Those to production, the newest first. */
   deployments: Deployment[]
   /** By the deployment's id, from the runs' logs and from this computer's file. */
   entries: Record<string, ReleaseEntry>
@@ -79,18 +79,18 @@ export interface Stage10Memory extends StageRecord {
   setupProblem: string | null
   config: ProductionConfig | null
   host: SshHost | null
-  /** Of Nginx Proxy Manager, as this computer reaches it. */
+  /** Nginx Proxy Manager's host, as this computer reaches it. */
   proxyHost: string | null
   checklist: PreflightChecklist | null
   /** As they were when they were last made, which may be some time ago. */
   local: Partial<Record<CheckKey, LocalCheck>>
   /** What their rows have asked, and somebody on this computer has said yes to. What others have is among the events. */
   agreed: string[]
-  /** They are being made again. */
+  /** The checks are being made again. */
   checking: boolean
-  /** Of the releases that matter now, in the order of their times. */
+  /** The events of the releases that matter now, in the order of their times. */
   events: LoggedEvent[]
-  /** Of the newest release, as far as this process knows them. */
+  /** The newest release's lines, as far as this process knows them. */
   lines: Map<DeployStepKey, StepLine[]>
   notes: ReleaseNotes | null
   /** Who has written the notes. */

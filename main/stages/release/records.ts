@@ -160,8 +160,8 @@ export type Stage10Event =
     }
   | { type: 'canceled'; deploymentId: string }
   /**
-   * Of a rollback, which has no run of its own that would tell: this computer works on it, or not any more. Whoever began last
-   * has it.
+   * About a rollback, which has no run of its own that would tell: this computer works on it, or not any more. Whoever
+   * began last has it.
    */
   | { type: 'sign'; deploymentId: string; device: string; since: string; over: boolean }
   /** What a failed release has put back, or couldn't. */
@@ -211,7 +211,7 @@ export interface PreflightRow {
   stageNumber: number | null
   /** Whose verdict it is. */
   source: 'api' | 'plovin'
-  /** It holds the release until somebody has confirmed it; this goes back with the click. Null: there is nothing to confirm. */
+  /** What somebody has to confirm before the release; this goes back with the click. Null: nothing. */
   asks: string | null
 }
 
@@ -293,7 +293,7 @@ export interface Stage10View extends StageView {
     version: string
     deploymentId: string
     changed: string[] | null
-    /** It went out from this computer, so what is different now has been changed since. */
+    /** The live version went out from this computer, so what is different now has been changed since. */
     isFromHere: boolean
   } | null
   testHostname: string | null

@@ -20,7 +20,7 @@ const starterOf = (stage: Stage | null) => {
 /** Whether the stage can begin without a person. */
 export const hasStarter = (stage: Stage): boolean => starterOf(stage) !== undefined
 
-/** It doesn't wait for the end of the work. False: this kind of stage begins only when a person says so. */
+/** Doesn't wait for the end of the stage's work. False: this kind of stage begins only when a person says so. */
 export async function startStage(project: Pick<Project, 'id'>, stage: Stage | null): Promise<boolean> {
   const begun = await starterOf(stage)?.(project.id)
   if (begun?.ok) return true
@@ -32,7 +32,7 @@ export async function startStage(project: Pick<Project, 'id'>, stage: Stage | nu
 export interface HeldUp {
   projectId: string
   stage: Stage
-  /** It waits in the queue. */
+  /** The run that waits in the queue. */
   runId: string
   /** What a person has to do first: "Your brand kit". Null: `error` says why it can't begin. */
   waits: string | null

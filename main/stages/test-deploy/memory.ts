@@ -26,14 +26,14 @@ export interface Stage08Memory extends StageRecord {
   working: Stage08Working | null
   /** The stage that must be approved before: testing, or else the one before. */
   upstream: Stage | null
-  /** Of the test environment, the newest first. */
+  /** Those to the test environment, the newest first. */
   deployments: Deployment[]
   /** By the deployment's id. */
   index: Record<string, DeploymentIndexEntry>
   integrations: IntegrationRecord[]
   /** By the tool's id: since when it hasn't answered. */
   since: Record<string, string>
-  /** Of the newest deployment, in the order of their times. */
+  /** The newest deployment's events, in the order of their times. */
   events: LoggedEvent[]
   /** By the step's key: of the newest deployment, as far as this process knows them. */
   lines: Map<DeployStepKey, StepLine[]>

@@ -19,7 +19,7 @@ export interface DeploymentIndexEntry {
   version?: string
   image?: string
   compose?: { file: string; service: string } | null
-  /** Of a preview. */
+  /** The phase that a preview shows. */
   phase?: { id: string; number: number; name: string }
   runIds?: string[]
 }
@@ -29,7 +29,7 @@ export interface PhaseRequest {
   id: string
   number: number
   name: string
-  /** Of its merge. */
+  /** The phase's merge commit. */
   sha: string
 }
 
@@ -114,7 +114,7 @@ export interface AgentCommit {
   pushError: string | null
   /** The base branch changes by pull requests alone: it is in one. */
   waits?: boolean
-  /** It doesn't go together with the base branch any more. */
+  /** The commit doesn't go together with the base branch any more. */
   isConflict?: boolean
   /** The local branch that has the commit while it isn't on the base branch. */
   keptOn: string | null
@@ -208,8 +208,8 @@ export type Stage08Event =
     }
   | { type: 'canceled'; deploymentId: string }
   /**
-   * Of a preview, which has no run of its own that would tell: this computer works on it, or not any more. Whoever began last
-   * has it.
+   * About a preview, which has no run of its own that would tell: this computer works on it, or not any more. Whoever
+   * began last has it.
    */
   | { type: 'sign'; deploymentId: string; device: string; since: string; over: boolean }
   /** What a failed deployment has put back. */
@@ -263,7 +263,7 @@ export interface StepFailure {
   unreachable: boolean
   /** Missing where an older application has told it. */
   code?: StepCode | null
-  /** Of the address's answer. */
+  /** The status of the address's answer. */
   status?: number | null
 }
 

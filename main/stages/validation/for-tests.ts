@@ -34,7 +34,6 @@ export const planOf = (...looks: [path: string, text: string][]): ValidationPlan
   })),
 })
 
-/** Of an agent. */
 export const answer = (value: object) => ({
   say: `Here it is.\n\n\`\`\`json\n${JSON.stringify(value)}\n\`\`\``,
 })
@@ -82,7 +81,7 @@ export async function deployedShop(pages: Pages = { '/': '<h1>Tickets</h1>' }, i
   return {
     ...t,
     url,
-    /** They change as the test changes this. */
+    /** The pages change as the test changes this. */
     pages: shown,
     /** Another version is live then, unless it fails and is taken back. */
     deploy,

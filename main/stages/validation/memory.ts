@@ -45,7 +45,7 @@ export interface Stage09Memory extends StageRecord {
   model: string | null
   /** Why nobody could sign in with the test account. */
   accountError: string | null
-  /** Of the test account that is kept on this computer. */
+  /** The user of the test account that is kept on this computer. */
   accountUser: string | null
   report: Artifact | null
   reportText: string | null

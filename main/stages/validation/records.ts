@@ -78,13 +78,13 @@ export interface ScenarioResult {
   name: string
   steps: ValidationStep[]
   since?: number
-  /** Of the service's record, once it has one. */
+  /** The id of the service's record, once there is one. */
   id: string | null
   /** "flaky": passed with the second attempt. */
   status: 'queued' | 'running' | 'passed' | 'flaky' | 'failed'
   passedOnRetry: boolean
   durationMs: number | null
-  /** Of a flaky one: why the first attempt failed. */
+  /** For a flaky scenario: why the first attempt failed. */
   error: string | null
   /** Paths in the repository, where the run's end puts them. */
   screenshot: string | null

@@ -39,7 +39,7 @@ export interface Ending extends Pick<AgentOutcome, 'subject'>, Pick<Answer, 'way
   outcome: 'done' | 'blocked' | 'failed' | 'question' | 'stopped'
   /** Why it has stopped, or what the agent asks. */
   reason: string | null
-  /** It has ended well, and there is nothing to show for it. */
+  /** The turn has ended well, and there is nothing to show for it. */
   isIdle?: true
 }
 

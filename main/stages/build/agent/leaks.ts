@@ -36,7 +36,7 @@ const tellingOf = (secrets: readonly { name: string; value: string }[]) =>
     .map(({ name, value }) => ({ name, value: longestLine(value).trim() }))
     .filter(({ name, value }) => isTelling(name, value))
 
-/** Of the whole vault, what no push may have. The user's own commits are among those: only what is a key for certain holds them up. */
+/** What of the vault no push may have. It may hold the user's own commits, so only certain keys hold it up. */
 export const tellingSecrets = async () =>
   tellingOf(await vaultValues()).filter(
     ({ name, value }) => isCredential(name) || /(?:^|_)KEY$/i.test(name) || RANDOM.test(value),
@@ -47,7 +47,7 @@ const RANDOM = /^(?=.*\d)(?=.*[a-z])[\w+/=.-]{24,}$/i
 export interface Leak {
   /** "src/pay.js:12" */
   place: string
-  /** Of the secret. */
+  /** The name of the secret. */
   name: string
 }
 

@@ -11,7 +11,7 @@ const LONGEST = { commit: 300, blocked: 300, question: 1000, reply: 4000 }
 
 /** At most one of them is set. */
 export interface AgentOutcome {
-  /** Of the commit, as the agent proposes it. */
+  /** The commit's subject, as the agent proposes it. */
   subject: string | null
   /** What is missing, and what the user has to do. */
   blocked: string | null
@@ -31,7 +31,7 @@ export function parseOutcome(text: string, longest?: number): AgentOutcome {
     const value = rest
       .trim()
       .replace(/^(["'])(.*)\1$/, '$2')
-      // Its end went with the marks above.
+      // The closing backtick went with the marks above.
       .replace(/^`([^`]*)$/, '$1')
     if (!value) continue
     if (/^c/i.test(marker)) return { ...none, subject: value.slice(0, LONGEST.commit) }

@@ -15,7 +15,7 @@ export const PLAN_PROTOCOL = [
 ].join('\n')
 
 export interface PlanRequest extends Known {
-  /** Its name. */
+  /** The project's name. */
   project: string
   phase: { number: number; name: string; goal: string | null; exitCriteria: string[]; risks: string[] }
   features: readonly PhaseFeature[]
@@ -23,7 +23,7 @@ export interface PlanRequest extends Known {
     number: number
     name: string
     status: 'merged' | 'done' | 'later'
-    /** Their names. */
+    /** The features' names. */
     features: readonly string[]
   }[]
   /** The number of the first new task. */
@@ -37,7 +37,7 @@ export interface PlanRequest extends Known {
   /** The documents that are there. */
   specFiles: readonly string[]
   design: DesignFacts
-  /** Its file name. */
+  /** The features document's file name. */
   featuresDoc?: string
 }
 

@@ -17,7 +17,7 @@ export const PULL_REQUEST_PROTOCOL = [
 ].join('\n')
 
 export interface PullRequestFix {
-  /** Its name. */
+  /** The project's name. */
   project: string
   /** Null: what was mended of later stages' findings, on the stage's own branch. */
   phase: { number: number; name: string } | null

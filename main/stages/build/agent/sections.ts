@@ -14,7 +14,7 @@ export const points = (heading: string, list: readonly string[]): string =>
 export const NO_GIT =
   'Never run git commands that change history, branches, the index or the working tree’s state (commit, push, checkout, switch, reset, rebase, merge, stash, restore, clean, branch, tag), and never use gh.'
 
-/** Whoever mends one thing has to know the others. */
+/** An agent that mends one thing has to know the others. */
 export const NOTHING_LOST =
   'What the product must do stands in .vask/specs/ and .vask/features/: a fix takes nothing of it away.'
 

@@ -31,7 +31,7 @@ export const REWORK_PROTOCOL = `${TASK_PROTOCOL}\n\n${ABOUT}\n${TALK}`
 export interface TalkRequest {
   task: Pick<TaskFile, 'vaskId' | 'title' | 'file'>
   messages: readonly UserMessage[]
-  /** Of the task. */
+  /** The task's commit. */
   commit: string | null
   /** What it has changed. Only who reworks the task can ask git. */
   change: string | null
@@ -47,7 +47,7 @@ export const isRework = (messages: readonly UserMessage[]): boolean =>
 
 const LONGEST_CHANGE = 40_000
 
-/** It begins with the list of its files. */
+/** A change begins with the list of its files. */
 const beginningOf = (change: string) =>
   change.length > LONGEST_CHANGE
     ? `${change.slice(0, LONGEST_CHANGE)}\n(The rest is left out: read the files.)`

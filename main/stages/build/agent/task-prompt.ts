@@ -22,7 +22,7 @@ export const TASK_PROTOCOL = [
 ].join('\n')
 
 export interface TaskRequest extends Known {
-  /** Its name. */
+  /** The project's name. */
   project: string
   phase: { number: number; name: string }
   task: TaskFile

@@ -8,7 +8,10 @@ const TASK_LIST = 'TaskCreate,TaskUpdate,TaskList,TaskGet,TodoWrite'
 const WEB = ['WebFetch', 'WebSearch']
 const MINUTE_MS = 60_000
 
-/** They read, as long as nobody asks them for more: git writes a log wherever `--output` says. `find` and `rg` could start programs: the tools Glob and Grep do their work. */
+/**
+ * These commands only read, as long as nobody asks them for more: git writes a log wherever `--output` says. `find` and
+ * `rg` could start programs: the tools Glob and Grep do their work.
+ */
 export const READ_ONLY_BASH: readonly string[] = [
   ...['ls', 'grep', 'cat', 'head', 'tail', 'wc', 'tree'],
   ...['git log', 'git status', 'git diff', 'git show', 'git ls-files'],
@@ -52,7 +55,7 @@ export const TALK_TURN: TurnRules = {
   timeoutMs: 15 * MINUTE_MS,
 }
 
-/** Whoever reads what the product prints or others have written runs no command and opens no address. */
+/** An agent that reads what the product prints or others have written runs no command and opens no address. */
 export const READS_ONLY: Omit<TurnRules, 'timeoutMs'> = {
   tools: 'Read,Grep,Glob',
   allowedTools: [],

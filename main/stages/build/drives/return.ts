@@ -114,7 +114,7 @@ async function merge(tree: Tree, toBase: () => Promise<string | null>): Promise<
   return new GitError(failure, isConflict)
 }
 
-/** Of what has been sent back, something still waits for an agent. */
+/** Something that was sent back still waits for an agent. */
 export function hasFixesToDo(r: Stage06Memory): boolean {
   const run = newestRun(r)
   const findingIds = (run && returnFromOf(run))?.findingIds ?? currentReturn(r)?.from.findingIds ?? []

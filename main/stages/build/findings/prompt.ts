@@ -20,7 +20,7 @@ export const FIX_PROTOCOL = [
 ].join('\n')
 
 export interface FindingToFix {
-  /** Its name. */
+  /** The project's name. */
   project: string
   finding: FindingRecord
   check: CheckKey

@@ -68,7 +68,7 @@ function refuse(r: Stage06Memory): Result<never> | null {
   const waiting = waitingOf(r)
   const asking = waiting?.reason === 'question' && row?.tasks.find(({ vaskId }) => vaskId === waiting.task)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first: the agent goes on from there.`)
-  // Its last task is done, and nobody has got it ready for its review yet.
+  // The last task is done, and nobody has got the phase ready for its review yet.
   if (phase !== 'review' || (row && !row.finishedAt)) return null
   return no(`${row ? `Phase ${row.api.number}` : r.stage.name} is waiting for your approval.`)
 }
@@ -106,7 +106,7 @@ const isStuck = ({ status }: Pick<PhaseTask, 'status'>) => status === 'blocked' 
 
 const LONGEST_NAME = 80
 
-/** Of a task that mends a finding. */
+/** The name of a task that mends a finding. */
 export const nameOf = ({ name }: PhaseTask): string => oneLine(name, LONGEST_NAME)
 
 type Kind = Parameters<typeof recordIntervention>[1]['kind']
@@ -164,8 +164,8 @@ export const setOptions = (projectId: string, raw: unknown): Answer =>
   })
 
 /**
- * Of a task, of the phase's plan (null), or of an attempt at mending its pull request: "fix-2". In the phase that mends what
- * later stages have found, of one of its fixes.
+ * The log of a task, of the phase's plan (null), or of an attempt at mending its pull request: "fix-2". In the phase
+ * that mends what later stages have found, of one of its fixes.
  */
 export const taskLog = (
   projectId: string,

@@ -25,7 +25,7 @@ const no = (message: string) => fail('invalid_state', message)
 /** Refuses nothing: what can't be read is told in the view. */
 export const refreshChecks = (projectId: string): Answer =>
   store.use(projectId, async r => {
-    // Whoever has just changed what a merge needs comes back to it.
+    // The user may have just changed the settings that a merge needs.
     r.settings = settingsNow()
     const row = currentRow(r)
     if (row?.pr && !isBusy(r)) {
@@ -119,7 +119,7 @@ export const deployTarget = (projectId: string, phase: number): Promise<Result<P
     return ok({ id, number, name, sha })
   })
 
-/** Of a pull request that was merged on GitHub itself. */
+/** The merge commit of a pull request that was merged on GitHub itself. */
 async function mergeCommitOf(r: Stage06Memory, row: PhaseRow): Promise<string | null> {
   const { github: repository } = r
   const pr = await pullRequestOf(r, row).catch(() => null)

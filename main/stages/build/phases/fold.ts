@@ -46,7 +46,7 @@ export function rebuild(r: Stage06Memory, phases: readonly Phase[], planned: rea
         phase,
         planned.find(({ number }) => number === phase.number),
       )
-      // Whoever works with it goes on with the same one, and how its pull request stands isn't in the log.
+      // Work under way goes on with the same row, and how its pull request stands isn't in the log.
       const known = before.find(({ api }) => api.id === phase.id)
       return known ? Object.assign(known, row, { report: known.report, checks: known.checks }) : row
     })

@@ -45,7 +45,7 @@ export interface Stage06Memory extends StageRecord {
   /** The work ends after the task under way. */
   pausing: boolean
   focus: Focus | null
-  /** Of the turn under way. */
+  /** Follows the turn under way. */
   tracker: TurnTracker | null
   /** The terminal of what is in focus, when no turn is under way. */
   focusLines: TrackerLine[]

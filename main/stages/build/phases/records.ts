@@ -58,7 +58,7 @@ export interface TaskMessageInput {
 // ── Phases, tasks and fixes, as the driver keeps them ────────────────────────────────────────────────────────────
 
 export interface TaskRow extends TaskFile {
-  /** Of the pipeline service's task. */
+  /** The id of the pipeline service's task. */
   apiId: string | null
   status: TaskStatus
   /** What the task has changed. */
@@ -148,7 +148,7 @@ export interface PhaseRow {
   api: Phase
   goal: string | null
   features: PhaseFeature[]
-  /** It has its tasks. */
+  /** The phase has its tasks. */
   planned: boolean
   /** In the order in which they run. */
   tasks: TaskRow[]
@@ -337,7 +337,7 @@ export interface PhaseView
   agent: string | null
 }
 
-/** Of an iteration that is over. What its log told of it isn't read again. */
+/** A phase of an iteration that is over. What the log told of it isn't read again. */
 export interface EarlierPhase extends PhaseView {
   iteration: number
 }
@@ -393,7 +393,7 @@ export interface Stage06View extends StageView {
   options: Stage06Options
   focus: Focus | null
   terminal: TrackerLine[]
-  /** Of what is in focus. */
+  /** Spent on what is in focus. */
   tokens: number
   costUsd: number
   totalCostUsd: number
@@ -405,14 +405,14 @@ export interface Stage06View extends StageView {
   repository: string | null
   repositoryUrl: string | null
   settings: Stage06Settings
-  /** Of git or GitHub, and no reason to stop. */
+  /** An error of git or GitHub that is no reason to stop. */
   gitError: string | null
   error: string | null
   recovery: Recovery | null
   missingRepository: string | null
   fixes: ReturnFixRound | null
   interrupted: { run: number; reason: string } | null
-  /** Of the current phase's pull request. */
+  /** How the current phase's pull request stands. */
   report: PullRequestReport | null
   /** The fix on show. */
   fix: (PrFixRow & { phase: number }) | null

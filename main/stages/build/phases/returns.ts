@@ -40,7 +40,7 @@ export function returnFromOf({ inputs }: Pick<Run, 'inputs'>): ReturnFrom | null
 
 const textsIn = (value: unknown) => listOf(value).flatMap(item => textOf(item) ?? [])
 
-/** Of these findings; without any, of all. */
+/** The tasks for these findings; without findings, all of them. */
 export const returnTasks = (
   { fixes }: Pick<Stage06Memory, 'fixes'>,
   findingIds: readonly string[],

@@ -25,7 +25,7 @@ const newTaskRow = (entry: TaskFile): TaskRow => ({
   question: null,
 })
 
-/** Of a task that only the service knows. */
+/** The row of a task that only the service knows. */
 const taskFromApi = ({ externalId, name }: PhaseTask, index: number): TaskRow =>
   newTaskRow({
     vaskId: normalizeId(externalId) ?? `x${index + 1}`,

@@ -46,13 +46,13 @@ export async function ensureApiTasks(r: Stage06Memory, row: PhaseRow): Promise<v
   }
 }
 
-/** Of the phase that mends what later stages have found: its tasks stand as the service has them, which is told. */
+/** For tasks that mend what later stages have found: they stand as the service has them, so the service is told. */
 export const noteFixTask = post
 
 export const totalCost = ({ phases, returnCostUsd }: Stage06Memory): number =>
   phases.reduce((sum, row) => sum + costOf(row), returnCostUsd)
 
-/** Of the whole stage so far. */
+/** Tells the service what the whole stage has cost so far. */
 export function patchCost(r: Stage06Memory, run: Run): void {
   const cost = {
     amount: Number(totalCost(r).toFixed(6)),

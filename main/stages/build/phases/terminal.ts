@@ -18,8 +18,8 @@ export const keyOf = ({ phase, task, fix }: Focus): string =>
   fix === undefined ? termKey(phase, task) : fixKey(phase, fix)
 
 /**
- * Of the newest run that has any. Throws when the newest of them can't be read. Numbers are given again when the plan changes: what
- * was written before the phase with that number began is of another one.
+ * The terminal of the newest run that has any. Throws when a newer run can't be read. Numbers are given again when the
+ * plan changes: what was written before the phase with that number began belongs to another phase.
  */
 export async function readTermKey(
   { runs, phases }: Pick<Stage06Memory, 'runs' | 'phases'>,

@@ -63,7 +63,7 @@ export const commitInfo = (commit: PhaseCommit['commit']): CommitInfo | null =>
     deletions: commit.deletions,
   }
 
-/** Of an agent without steps of its own, its work is one. */
+/** An agent without steps of its own has one: its work. */
 export function stepsOf(tracker: TurnTracker, committing: StepChip['status']): StepChip[] {
   const own = tracker.claudeSteps()
   const status = committing === 'pending' ? 'active' : 'done'

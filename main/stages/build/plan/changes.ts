@@ -11,7 +11,7 @@ import type { Assumption, BasePlan, BegunPhase, Change, ScopeFeature } from './r
 
 /** The plan whose phases the next stage builds. */
 export interface HandedOn {
-  /** Of the features document. */
+  /** The version of the features document. */
   productVersion: number | null
   designVersion: number | null
   extra: readonly ScopeFeature[]
@@ -71,7 +71,7 @@ export async function textsAt(
   return parseFeatureTexts(textBefore(now, diff.data.patch))
 }
 
-/** Of a patch that doesn't fit, only what it tells itself: whoever plans then sees more changes than there are, and judges them. */
+/** A patch that doesn't fit gives only its own text: who plans then sees too many changes, and judges them. */
 export function textBefore(now: string, text: string): string {
   const [patch] = parsePatch(text)
   if (!patch) return now

@@ -12,7 +12,7 @@ export interface PlanDocument {
   inputs: string[]
   plan: CuratedPlan
   features: readonly ScopeFeature[]
-  /** Of the approval. */
+  /** The note on the approval. */
   note: string | null
   /** "Claude Code" */
   agent: string

@@ -50,9 +50,9 @@ export interface Stage05Memory extends WithActivity {
   decisions: PlanDecision[]
   /** How many of them the document has that was saved last. */
   savedDecisions: number
-  /** Of the approval. */
+  /** The note on the approval. */
   note: string | null
-  /** Of the newest plan that was asked for, and whether it is still to come. */
+  /** What the newest plan was asked for with, and whether that plan is still to come. */
   asked: Asked | null
   isDue: boolean
   /** What the plan was made from, and by which model. */
@@ -171,7 +171,7 @@ export function phaseOf(r: Stage05Memory): Stage05Phase {
 
 const hasInputs = ({ product, design, spec }: Stage05Memory) => Boolean(product ?? design ?? spec)
 
-/** Its file name, even before there is one. */
+/** The features document's file name, even before there is one. */
 export const featuresDoc = (r: Stage05Memory): string =>
   featuresDocTitle(r.product, r.featuresStage ?? { artifactName: '' })
 

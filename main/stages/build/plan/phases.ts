@@ -53,8 +53,8 @@ async function sendPhases(r: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
     exitCriteria,
     risks,
   }))
-  // They may have arrived before the application could note it. Sent anew, they would be others, and lose their tasks. When
-  // all are built, the service has to hear that there is nothing more to build.
+  // The phases may have arrived before the application could note it. Sent anew, they would be others, and lose their
+  // tasks. When all are built, the service has to hear that there is nothing more to build.
   const isBuilt = before.every(({ status }) => status === 'merged')
   if (!isBuilt && isDeepStrictEqual(toBuild(before).map(asPlanned), phases))
     return { created: phases.length, note: null }

@@ -55,7 +55,7 @@ export interface Planning {
   premise: string | null
   /** "PRODUCT.md", even where there is none. */
   featuresDoc: string
-  /** Of a loop, from its second on. */
+  /** The loop's iteration, from the second on. */
   iteration: number | null
   /** Iterations before this one ended without a release. */
   isUnreleased?: boolean

@@ -14,7 +14,7 @@ export interface ScopeFeature {
   /** As the features document writes it: "Must", "Won’t" */
   priority: string | null
   effort: Effort | null
-  /** It is the work that a built feature needs, since it was changed. */
+  /** The feature is built and was changed since: this is the work that it needs. */
   changes?: ChangedFeature
 }
 
@@ -23,7 +23,7 @@ export interface ChangedFeature {
   name: string
   /** What the features document said of it when it was planned; null: the same as now. */
   before: string | null
-  /** It isn't in scope anymore. */
+  /** The feature isn't in scope anymore. */
   dropped: boolean
 }
 
@@ -102,7 +102,7 @@ export interface CuratedPlan extends Pick<BasePlan, 'summary' | 'team' | 'checkp
   assumptions: CuratedAssumption[]
   /** Ids of features that stand in no phase. */
   unplanned: string[]
-  /** Of all phases together. */
+  /** For all phases together. */
   weeks: number
   /** Missing when there are none. */
   estimates?: StageEstimate[]
@@ -119,7 +119,7 @@ export type Stage05Phase = 'locked' | 'not_started' | 'review' | 'approved'
 export interface Stage05Working extends Work {
   /** There is a plan already. */
   regenerating: boolean
-  /** Of a regeneration. */
+  /** What the user wants of a regeneration. */
   feedback: string | null
 }
 
@@ -139,7 +139,7 @@ export interface Stage05View extends AuthoredView {
   spec: Artifact | null
   features: ScopeFeature[]
   plan: CuratedPlan | null
-  /** They can't be changed anymore. */
+  /** These phases can't be changed anymore. */
   begun: BegunPhase[]
   /** Build-plan.md */
   buildPlan: Artifact | null

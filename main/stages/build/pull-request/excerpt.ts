@@ -35,7 +35,7 @@ export function cut(text: string): string {
   return clean.length > LONGEST_LINE ? `${clean.slice(0, LONGEST_LINE - 1)}…` : clean
 }
 
-/** Of a job's log. */
+/** What a job's log tells of its failure. */
 export function failureExcerpt(log: string): TrackerLine[] | null {
   const text = log
     .split('\n')
@@ -66,7 +66,7 @@ export function failureExcerpt(log: string): TrackerLine[] | null {
   ]
 }
 
-/** Of what a check says about itself. */
+/** What a check says about itself. */
 export function outputExcerpt({ title, summary, text }: github.CheckRun['output']): TrackerLine[] | null {
   const lines = [title, summary, text]
     .filter(part => part !== null)

@@ -21,7 +21,7 @@ export interface CiSummary {
   state: 'none' | 'failure' | 'pending' | 'success'
   total: number
   passed: number
-  /** Of those that passed: nothing holds them up, and nothing has run. */
+  /** Skipped checks count among those that passed, too: they hold nothing up, but nothing has run. */
   skipped?: number
   failed: number
   running: number

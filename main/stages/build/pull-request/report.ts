@@ -156,7 +156,7 @@ function statusOf({ context, state: word, description, url }: github.CommitStatu
   }
 }
 
-/** Its file can't be read, so it has no jobs that could fail. */
+/** The workflow's file can't be read, so the run has no jobs that could fail. */
 const isBroken = (run: github.WorkflowRunInfo, jobs: readonly github.CheckRun[]): boolean =>
   hasFailed(run) &&
   run.conclusion !== 'cancelled' &&
@@ -180,7 +180,7 @@ export function spanMs(from: string | null, to: string | null): number | null {
 
 const isOver = ({ status }: github.WorkflowRunInfo) => status === 'completed'
 
-/** Its failed jobs can be run again. */
+/** The run's failed jobs can be run again. */
 export const hasFailed = (run: github.WorkflowRunInfo): boolean =>
   isOver(run) && ['failure', 'timed_out', 'cancelled', 'startup_failure'].includes(run.conclusion ?? '')
 

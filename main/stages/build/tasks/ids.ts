@@ -1,6 +1,6 @@
 import type { TaskFile } from './records'
 
-/** Of a task's file name: its number. */
+/** A task's file name begins with its number. */
 export const TASK_FILE = /^(\d{3,})-.*\.md$/
 
 /** "7", " 007 " and 7 are "007". Null for anything that is no number from 1 on. */

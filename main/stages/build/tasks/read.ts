@@ -25,7 +25,7 @@ export async function readFeatureTasks(checkout: string, features: readonly stri
   return tasks.filter(task => task !== null)
 }
 
-/** Of all features, from this number on. */
+/** Reads the tasks of all features, from this number on. */
 export async function readNewTasks(checkout: string, lowest: number): Promise<TaskFile[]> {
   const folders = (await namesIn(checkout, TASKS_DIR)).filter(name => name.startsWith(FEATURE))
   const tasks = await readFeatureTasks(

@@ -111,7 +111,7 @@ export async function askInTerminal(
   )
   isStopped(drive)
   r.model = answer.model ?? tracker.model ?? r.model
-  // It may as well be the user who has changed it.
+  // The user may as well have changed the folder.
   if (answer.stashed) keptInStash(r, 'what changed in the folder while the agent worked', answer.stashed)
   return answer
 }

@@ -52,7 +52,7 @@ const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>
     ),
   )
 
-/** Whoever has the run now begins anew: what is left here must not come along with a later task. */
+/** The computer that has the run now begins anew: what is left here must not come along with a later task. */
 async function keepApart(r: Stage06Memory, { env }: Drive, row: PhaseRow): Promise<void> {
   const name = `${phaseTitle(row)}, begun before another computer went on with it`
   const stash = await stashPhaseWork(phaseTarget(r, row), name, { env }).catch(() => null)

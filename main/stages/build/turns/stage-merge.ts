@@ -22,7 +22,7 @@ import { log } from '../phases/store'
 import { fixTaskKey } from '../phases/terminal'
 import { askToTheEnd, withTerminal, workOn } from './frame'
 
-/** Theirs on the same branch come first, then the base branch. */
+/** Others' commits on the same branch are merged first, then the base branch. */
 const MOST_MERGES = 3
 
 /** Throws when it doesn't work: the merge is given up then, and what was done of it waits in git's stash. */

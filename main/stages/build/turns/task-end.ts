@@ -86,7 +86,7 @@ export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcom
   })
   if (outcome === 'stopped') for (const message of to) message.status = 'queued'
   else if (isAsked || to.length) {
-    // Its last words may be the reason.
+    // The agent's last words may be the reason.
     const words = outcome === 'failed' ? '' : said.reply()
     const text = words.endsWith(`${reason}`) ? words : [words, reason].filter(Boolean).join('\n\n')
     const kind = isAsked ? 'question' : outcome === 'blocked' ? 'blocked' : 'failed'

@@ -70,7 +70,7 @@ export async function runTask(
     const started = Date.now()
     try {
       const work = await askForTask(turn, conversation, asked, heard)
-      // Whoever has the run now must not find a commit of ours behind theirs.
+      // A computer that has taken over the run must not find a commit of ours behind its own.
       await drive.check().catch(() => {})
       await ignoreMasses(tree, line => tracker.info(line))
       const untouched = others.filter(path => !tracker.files.has(path))

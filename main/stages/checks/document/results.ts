@@ -14,7 +14,7 @@ export interface RunResults {
   checks: readonly CheckView[]
 }
 
-/** Of all checks' findings, by what became of them. */
+/** Counts the findings of all checks by what became of them. */
 export function counts(checks: readonly CheckView[]): Record<Resolution, number> {
   const all = checks.flatMap(({ findings }) => findings)
   const having = (resolution: Resolution) => all.filter(each => each.resolution === resolution).length

@@ -21,7 +21,7 @@ export function cap(
   const places = new Set(all.slice(0, all.length > most ? most - 1 : most))
   const sorted = bySeverity(findings)
   const rest = sorted.filter(each => !places.has(each))
-  // It would take the place of the one that it stands for.
+  // A finding that stands for a single other one would only take its place.
   if (rest.length < 2) return sorted
   const more = theRest(rest, what)
   return [...sorted.filter(each => places.has(each)), { ...more, snippet: more.snippet ?? null }]

@@ -24,7 +24,7 @@ export interface Reconciled {
   /** Was fixed, and is there again. */
   back: FindingRecord[]
   gone: FindingRecord[]
-  /** Of those that were known, what this attempt says that couldn't look. */
+  /** Known findings that this attempt says it couldn't look for. */
   blind: string[]
 }
 
@@ -58,13 +58,14 @@ export function reconcile(
   }
 }
 
-/** Of several that look the same, those on their old lines first, then those that wait for somebody. */
+/** Among findings that look the same, those on their old lines come first, then those that wait for somebody. */
 function match(known: readonly FindingRecord[], found: readonly NewFinding[]) {
   const others = new Set(known.toSorted((one, other) => AGE[one.resolution] - AGE[other.resolution]))
   const fresh = new Set(found)
   const prints = new Map([...known, ...found].map(each => [each, fingerprint(each)]))
   const uncounted = new Map([...prints].map(([each, print]) => [each, withoutCount(print)]))
-  // Of what people have dismissed, they have seen so many. Whatever is left of the others isn't mended.
+  // People have dismissed only as many as they saw, so the count matters there. Whatever is left of other findings
+  // isn't mended.
   const isSame = (old: FindingRecord, finding: NewFinding) => {
     const by = old.resolution === 'dismissed' ? prints : uncounted
     return by.get(old) === by.get(finding)

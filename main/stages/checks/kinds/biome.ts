@@ -62,7 +62,7 @@ export async function biome(context: CheckContext, program: string): Promise<Che
   })
 }
 
-/** It would lint the other checks' reports, and complain about their size. Since its second version, a folder can say no. */
+/** Biome would lint the other checks' reports, and complain of their size. Since version 2, a folder can say no. */
 const keepFromReports = async (context: CheckContext, version: string | null) =>
   Number.parseInt(version ?? '', 10) >= 2 &&
   (await writeReportsFile(
@@ -71,7 +71,7 @@ const keepFromReports = async (context: CheckContext, version: string | null) =>
     '{ "root": false, "linter": { "enabled": false } }\n',
   ))
 
-/** It counts its own configuration, and that of others. */
+/** Biome counts configuration files, too: its own, and those of others. */
 const CONFIG_FILES = 10
 
 async function hasSeenCode(context: CheckContext, program: string, checked: number): Promise<boolean> {

@@ -48,7 +48,7 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
   ]
   const [version, result] = await Promise.all([
     versionOf(context, program),
-    // It says then which rules have run, however many configurations there are.
+    // ESLint says then which rules have run, however many configurations there are.
     context.exec(program, args, { timeoutMs, env: { ...env, TIMING: '1' } }),
   ])
   const config = configOf(context, version ? `ESLint ${version}` : 'ESLint', {
@@ -103,7 +103,7 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
 
 const MOST_SHOWN = 500
 
-/** Its report is no text for people, and it prints nothing else. */
+/** ESLint's report is no text for people, and it prints nothing else. */
 function showIn({ log }: CheckContext, found: readonly Found[]): void {
   for (const { file, line, title, rule, severity } of found.slice(0, MOST_SHOWN))
     log(

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { figuresIn } from './figures'
 
-/** Their last lines, as the runners have printed them: tests, passed, failed. */
+/** The runners' last lines, as they have printed them: tests, passed, failed. */
 test.each([
   ['node --test', 'ℹ tests 3\nℹ suites 0\nℹ pass 1\nℹ fail 1\nℹ cancelled 0\nℹ skipped 1', [3, 1, 1]],
   ['node --test, TAP', '1..3\n# tests 3\n# suites 0\n# pass 3\n# fail 0\n# todo 0', [3, 3, 0]],

@@ -19,15 +19,15 @@ export interface Parts {
   /** The tools that the check needs are set up there. */
   has(part: RepoFacts): boolean | Promise<boolean>
   look(context: CheckContext): Promise<Look>
-  /** Of a package that nothing has covered and that lacks the tools. Null: it needs none. */
+  /** For a package that nothing has covered and that lacks the tools. Null: it needs none. */
   without?(context: CheckContext): Promise<CheckOutcome | null>
   /** Where no place has the tools. */
   none(context: CheckContext): CheckOutcome | Promise<CheckOutcome>
-  /** It does without what a package manager installs. */
+  /** The check does without what a package manager installs. */
   needsNoPackages?: true
   /** What checks the product's code in other languages, wherever it stands. */
   languages?: readonly Language[]
-  /** Of the product's packages: one needs no look of its own where some of its tests have run. */
+  /** The tests of the product's packages: a package needs no look of its own where some of them have run. */
   tests?: Tests
   /** Those that have nothing to run, where others have: "Without tests" */
   lacking: string

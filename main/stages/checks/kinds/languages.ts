@@ -208,7 +208,7 @@ export const goTest: Language = {
     const tests = events.length ? [goRun(events, repo.go ?? '')] : []
     const own = { ...ran, output, reported: { tests, checkers: [], isBelow: false, watches: null } }
     const look = await verdictOn(context, own, notBuilt(output))
-    // Of a test that has passed, it doesn't name the file.
+    // Go doesn't name the file of a test that has passed.
     return { ...look, hasPassed: ({ file }) => file?.endsWith('.go') ?? false }
   },
 }
@@ -274,7 +274,7 @@ const byGo = (args: string[], work: string): Language => ({
 })
 
 export const goVet = byGo(['vet', './...'], 'found no problems')
-/** Its programs are built, and kept nowhere. */
+/** Go's programs are built, and kept nowhere. */
 export const goBuild = byGo(['build', '-o', devNull, './...'], 'passed')
 
 // ── All of them ──────────────────────────────────────────────────────────────────────────────────────────────────

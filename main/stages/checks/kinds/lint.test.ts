@@ -188,7 +188,7 @@ test('Biome passes only what it has looked at and found nothing in', async () =>
     { tools: ['@biomejs/biome'] },
   )
   const { context } = await testContext(root)
-  // Of another check
+  // Another check's report
   writeFileSync(join(context.reports, 'vitest.json'), JSON.stringify({ text: 'x'.repeat(2 ** 21) }))
   const outcomes = []
   for (const change of [

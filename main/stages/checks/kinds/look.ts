@@ -21,7 +21,7 @@ export interface Look {
 /** The package's folder. */
 export type Placed = Look & { dir: string }
 
-/** Of one language. */
+/** The tests in one language. */
 export interface Tests {
   files: RegExp
   owns(part: RepoFacts): boolean

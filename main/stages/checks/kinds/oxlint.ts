@@ -30,7 +30,7 @@ export async function withOxlint(
   const { exec, log, timeoutMs } = context
   const command = commandLine(program, LINT)
   log(`$ ${command}`, 'cmd')
-  // Its report is no text for people.
+  // Oxlint's report is no text for people.
   const result = await exec(program, LINT, { echo: false, timeoutMs })
   const diagnostics = diagnosticsIn(result.stdout)
   const found = diagnostics

@@ -13,9 +13,9 @@ import type { TestReport } from './test-report'
 export interface TestRun extends TestReport {
   tool: string
   version: string | null
-  /** Of what belongs to no test. */
+  /** Errors that belong to no test. */
   errors: string[]
-  /** Whoever was ended before has left only that it began. */
+  /** A runner that was ended early has left only that it began. */
   isDone: boolean
   /** Tests that were picked out keep others from running, which aren't named. */
   isOnly?: boolean
@@ -23,7 +23,7 @@ export interface TestRun extends TestReport {
 
 /** A linter or a compiler that has ended. */
 export interface CheckerRun {
-  /** Its package: "typescript" */
+  /** The checker's package: "typescript" */
   checker: string
   cwd: string
   args: string[]
@@ -44,7 +44,7 @@ export interface Reported {
   watches: string | null
 }
 
-/** They are loaded by other programs, from the application's own folder: in the product's, its linter would read them. */
+/** Other programs load the reporters from the application's folder: in the product's, its linter would read them. */
 let folder = join(import.meta.dirname, '../reporters')
 
 export function setTestReporters(place: string): void {
@@ -63,7 +63,7 @@ export const reported = <Ran>(
       ...(stageTools.includes('playwright') && { PLOVIN_LEAVES: 'playwright' }),
       // What these remember of an earlier run is no run.
       ...{ TURBO_CACHE: 'local:,remote:', WIREIT_CACHE: 'none', NX_SKIP_NX_CACHE: 'true' },
-      // They hand on only the variables that they know.
+      // Turbo hands on only the variables that it knows.
       TURBO_ENV_MODE: 'loose',
     })
     return { ...ran, reported: await readFrom(place) }
@@ -102,7 +102,7 @@ async function readNote(path: string): Promise<Note> {
     const note = JSON.parse(await readFile(path, 'utf8'))
     if (isObject(note)) return note
   } catch {
-    // Its program was ended while it wrote.
+    // The test runner was ended while it wrote the note.
   }
   return { testResults: [], errors: [], isDone: false, tool: 'The test runner', version: null }
 }

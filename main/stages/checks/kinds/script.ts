@@ -24,7 +24,7 @@ export interface ScriptCheck {
   hint: string
   /** The same when it ends well, and tells of warnings. */
   warned?: string
-  /** Its output names problems with their file and line. */
+  /** The script's output names problems with their file and line. */
   problems?: boolean
 }
 

@@ -95,7 +95,7 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
   }
 }
 
-/** It has an exit code of its own for having found something. */
+/** Semgrep has an exit code of its own for having found something. */
 const FINISHED: readonly (number | null)[] = [0, 1]
 
 /** The file or folder in the repository that has them. */

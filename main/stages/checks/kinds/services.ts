@@ -10,7 +10,7 @@ const NO_ANSWER = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|connection refused|can(?:'|n
 /** "::1:5432", "localhost:5432", "(127.0.0.1), port 5432", "ENOTFOUND db" */
 const ADDRESS = /((?:::1|[\w.-]+)\]?)["'`)]*(?::|,? port )(\d{2,5})\b|(?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/g
 
-/** Of the usual databases, queues and caches. */
+/** The ports of the usual databases, queues and caches. */
 const PORTS = [
   ...[1433, 1521, 3306, 5432, 5433, 26257, 27017, 6379, 11211],
   ...[4222, 5672, 7687, 8123, 9042, 9092, 9200],

@@ -18,7 +18,7 @@ interface Assertion {
 }
 
 interface TestFile {
-  /** Its path. */
+  /** The file's path. */
   name: string
   status: string
   message?: string

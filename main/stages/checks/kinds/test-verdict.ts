@@ -214,7 +214,7 @@ function byWords(
   if (figures?.passed)
     return {
       outcome: { ...common, looked: true, status: 'passed', summary: 'The test script passed', findings: [] },
-      // It may not name the tests: all that are still there have passed.
+      // The script may not name the tests: all that are still there have passed.
       hasPassed: (_, hasMoved) => !hasMoved,
     }
   return nothing({
@@ -234,7 +234,7 @@ interface Counts {
   passed: number
   failed: number
   skipped: number
-  /** Their worker has ended before them. */
+  /** Tests whose worker has ended before them. */
   lost: number
 }
 

@@ -84,7 +84,7 @@ async function check(context: CheckContext, tsc: string, what: readonly string[]
   const args = [...what, '--pretty', 'false', '--diagnostics', '--listFiles']
   const command = commandLine(tsc, args)
   log(`$ ${command}`, 'cmd')
-  // It lists thousands of files behind what it has to say.
+  // The compiler lists thousands of files behind what it has to say.
   const result = await exec(tsc, args, { echo: false, timeoutMs })
   const printed = outputOf(result)
   const lines = printed.split('\n').filter(line => !LISTED.test(line.trim()) && !STATISTICS.test(line))

@@ -22,7 +22,7 @@ const WRONG = 'export const price: string = 1\n'
 test('every project behind a tsconfig.json without files is checked', async () => {
   const root = testProduct(
     {
-      // It would look at nothing.
+      // This script would look at nothing.
       'package.json': { name: 'shop', scripts: { typecheck: 'tsc --noEmit -p .' } },
       'tsconfig.json': SOLUTION,
       'tsconfig.app.json': { include: ['src'], compilerOptions: FAST },
@@ -168,7 +168,7 @@ test('a compiler that had nothing to read has checked nothing', async () => {
   execFileSync('git', ['add', 'src', 'lib'], { cwd: root })
   const outcomes = []
   for (const config of [
-    // It says so itself only when there are no references.
+    // The compiler says so itself only when there are no references.
     { include: ['source'], references: [{ path: './lib' }] },
     { include: ['source'] },
     { include: ['*.config.ts'] },

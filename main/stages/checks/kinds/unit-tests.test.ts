@@ -176,7 +176,7 @@ test('tests of another folder say nothing of the product', async () => {
   })
 })
 
-/** It tells of a run that the real one has made. */
+/** The stand-in for Jest tells of a run that the real one has made. */
 function jestProduct(recorded: string, code: number, script: string) {
   const root = testProduct({
     'package.json': { name: 'shop', devDependencies: { jest: '30' }, scripts: { test: script } },
@@ -260,7 +260,7 @@ test.each([
   ['node --test left.js', false, 'needs_review', 'No unit test ran'],
   ['node --test data.js', false, 'failed', 'The tests need a service that doesn’t run: localhost:5432'],
   ['node --test server.js', true, 'failed', '1 of 1 test failed'],
-  // Of a runner that nobody knows, the words count.
+  // With a runner that nobody knows, the words count.
   ['node fails.js; node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
   ['node passes.js', true, 'passed', 'The test script passed'],
   ['node fails.js', false, 'needs_review', '1 test failed, and the test command ends as if all had passed'],

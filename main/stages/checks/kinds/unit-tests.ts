@@ -58,7 +58,7 @@ async function look(context: CheckContext, files: readonly string[]): Promise<Lo
     const tool = `${context.repo.node!.pm} ${script === 'test' ? '' : 'run '}${script}`
     const ran = await reported(context, env => runScript(context, script, tool, env))
     const found = await verdictOn(context, ran)
-    // It may only look for tests of what was changed last.
+    // The script may only look for tests of what was changed last.
     const hasTests = ran.reported.tests.some(({ testResults }) => testResults.length)
     if (!found.isEmpty || hasTests || !files.length) return found
   }

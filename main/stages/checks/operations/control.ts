@@ -143,7 +143,7 @@ export const rerun = (projectId: string, key: string): Answer =>
     if (isClosedRun(run) && !r.working) return passOver(r, { kind: 'new-run' })
     const queued = row.id ? await rerunCheck(row.id) : null
     if (queued?.ok === false && !r.working) return queued
-    // Its last result stays what it is if nobody hears of this.
+    // The check's last result stays what it is if the service doesn't hear of this.
     if (queued?.ok !== false) Object.assign(row, { status: queued?.data.status ?? 'queued', canceled: false })
     queueCheck(r, row.def.key)
     return drive(r)

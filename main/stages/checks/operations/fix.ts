@@ -70,7 +70,7 @@ export const createFixTasks = (projectId: string, key: string, ids?: string[]): 
       )
     for (const { id } of findings.toSorted((one, other) => rankOf(one) - rankOf(other))) {
       const task = r.fixes.get(id)?.taskId ? null : await createFixTask(id)
-      // It may have been dismissed meanwhile.
+      // The finding may have been dismissed meanwhile.
       const now = findingIn(r, id)?.finding
       if (now && isOpenFinding(now)) queueFix(r, id, task?.ok ? task.data.id : null)
     }

@@ -17,7 +17,7 @@ import { no } from './control'
 
 const FIX = /^fix:[\w-]+$/
 
-/** Of a check's last attempt, or of a fix: "fix:fnd_1" */
+/** The log of a check's last attempt, or of a fix: "fix:fnd_1" */
 export const checkLog = (projectId: string, key: string): Promise<Result<OutputLine[]>> =>
   store.use(projectId, async r => {
     if (r.live?.key === key) return ok(r.live.lines)

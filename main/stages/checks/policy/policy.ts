@@ -57,7 +57,7 @@ const policyState = (projectId: string): Result<TestingPolicyState> =>
     appTimeoutMinutes: config().testTimeoutMinutes ?? DEFAULT_TESTING_POLICY.timeoutMinutes,
   })
 
-/** They take the place of all that was saved; without any, the project is forgotten. */
+/** The new policy takes the place of all that was saved; without any, the project is forgotten. */
 function savePolicy(projectId: string, raw: unknown): Result<TestingPolicyState> {
   const read = parseTestingOverrides(raw)
   if (!read.ok) return read

@@ -12,7 +12,7 @@ const VERSION_MS = 30_000
 
 export type Place = Pick<RepoFacts, 'root'> & Partial<Pick<RepoFacts, 'dir'>>
 
-/** Its own first. What a workspace shares stands with the package above. */
+/** The package's own folder first. What a workspace shares stands with the package above. */
 export const packageFolders = ({ root, dir = '' }: Place): string[] =>
   ['', ...dir.split('/').filter(Boolean)].map((_, up) => join(root, '../'.repeat(up), 'node_modules'))
 

@@ -104,7 +104,7 @@ async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
       scripts: textsIn(pack.scripts),
       deps: new Set(Object.keys(dependencies)),
       installed: names.has('node_modules'),
-      // Its packages may have dependencies where the root has none.
+      // The packages of a workspace may have dependencies where the root has none.
       installs: hasPackages(pack) || workspaces !== null || (!dir && hasInstallScript(pack)),
     },
     python: isPython
@@ -132,7 +132,7 @@ async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
   }
 }
 
-/** Of its own file, which counts first, or of those that it shares with others. */
+/** Reads mypy's own file, which counts first, or those that it shares with others. */
 function mypyIn(own: string | null, shared: string): string[] | null {
   const [, after] = shared.split(/^\[(?:tool\.)?mypy\]$/m)
   const settings = own ?? after?.split(/^\[/m)[0] ?? null

@@ -4,7 +4,7 @@ import type { Found } from '../../common/records'
 
 export type PackageManager = 'pnpm' | 'yarn' | 'bun' | 'npm'
 
-/** Of the whole repository, or of one of its packages alone. */
+/** Facts about the whole repository, or about one of its packages alone. */
 export interface RepoFacts {
   /** The full path of its folder. */
   root: string
@@ -28,7 +28,7 @@ export interface RepoFacts {
   } | null
   /** Null without one of the files that packages of Python have. */
   python: {
-    /** It has settings for this linter. */
+    /** The package has settings for this linter. */
     ruff: boolean
     /** What its settings leave to be said to this type checker. Null: it has none. */
     mypy: readonly string[] | null

@@ -7,7 +7,7 @@ import { fail, ok, type Result } from '../../../core/result'
 import { placeInside } from '../../../git'
 import { REPORTS_DIR } from '../outcome'
 
-/** Its full path. */
+/** Gives the folder's full path. */
 export async function ensureReportsDir(root: string, display: string): Promise<Result<string>> {
   try {
     const folder = dirname(await placeInside({ dir: root, display }, `${REPORTS_DIR}/.gitignore`))

@@ -25,7 +25,7 @@ export async function asMerged<T>(
   })
 }
 
-/** It was deleted: so it is in the copy. */
+/** The file was deleted: so it is in the copy. */
 function isGone(error: NodeJS.ErrnoException): void {
   if (error.code !== 'ENOENT') throw error
 }

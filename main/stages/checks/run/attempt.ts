@@ -100,7 +100,7 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
   })
 }
 
-/** It hasn't come to a result. */
+/** The check hasn't come to a result. */
 export function failCheck(r: Stage07Memory, row: CheckState, message: string): void {
   const summary = `${row.def.name} couldn’t finish: ${message}`
   Object.assign(row, { status: 'failed', summary, progress: null })
@@ -115,7 +115,7 @@ const tell = (
 
 /** Gives the id of its record. */
 async function sayItRuns(r: Stage07Memory, { run }: Drive, row: CheckState): Promise<string> {
-  // Its record is being made, or what the review goes on from is being read.
+  // The check's record is being made, or what the review goes on from is being read.
   if (!row.id || row.def.key === 'llm_review') await r.takingOn
   if (row.id) tell(r, row.id, { status: 'running', summary: 'Running…' })
   else row.id = await newCheck(run.id, row, 'running')

@@ -33,7 +33,7 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
   const { run, env } = drive
   workOn(r, { activity: 'Writing Build-result.md…', check: null, fix: null })
   await drive.check()
-  // It waits for a service that is away.
+  // This waits for a service that is away.
   await store.delivered(r, drive.signal)
   // The gate may open by itself now: nobody looks again.
   const now = hangsOnCode(r) ? await codeNow(targetOf(r), { env }) : null

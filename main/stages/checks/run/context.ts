@@ -64,7 +64,7 @@ export function contextOf(
   }
 }
 
-/** It goes on from the last review of this run, else from that of an earlier one. */
+/** The review goes on from the last one of this run, else from that of an earlier run. */
 export function reviewContext(
   { policy, reviewCarry }: Pick<Stage07Memory, 'policy' | 'reviewCarry'>,
   { review, findings }: Pick<CheckState, 'review' | 'findings'>,

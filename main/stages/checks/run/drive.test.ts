@@ -13,7 +13,7 @@ import { queueFix, stopFix } from './queue'
 
 vi.mock(import('../suite'), async actual => ({ ...(await actual()), suiteFor: () => [lint, unitTests] }))
 
-/** Of every program that a check runs. */
+/** The time limit of every program that a check runs. */
 const limit = vi.hoisted(() => ({ timeoutMinutes: 60 }))
 vi.mock(import('../policy/policy'), async actual => {
   const { testingPolicy, ...others } = await actual()

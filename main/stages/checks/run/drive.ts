@@ -47,7 +47,7 @@ export function drive(r: Stage07Memory, isAsked = true): Result<Stage07View> {
       if (!stopped && (isAsked || isTaken)) r.error = failure
     },
     ended(stopped) {
-      // It came too late for the pass.
+      // What is still queued came too late for the pass.
       if (!stopped && r.queue.length) drive(r)
     },
   })

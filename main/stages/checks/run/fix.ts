@@ -97,7 +97,7 @@ export async function runFix(
   })
 }
 
-/** It must not come along with what is tested here later. */
+/** What a fix has begun must not come along with what is tested here later. */
 async function keepApart(tree: Tree, { title }: FindingRecord, others: readonly string[]): Promise<void> {
   const changed = (await tree.changed()).filter(path => !others.includes(path))
   await tree.stash(`“${title}” fix, begun before the run was taken over or canceled`, changed)
@@ -158,7 +158,7 @@ async function mend(
       tree,
       async agent => {
         const asked = await askOf(agent)
-        // It has to build where the pipeline does.
+        // The product has to build where the pipeline does.
         const brief = key === 'build' ? await pipelineBrief(r.project, tree.path, 'fix', drive.env) : null
         return {
           ...asked,

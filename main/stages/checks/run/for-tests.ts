@@ -46,7 +46,7 @@ export const QUICK: StagesInput = {
   },
 }
 
-/** Its files are on the base branch, and its packages not installed yet. */
+/** The shop's files are on the base branch, and its packages not installed yet. */
 export async function builtShop(files: Record<string, string> = {}, input: StagesInput = {}) {
   const t = await testStages({ upTo: 'testing', ...input })
   for (const [path, content] of Object.entries({ ...PRODUCT, ...files })) t.seed.write(path, content)

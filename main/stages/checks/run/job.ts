@@ -57,7 +57,7 @@ const SHORT_MS = 60_000
  */
 async function mend(r: Stage07Memory, drive: Drive, place: Place, findingId: string): Promise<void> {
   if (!(await runFix(r, drive, place, findingId))) return
-  // It may have mended what kept packages from being installed, in whichever file that was.
+  // The fix may have mended what kept packages from being installed, in whichever file that was.
   r.lacks.clear()
   const mended = fingerprint(findingIn(r, findingId)!.finding)
   for (const { def, durationMs, findings } of r.checks) {

@@ -18,7 +18,7 @@ import { type LeftBehind, leftBehind } from './fix'
 
 export interface Taken {
   drive: Drive
-  /** It has no checks yet. */
+  /** The run has no checks yet. */
   isNew: boolean
   /** By the run before. */
   left: LeftBehind

@@ -73,7 +73,7 @@ test.each([
   const next = await begin('v2')
   await look()
   await expect.poll(live).toBe('v1')
-  // It sees the address as it is now, and takes its time.
+  // This look sees the address as it is now, and takes its time.
   const asked = join(t.folder, 'asked')
   host(`mkdir '${asked}' 2>/dev/null && sleep 4`)
   await look()

@@ -60,7 +60,7 @@ test('who was taken out or signed out puts back only what nobody can have gone o
     expect(await leaves()).toBe(false)
     slept(MINUTE_MS)
     expect(await leaves()).toBe(true)
-    // Its network comes back a moment later.
+    // The computer's network comes back a moment later.
     const { fetch } = globalThis
     vi.spyOn(globalThis, 'fetch')
       .mockRejectedValueOnce(new TypeError('fetch failed'))

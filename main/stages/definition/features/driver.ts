@@ -213,7 +213,7 @@ export async function saveProduct(r: Stage02Memory, run: Run, note: string): Pro
   const sha256 = digestOf(content)
   if (r.product && r.saved === sha256) return
   const file = docName(r)
-  // It may have been stored just before something broke.
+  // The document may have been stored just before something broke.
   if (r.product?.checksum !== sha256) r.product = await upload(r, r.product, { file, content, note, run })
   const { id: artifactId, currentVersion: version } = r.product
   store.log(r, run, [line.event({ type: 'artifact', file, artifactId, version, sha256 })])

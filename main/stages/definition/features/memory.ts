@@ -38,11 +38,11 @@ export interface Stage02Memory extends WithActivity {
   base: Feature[]
   summary: string | null
   decisions: AcceptedDecision[]
-  /** Of the newest generation that was asked for, and whether its list is still to come. */
+  /** What the newest list was asked for with, and whether that list is still to come. */
   asked: { inputs: Stage02Inputs; feedback: string | null; specVersion: number | null } | null
   isDue: boolean
   generations: number
-  /** Of the document as it was last uploaded. */
+  /** The checksum of the document as it was last uploaded. */
   saved: string | null
   shipped: ShippedFeature[]
   /** No earlier iteration was released: it is all to be built. */
@@ -112,7 +112,7 @@ export function phaseOf(r: Stage02Memory): Stage02Phase {
   return r.base.length ? 'review' : 'not_started'
 }
 
-/** Of a loop, from its second on. A stage that was carried over shows the one that it comes from. */
+/** The loop's iteration, from the second on. A stage that was carried over shows the one that it comes from. */
 export const iterationOf = ({ project, stage }: StageRecord): number | null =>
   !stage.carried && Number.isInteger(project.iteration) && project.iteration > 1 ? project.iteration : null
 
@@ -135,7 +135,7 @@ export const docName = (r: Stage02Memory): string => featuresDocTitle(r.product,
 export const docFile = (r: Stage02Memory): string =>
   /[\\/]|\.\./.test(docName(r)) ? featuresDocName(r.stage) : docName(r)
 
-/** Of features that an earlier iteration has brought to production. */
+/** The features that an earlier iteration has brought to production. */
 export const shippedIn = (features: unknown, iteration?: number): ShippedFeature[] =>
   (Array.isArray(features) ? features : []).flatMap(feature => {
     const [id, name] = [oneLine(feature?.id, Infinity), oneLine(feature?.name, Infinity)]

@@ -60,7 +60,7 @@ export type Stage02Phase = 'locked' | 'not_started' | 'review' | 'approved'
 export interface Stage02Working extends Work {
   /** There is a list already. */
   regenerating: boolean
-  /** Of a regeneration. */
+  /** What the user wants of a regeneration. */
   feedback: string | null
 }
 

@@ -17,7 +17,7 @@ export const DOCUMENTS = ['brainstorm.md', 'SPEC.md'] as const satisfies Documen
 export const pathOf = (file: DocumentName): string => `.vask/specs/${file}`
 
 export interface Stage01Memory extends Authored {
-  /** Of this stage. */
+  /** This stage's own. */
   artifacts: Artifact[]
   entries: ConversationEntry[]
   /** So many of them are known to the agent's session. */
@@ -112,7 +112,7 @@ const SHOWN: Record<string, (event: LogEvent) => EntryDetail | null> = {
 
 // ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
 
-/** Of a change request: the run says what it was started for. */
+/** What a change request asks for: the run says what it was started for. */
 export const feedbackOf = (run: Run | null | undefined): string | null => {
   const feedback = run?.inputs?.params?.feedback
   return typeof feedback === 'string' ? feedback : null

@@ -133,7 +133,7 @@ async function approveSpec(projectId: string, mark: unknown): Answer {
   const found = await store.recordOf(projectId)
   if (!found.ok) return found
   if (found.data.working) {
-    // Whoever has seen another text can't mean this one, nor the end of the work on it.
+    // A user who has seen another text can't mean this one, nor the end of the work on it.
     const shown = mustBeShown(store, found.data, mark)
     if (!shown.ok) return shown
     store.cancel(projectId)

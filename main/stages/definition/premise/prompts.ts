@@ -103,7 +103,7 @@ export const writeAgain = (files: readonly string[]): string =>
 const textOf = (entry: ConversationEntry): string | null =>
   entry.kind === 'user' ? entry.text : entry.kind === 'answers' ? formatAnswers(entry.items) : null
 
-/** Of what an agent can begin with. */
+/** What an agent can begin with. Null: the entry only goes on with the conversation. */
 function commandFor(r: Stage01Memory, entry: ConversationEntry): string | null {
   if (entry.kind !== 'user') return null
   const run = r.runs.find(({ number }) => number === entry.runNumber)

@@ -44,7 +44,7 @@ export interface Stage01View extends StageView {
   repository: string | null
   brainstorm: Artifact | null
   spec: Artifact | null
-  /** Of the agent's last session, as people are shown it. */
+  /** The model of the agent's last session, as people are shown it. */
   model: string | null
   /** In US dollars, of the newest run. */
   costUsd: number

@@ -9,7 +9,7 @@ test('an answer on another computer reaches an agent that knows what was said be
   t.planTurn(/vask:start/, [{ say: 'Who comes first?' }])
   must(await stage01.start(t.id))
   await idle()
-  // Its sessions are on the first computer.
+  // The agent's sessions are on the first computer.
   t.set('claude', { sessions: [] })
   t.planTurn(/My answers/, [
     { write: '.vask/specs/brainstorm.md', content: '# Tickets\n' },

@@ -28,7 +28,7 @@ const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) 
   },
   proposal(r, { proposal, engine }) {
     r.progress = { proposal, engine, drawn: {} } as Progress
-    // They were taken away before the turn: whatever is there now is its own.
+    // The old files were taken away before the turn: whatever is there now is its own.
     if (r.turn) r.turn.old = {}
   },
   mark(r, { item }) {
@@ -49,7 +49,7 @@ const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) 
   },
   decision(r, { decision }) {
     const made = decision as Decided
-    // It was made elsewhere while somebody approved what they saw.
+    // The decision was made elsewhere while somebody approved what they saw.
     if ((made.approvals ?? r.approvals) !== r.approvals) return
     if (made.kind === 'select') r.chosen = made.directionId
     else r.edits[made.directionId] = made.tokens

@@ -90,13 +90,13 @@ export interface Stage03Memory extends WithStory {
   /** The stage's own, by file name. */
   artifacts: Record<string, Artifact>
   asked: Asked | null
-  /** Its directions are still to come. */
+  /** The directions that were asked for are still to come. */
   isDue: boolean
   turn: Turn | null
   progress: Progress | null
   generations: number
   directions: ById<LogoDirection>
-  /** They take the place of a direction's own tokens. */
+  /** These tokens take the place of a direction's own. */
   edits: ById<DesignTokens>
   chosen: DirectionId | null
   /** How often all that was approved by a person. */
@@ -178,7 +178,7 @@ const shownDirection = (r: Stage03Memory, direction: LogoDirection): ShownDirect
 export const shownDirections = (r: Stage03Memory): ShownDirection[] =>
   directionsShown(r).map(direction => shownDirection(r, direction))
 
-/** Of the selected direction, else of the first. */
+/** The files of the selected direction, else of the first. */
 export function deliverablesOf(r: Stage03Memory): IdentityFile[] {
   const shown = directionsShown(r)
   const direction = shown.find(({ id }) => id === selectedOf(r)) ?? shown[0]

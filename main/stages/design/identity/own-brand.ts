@@ -17,7 +17,7 @@ function kitTokens({ colors, headingFont, bodyFont }: BrandKit): DesignTokens {
   }
 }
 
-/** Of a brand that lacks nothing. */
+/** The proposal for a brand that lacks nothing. */
 export const asItIs = (kit: BrandKit): IdentityProposal => ({
   brief: { category: '', audience: '', tone: [] },
   samples: null,

@@ -79,7 +79,7 @@ export async function proposalText(r: Stage03Memory, asked: Asked): Promise<stri
   return made && !isIts ? renderProposal(made) : text
 }
 
-/** Of a turn that the user has stopped, or the end of the application. */
+/** What is left of a turn that was ended by the user, or by the end of the application. */
 export async function leftProposal(r: Stage03Memory, asked: Asked): Promise<Omit<Progress, 'drawn'> | null> {
   const { task, scope } = asked
   const { turn } = r

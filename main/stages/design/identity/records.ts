@@ -71,7 +71,7 @@ export interface DesignTokens {
   bodyWeight: number
   /** The spacing grid in pixels. */
   spacing: number
-  /** Of corners, in pixels. */
+  /** The radius of corners, in pixels. */
   radius: number
 }
 
@@ -88,13 +88,13 @@ export interface LogoDirection {
   summary: string
   rationale: string | null
   tokens: DesignTokens
-  /** Of the user's own logo: without size and layers. */
+  /** The user's own logo has neither size nor layers. */
   mark: { size: number; layers: MarkLayer[] }
   imageBy: 'plovin_platform' | 'chatgpt' | 'upload'
   imageModel: string | null
   /** The user's own typefaces. */
   ownFonts?: string[]
-  /** Of the user's own logo. */
+  /** Only for the user's own logo. */
   svg?: string
   svgDark?: string | null
   svgOneColor?: string
@@ -148,7 +148,7 @@ export interface Stage03Working extends Work {
   scope: 'selected' | 'all'
   /** The direction that is made anew, whichever is selected meanwhile; null: all of them. */
   direction: DirectionId | null
-  /** Of a regeneration. */
+  /** What the user wants of a regeneration. */
   feedback: string | null
   task: IdentityTask
 }
@@ -162,7 +162,7 @@ export interface Stage03View extends AuthoredView {
   /** The first earlier stage that isn't done. */
   pendingStage: { number: number; name: string } | null
   working: Stage03Working | null
-  /** Of the newest run; oldest first. */
+  /** The newest run's lines; oldest first. */
   log: StoryLine[]
   /** Whom the stage asks for. */
   preferredEngine: IdentityEngine
@@ -181,7 +181,7 @@ export interface Stage03View extends AuthoredView {
   samples: { heading: string; body: string } | null
   directions: ShownDirection[]
   selected: DirectionId | null
-  /** Of the selected direction, else of the first. */
+  /** For the selected direction, else for the first. */
   deliverables: Deliverable[]
   artifacts: Record<string, Artifact>
   /** The deliverables differ from what was last saved. */

@@ -92,7 +92,7 @@ async function whoWorks(r: Stage03Memory, task: Asked['task']): Promise<Result<W
   if (can.error.code !== NO_IMAGES) return can
   Object.assign(r, { noImages: true, error: can.error })
   const run = newestRun(r)
-  // It would wait for ever, and keep the stage in the pipeline.
+  // The run would wait for ever, and keep the stage in the pipeline.
   if (run?.status === 'queued') await close(store, r, run, can.error, false)
   store.emit(r)
   return can

@@ -8,7 +8,7 @@ import type { BrandColor, BrandKit, DesignTokens } from './records'
 const SPACING = 8
 const MOST_PX = 32
 
-/** Of a proposed direction, or of the user's edit. Null: there are no colors to speak of. */
+/** The tokens of a proposed direction, or of the user's edit. Null: there are no colors to speak of. */
 export function cleanTokens(value: unknown): DesignTokens | null {
   if (!isObject(value)) return null
   const colors = colorsOf(value.colors)

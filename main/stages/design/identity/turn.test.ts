@@ -167,7 +167,7 @@ test('a limit in the middle of ChatGPT’s turn hands over to who can go on', as
   t.planTurn(MARK, [writes(IDENTITY)], 'opencode')
   const { choice } = await t.propose()
   expect(choice).toMatchObject({ engine: 'opencode', note: expect.stringMatching(/^ChatGPT hit its usage/) })
-  // It belonged to another proposal.
+  // The picture belonged to another proposal.
   expect(t.has('a/mark.png')).toBe(false)
   expect(t.turns().map(({ double, prompt }) => [double, /mark\.png/.test(String(prompt))])).toEqual([
     ['codex', true],

@@ -87,7 +87,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
         () =>
           choice.agent
             ? { ...ask, ...promptsOf(ask.prompt, again), appendSystemPrompt: protocol }
-            : // Whoever takes over doesn't draw.
+            : // An agent that takes over doesn't draw.
               { ...ask, anew: `${protocol}\n\n${generatePrompt({ ...inputs, engine: 'opencode' })}` },
         {
           runner: choice.agent ? { agent: choice.agent } : chatGpt(mayGoOn),

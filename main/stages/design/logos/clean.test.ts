@@ -78,7 +78,7 @@ const attacks: [name: string, text: string][] = [
 ]
 
 let browser: Browser
-/** Of each attack and of what is left of it: what it asked for, as a document or inside a page. */
+/** What each attack, and what is left of it, has asked for, as a document or inside a page. */
 const requests = { attack: attacks.map(() => [] as string[]), cleaned: attacks.map(() => [] as string[]) }
 
 beforeAll(async () => {

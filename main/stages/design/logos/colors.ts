@@ -9,7 +9,7 @@ import { writeSvg } from './svg/write'
 const PAINTS = new Set(['fill', 'stroke', 'stop-color', 'color'])
 const COLOR =
   /#(?:[\da-f]{6}|[\da-f]{3})(?!\w)|\brgba?\(\s*\d[\d.]*%?[\s,]+\d[\d.]*%?[\s,]+\d[^()]*\)|\b(?:black|white)\b/gi
-/** They say where a paint comes from, or that there is none. */
+/** These values say where a paint comes from, or that there is none. */
 const NO_COLOR =
   /^(?:none|transparent|inherit|initial|unset|revert|revert-layer|currentcolor|context-fill|context-stroke|)$/i
 const MAX_COLORS = 8

@@ -71,7 +71,7 @@ async function logoOf(
     if (bytes.length > MAX_SVG) return invalid('That SVG is over 1 MB. Export a simpler one.')
     const svg = sanitizeSvg(new TextDecoder().decode(bytes))
     if (!svg) return invalid(`${fileName} isn’t an SVG with a drawing in it.`)
-    // Whoever lacks its typeface sees it in another one, and the product's visitors do.
+    // The product's visitors lack the logo's typeface, and would see it in another one.
     if (/<text[\s>]/.test(svg))
       return invalid(
         `${fileName} has text that would change its typeface. Convert the text to outlines, then upload it again.`,

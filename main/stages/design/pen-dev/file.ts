@@ -28,7 +28,7 @@ export async function readPenFile(checkout: string): Promise<Buffer | null> {
 const placeOf = (checkout: string): Promise<string> =>
   placeInside({ dir: checkout, display: 'the repository' }, PEN_FILE)
 
-/** Of a design that an earlier process was still writing when it ended. It would be committed with the others. */
+/** Removes a design that an earlier process was still writing when it ended. It would be committed with the others. */
 export async function clearUnwritten(checkout: string): Promise<void> {
   const folder = dirname(PEN_FILE)
   const own = basename(nameUntilWhole(PEN_FILE))

@@ -69,7 +69,7 @@ export class PenError extends Failed {
     this.isSilent = isSilent
   }
 
-  /** It is there, and didn't answer in time. */
+  /** Pen.dev is there, and didn't answer in time. */
   readonly isSilent: boolean
 }
 

@@ -41,7 +41,7 @@ export async function clearHalf(r: Stage04Memory, run: Run, tree: Tree): Promise
   if (r.progress.step === 'drawing') await stashHalf(r, run, tree, WRITTEN, r.progress.since)
 }
 
-/** It may as well be somebody else who has written there meanwhile. */
+/** Somebody else may as well have written into the folder meanwhile. */
 export async function stashHalf(
   r: Stage04Memory,
   run: Run,

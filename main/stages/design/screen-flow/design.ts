@@ -93,7 +93,7 @@ function inPen<T>(
   use: (pen: OpenPen) => Promise<T>,
   reopened?: PenOptions['reopened'],
 ): Promise<T> {
-  // It may refuse to talk for a minute after the agent has left.
+  // Pen.dev may refuse to talk for a minute after the agent has left.
   say('Waiting for Pen.dev…')
   return withPen(penFile(r, tree), { launch: true, signal, say, reopened }, use)
 }
@@ -134,7 +134,7 @@ async function openCopy(work: DesignWork, { label }: DesignSource): Promise<void
   if (!(await replacePenFile(penFile(r, tree), picked)))
     throw new Error(`${label} isn’t a Pen.dev document Plovin can read.`)
   r.document = null
-  // It may have the one open that was there before.
+  // Pen.dev may have the design open that was there before.
   if (await penRunning()) r.document = await openPenFile(penFile(r, tree))
   await inPen(work, async () => {})
 }

@@ -96,7 +96,7 @@ function screensOf(raw: unknown, featuresOf: FeaturesOf): { screens: Screen[]; i
     if (screens.length === MOST.screens) break
     const name = textOf(item.name, LONGEST.name)
     const nodeId = textOf(item.nodeId, LONGEST.nodeId)
-    // Its picture is a file of this name.
+    // The screen's picture is a file of this name.
     if (!name || !nodeId || /[/\\]/.test(nodeId)) continue
     const own = textOf(item.id, LONGEST.id)
     const id = uniqueId(idOf(own || name, 'screen'), taken)

@@ -56,7 +56,7 @@ async function open(projectId: string): Promise<Result<null>> {
   const r = found.data
   if (isInFigma(r)) return openFigma(r)
   if (!(await penInstalled())) return { ok: false, error: { ...penMissing(), code: 'pen_unavailable' } }
-  // Whoever watches the agent only wants to see the window.
+  // A user who watches the agent only wants to see the window.
   if (r.working && r.checkout) {
     const opened = await openInPen(join(r.checkout.path, PEN_FILE))
     return opened.ok ? ok(null) : fail('open_failed', opened.message)

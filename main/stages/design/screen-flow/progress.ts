@@ -13,7 +13,7 @@ export type Progress =
   | { step: 'asked' }
   /** An agent draws, or nobody has seen the end of it: what it was writing may lie in the folder. */
   | ({ step: 'drawing' } & Turn)
-  /** Its turn is over and has led to nothing yet. The design may have frames that are on no list. */
+  /** The agent's turn is over and has led to nothing yet. The design may have frames that are on no list. */
   | ({ step: 'ended' } & Turn)
   /** What is on the agent's list has to be read back. */
   | ({ step: 'drawn'; list: ScreensInventory; over: DrawnOver | null } & Turn)
@@ -44,7 +44,7 @@ const STEPS: Record<string, (now: Progress, event: LogEvent) => Progress> = {
     over: (over as DrawnOver | undefined) ?? null,
     since: sinceOf(now),
   }),
-  // Its files are there, without what they tell of.
+  // The agent's files are there, without the frames that they tell of.
   lost: now => ({ step: 'drawing', since: sinceOf(now) }),
   inventory: (now, { sync }) => (sync ? now : { step: 'read' }),
 }

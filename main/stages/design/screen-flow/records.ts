@@ -13,7 +13,7 @@ export interface DesignSource {
   /** The file's name; of Figma the link, or "The file open in Figma". */
   label: string
   link: string | null
-  /** Of Figma: "12:34" */
+  /** In Figma: "12:34" */
   nodeId: string | null
 }
 
@@ -41,7 +41,7 @@ export type DesignScope = ScreenScope | { kind: 'import'; source: DesignSource }
 /** A screen as the repository's inventory lists it. */
 export interface Screen {
   id: string
-  /** Of its frame in the design. */
+  /** The screen's frame in the design. */
   nodeId: string
   name: string
   purpose: string
@@ -60,7 +60,7 @@ export interface ShownScreen extends Screen {
   found: boolean
   /** Why that frame can't be taken for the finished screen. */
   doubt?: Doubt
-  /** Of the frame, in pixels. */
+  /** The frame's size, in pixels. */
   width: number | null
   height: number | null
 }
@@ -123,13 +123,13 @@ export interface Stage04View extends AuthoredView {
   /** "single_page": sections in place of screens. "import": the design exists already. */
   mode: 'flow' | 'single_page' | 'import'
   source: DesignSource | null
-  /** Of an import. */
+  /** The tools whose designs can be imported. */
   sources: ImportOption[]
   phase: Stage04Phase
   /** The first earlier stage that isn't done. */
   pendingStage: { number: number; name: string } | null
   working: Stage04Working | null
-  /** Of the newest run; oldest first. */
+  /** The newest run's lines; oldest first. */
   log: StoryLine[]
   product: Artifact | null
   /** The features document's file name, even before there is one. */
@@ -153,6 +153,6 @@ export interface Stage04View extends AuthoredView {
   pen: PenStatus
   /** Grows with every new set of thumbnails. */
   thumbsVersion: number
-  /** It wasn't there when the last run needed it. */
+  /** This tool wasn't there when the last run needed it. */
   failedTool: DesignTool | null
 }

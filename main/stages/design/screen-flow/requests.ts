@@ -66,7 +66,7 @@ async function waitForPen(r: Stage04Memory, step: Step): Answer {
   r.step = { ...step, error }
   keepStep(r)
   const newest = newestRun(r)
-  // It would keep the stage from being taken out of the pipeline.
+  // The queued run would keep the stage from being taken out of the pipeline.
   if (newest?.status === 'queued') await close(store, r, newest, error, false)
   r.error = error
   store.emit(r)

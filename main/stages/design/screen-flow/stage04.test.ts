@@ -12,7 +12,7 @@ import { stage04 } from './operations'
 
 test('a flow is designed, its gap closed, a frame changed by hand, and all of it approved', async () => {
   const t = await testDesign()
-  // It stands in every design: the service's copy is another text than the repository's.
+  // This value stands in every design: the service's copy is another text than the repository's.
   remember('APP_NAME', 'plovin-screen')
   t.planTurn(MARK, draws({ screens: [HOME] }))
   expect(must(await stage04.generate(t.id, ALL))).toMatchObject({ working: { scope: 'all' } })

@@ -38,7 +38,7 @@ async function isShown(projectId: string, folder: string): Promise<boolean> {
   return !design || (await penFileDigest(folder)) === design
 }
 
-/** Of several at once. What isn't there, or is no picture, is left out. */
+/** Reads several pictures at once. What isn't there, or is no picture, is left out. */
 async function picturesIn(folder: string, files: readonly [string, string][]): Promise<Pictures> {
   const read = files.map(async ([id, name]): Promise<[string, string][]> => {
     const bytes = await readBytesInside(folder, `${THUMBS_DIR}/${name}`).catch(() => null)

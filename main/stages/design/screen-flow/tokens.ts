@@ -8,7 +8,7 @@ const USUAL_WEIGHT = 400
 
 type Font = NonNullable<StyleguideTokens['heading']>
 
-/** Its table of colors has to do where the block of tokens can't be used. Null: it has neither. */
+/** The style guide's table of colors has to do where its block of tokens can't be used. Null: it has neither. */
 export function parseStyleguideTokens(markdown: string): StyleguideTokens | null {
   const found = fromBlock(markdown)
   if (found?.colors.length) return found

@@ -19,7 +19,7 @@ export interface Wanted {
   options: ReleaseOptions | null
   /** What the user was shown: another version may be live by the time that the release begins. */
   target: Deployment | null
-  /** Of a new release: what its word was typed for. */
+  /** For a new release: what its word was typed for. */
   image: ReleaseImage | null
 }
 

@@ -29,7 +29,7 @@ await describeOnHost('production', host => {
     expect(await t.buy()).toBe('200 one')
     expect(must(await getProject(t.id)).stages[9]?.status).toBe('done')
 
-    // It works on the test address, and fails with production's own name.
+    // This version works on the test address, and fails with production's own name.
     const says = `process.env.SHOP ? 500 : 200`
     await t.validated(server('two').replace('writeHead(200)', `writeHead(${says})`))
     await t.setUp({ env: 'SHOP=production' })
@@ -46,7 +46,7 @@ await describeOnHost('production', host => {
     // Another one passes its test in the same moment, and some other work's end has the record know it.
     const r = must(await store.recordOf(t.id))
     r.image = { ...r.image!, name: `${r.image!.name}0`, version: `${three}0`, deploymentId: 'dep_later' }
-    // Its notes are written only now.
+    // The third version's notes are written only now.
     must(await saveNotes(t.id, { version: 'v1.1.0', body: 'Three.' }))
     const third = await rest(t)
     expect(third).toMatchObject({

@@ -56,7 +56,7 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
     journey = one
   }
   endValidation(r)
-  // It tells of the version that visitors see no longer.
+  // That validation tells of the version that visitors see no longer.
   r.postValidation = null
   return start(
     store,
@@ -117,7 +117,7 @@ async function release(
   } catch (error) {
     return endEarly(r, run, journey, error)
   }
-  // It is live, whatever becomes of its last words: they can be said later.
+  // The version is live, whatever becomes of the release's last words: they can be said later.
   await succeed(journey as unknown as Journey, wanted.asked.confirmed ?? null)
 }
 

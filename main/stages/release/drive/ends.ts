@@ -66,7 +66,7 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
   noteUnfinished(r, !isSaid)
 }
 
-/** Its notes may have been drafted only while it went out. */
+/** A release's notes may have been drafted only while it went out. */
 async function takeNumber({ r, context }: Journey): Promise<void> {
   const { entry, mode, savePlan } = context
   if (entry.called || entry.redeploy || mode === 'rollback') return

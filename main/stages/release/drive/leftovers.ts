@@ -53,7 +53,7 @@ export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<C
     const { plan } = journey.context
     if (plan.changes.length) run.say('Putting back what was changed…')
     await putBack(journey)
-    // They stay on its list until the next release has them on its own: it may not even begin.
+    // The changes stay on this release's list until the next one has them on its own: that one may not even begin.
     left = plan.changes
   } else left = await putEarlierBack(r, run, newest)
   if (newest.result !== 'in_progress') return left
@@ -170,7 +170,7 @@ const lookAt = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(
     projectId,
     r => {
-      // Whoever is at it, here or elsewhere, puts it in order.
+      // Whoever works on the release, here or elsewhere, puts it in order.
       if (!refusedNow(r, '') && !driverElsewhere(r) && !tidyUp(r)) noteUnfinished(r, false)
       return store.reply(r)
     },

@@ -13,7 +13,7 @@ import { BY_HAND, server, testedShop, waiting } from '../../test-deploy/drive/fo
 import { type Application, startApplication } from '../../whole-applications'
 import { validatedShop } from './for-tests'
 
-/** It answers once; started again, its container only seems to work. */
+/** The product answers once; started again, its container only seems to work. */
 const answersOnce = (says: string) => `const files = require('fs')
 if (files.existsSync('/tmp/once')) setInterval(() => {}, 1000)
 else {
@@ -88,7 +88,7 @@ await describeOnHost('whoever deploys has to stop in the middle of it', host => 
     await becomes('reviewer')
     await expect.poll(t.buy).toBe('200 one')
     expect((await ben.idle('deploy_production')).error).toContain('An admin has changed your role')
-    // Of what was put back, Ben could tell nobody.
+    // Ben could tell nobody what was put back.
     const seen = async () => (await ines.view('deploy_production', true)).leftovers
     await expect.poll(seen).toEqual([])
     const shown = await ines.view('deploy_production')

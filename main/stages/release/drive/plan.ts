@@ -26,7 +26,7 @@ const NOTHING_DONE = {
   ...{ previous: null, proxyId: null, hostPort: null, changes: [], compose: null, dockerfile: '' },
 } satisfies Partial<DeployPlan>
 
-/** Of a new release of that version with the setup of today. */
+/** The entry for a new release of that version with the setup of today. */
 export function newEntry(
   r: Stage10Memory,
   { id: deploymentId, route }: Pick<Deployment, 'id' | 'route'>,

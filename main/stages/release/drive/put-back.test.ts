@@ -19,7 +19,7 @@ await describeOnHost('production, put back', host => {
     const t = await validatedShop(host)
     await t.validated(server('one'))
     await release(t)
-    // It works until somebody comes through the proxy.
+    // This version works until somebody comes through the proxy.
     const says = `process.env.SHOP && _.headers['x-forwarded-host'] ? 500 : 200`
     const two = await t.validated(server('two').replace('writeHead(200)', `writeHead(${says})`))
     await t.setUp({ env: 'SHOP=production' })

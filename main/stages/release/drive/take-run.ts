@@ -39,7 +39,7 @@ const TOLD_MS = 5000
 async function borrowRun(r: Stage10Memory, job: Job): Promise<Releasing> {
   const { project, stage, deployments } = r
   const [newest] = deployments
-  // Whoever goes on with a way back tells of it where the one before did, who may wake up again.
+  // A way back that is gone on with is told of where it began: the computer that began it may wake up again.
   const begun = newest?.rollbackTargetDeploymentId && newest.result !== 'succeeded' ? newest : null
   const told = [begun, liveRelease(r)?.deployment, ...deployments].flatMap(
     deployment => deployment?.runIds.at(-1) ?? [],

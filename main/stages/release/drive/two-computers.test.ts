@@ -51,7 +51,7 @@ await describeOnHost('production', host => {
     const failed = await ben.idle('deploy_production')
     expect(failed).toMatchObject({ phase: 'failed', leftovers: [], runs: [] })
     expect(await t.buy()).toBe('200 two')
-    // It stays a way back: it asks for no run of the stage, which is locked.
+    // The retry stays a way back: it asks for no run of the stage, which is locked.
     await ben.ask('deploy_production.retry', t.id)
     await expect.poll(t.buy).toBe('200 one')
     expect(await ben.idle('deploy_production')).toMatchObject({

@@ -76,7 +76,7 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const version = r.image?.version
   const live = liveRelease(r)
   const previous = before.data?.version ?? (live && versionOf(r, live.deployment)) ?? 'none (first release)'
-  // It may have been tested from another computer.
+  // The version may have been tested from another computer.
   if (r.image?.commit && !(await hasCommit(checkout, r.image.commit)))
     await fetchNewest(checkout, signal).catch(() => {})
   signal.throwIfAborted()

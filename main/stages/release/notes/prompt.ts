@@ -20,7 +20,7 @@ export const notesProtocol = (previous: string): string =>
   ].join('\n')
 
 export interface Drafted {
-  /** Of the project. */
+  /** The project's name. */
   name: string
   /** "v1.3.0" */
   previous: string

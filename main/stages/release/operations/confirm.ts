@@ -12,7 +12,7 @@ import type { Answer } from './control'
 
 export const confirm = (projectId: string, asks: unknown): Answer =>
   store.use(projectId, async r => {
-    // It counts for whoever releases.
+    // The confirmation counts for whoever releases.
     if (!(await mayDeploy())) return refusedReviewer()
     const row = preflightItems(r).find(each => each.asks !== null && each.asks === asks)
     if (!row?.asks) return fail('conflict', 'The checklist says something else by now. Look at it again.')

@@ -84,7 +84,7 @@ const release = (
       if (refused) return refused
       const other = isAnother(r, mark)
       if (other) return other
-      // It takes the place of one that waits for its time.
+      // This release takes the place of one that waits for its time.
       dropSchedule(r)
       return drive(r, 'deploy', { options: optionsOf(r, options), confirmed: how })
     },

@@ -52,7 +52,7 @@ export const stage10 = {
   stepLog,
   openTest,
   openProduction,
-  // Whoever asks without the stage's screen has had the user answer a question of the application's.
+  // A caller without the stage's screen has had the user answer a question of the application's.
   approveShown: async (projectId, mark, { confirmation = CONFIRM_WORD } = {}) =>
     confirmation === CONFIRM_WORD
       ? releaseShown(projectId, mark)

@@ -14,7 +14,7 @@ import { placeConfig } from '../record/load'
 import { dockerChecks } from './on-docker'
 import { readPreflight } from './read'
 
-/** Its host's commands are run right here, with a stand-in for Docker. */
+/** The commands for the shop's host are run right here, with a stand-in for Docker. */
 async function shop() {
   const folder = mkdtempSync(join(tmpdir(), 'preflight-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))

@@ -17,7 +17,7 @@ const passedWith = (detail: string): LocalCheck => ({ passed: true, detail, tool
 
 const nameOf = ({ config }: Stage10Memory): string => config?.hostname ?? 'The production name'
 
-/** It is built anew, of the very commit that was tested. */
+/** The version is built anew, of the very commit that was tested. */
 function commitCheck({ image }: Stage10Memory, what: string): LocalCheck | null {
   if (!image) return null
   const { commit, version } = image

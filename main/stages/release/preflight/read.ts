@@ -57,7 +57,7 @@ async function read(r: Stage10Memory, isNewest: () => boolean): Promise<void> {
       return null
     }),
   ])
-  // Whoever waits for it wants to know what is true now.
+  // Whoever waits for this reading wants to know what is true now.
   if (!isNewest()) return readings.get(r)?.ends
   r.checklist = checklist
   if (local) {

@@ -13,7 +13,7 @@ export interface KeptRelease {
   called: string
   /** Null: nobody here knows what was done for it. */
   entry: ReleaseEntry | null
-  /** It is live, and is to be replaced. */
+  /** The release is live, and is to be replaced. */
   upcoming: boolean
 }
 

@@ -11,7 +11,7 @@ import { testedContainer } from './as-tested'
 
 const ON_HOST_MS = 45_000
 
-/** Of a first release, its container on the test environment tells what it is going to store. */
+/** Before a first release, its container on the test environment tells what it is going to store. */
 export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
   if (!r.host || !r.image) return null
   const context = await contextFor(r, within(ON_HOST_MS))

@@ -25,7 +25,7 @@ export async function untestedCheck(r: Stage10Memory, signal: AbortSignal): Prom
   if (!checkout || !commit) return null
   const since = () => lockedGit(checkout, handle => plumbing.othersSince(handle, { project, stage }, commit))
   let commits = (await hasCommit(checkout, commit)) ? await since() : null
-  // It may have been deployed from another computer, or tested there again.
+  // The version may have been deployed from another computer, or tested there again.
   if (!commits || commits.length) {
     await fetchNewest(checkout, signal)
     commits = await since()

@@ -17,13 +17,13 @@ const LONGEST_TEXT = 1000
 
 /** Only shown. */
 const Text = z.string().max(LONGEST_TEXT)
-/** Of a container, a version, or a thing of Vercel's. */
+/** The name of a container, a version, or a thing of Vercel's. */
 const Name = z.string().regex(/^[A-Za-z\d_][\w.-]{0,199}$/)
 const NoName = z.literal('')
 /** "acme/shop:1a2b3c4", "vercel:shop" */
 const Image = z.string().regex(/^[A-Za-z\d][\w./:@-]{0,254}$/)
 export const isImage = (name: unknown): boolean => Image.safeParse(name).success
-/** Of the repository. */
+/** A file of the repository. */
 const File = z.string().regex(/^(?!-|\/)(?!.*\.\.)[^\p{Cc}\\]{1,254}$/u)
 const Commit = z.string().regex(/^[\da-f]{7,40}$/i)
 const Id = z.int().min(0)

@@ -24,7 +24,7 @@ export function fold(r: Pick<Stage10Memory, 'events' | 'entries'>, line: LogLine
   if (newest) r.entries = { ...r.entries, [deploymentId]: newest.entry }
 }
 
-/** Of one release, or of all. */
+/** The last event of one release, or of all. */
 export const lastEvent = <T extends Stage10Event['type']>(
   { events }: Told,
   type: T,

@@ -104,7 +104,7 @@ export async function refresh(r: Stage10Memory, asksHost: boolean): Promise<void
   if (deployments.ok) {
     const [before] = r.deployments
     r.deployments = deployments.data
-    // Of what somebody else has released, only the log tells.
+    // Only the log tells what somebody else has released.
     if (r.deployments[0]?.id !== before?.id) {
       r.lines = new Map()
       await readEvents(r)
@@ -255,7 +255,7 @@ function readPostValidation(r: Stage10Memory): void {
   r.postValidation = { status: failed.length ? 'failed' : total ? 'passed' : 'skipped', passed, total, note }
 }
 
-/** Of the newest release, from the run that worked on it last. */
+/** The newest release's lines, from the run that worked on it last. */
 export async function readStepLines(r: Stage10Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
   const [deployment] = r.deployments
   const run = deployment && (runsOfDeployment(deployment)[0] ?? newestRun(r)?.id)

@@ -84,7 +84,7 @@ export function eventIn({ kind, body, at }: Pick<LogLine, 'kind' | 'body' | 'at'
 /** Under which the log of a step stands: several releases may be told of in one run. */
 export const stepKey = (key: DeployStepKey, deploymentId: string): string => `prod:${deploymentId}:${key}`
 
-/** They must be free of the setup's values already. */
+/** The lines must be free of the setup's values already. */
 export const stepChunks = (
   key: DeployStepKey,
   deploymentId: string,

@@ -23,7 +23,7 @@ export const isLocked = ({ upstream }: Pick<Stage10Memory, 'upstream'>): boolean
 const isRollback = ({ rollbackTargetDeploymentId }: Deployment): boolean =>
   rollbackTargetDeploymentId !== null
 
-/** It is about a version that was live before, and doesn't wait for any stage. */
+/** The deployment is about a version that was live before, and doesn't wait for any stage. */
 const isOfLive = ({ entries }: Stage10Memory, deployment: Deployment): boolean =>
   isRollback(deployment) || entries[deployment.id]?.redeploy === true
 
@@ -32,8 +32,8 @@ const hasNext = (r: Stage10Memory, deployment: Deployment): boolean =>
   r.image !== null && r.image.version !== versionOf(r, deployment) && !isLocked(r) && !r.upstream?.stale
 
 /**
- * It is live, and its approval is missing: the application has ended, or the service was away in that moment. Not one of an earlier
- * iteration, nor one that was approved before the code was worked on again.
+ * The release is live, and its approval is missing: the application has ended, or the service was away in that moment.
+ * Not one of an earlier iteration, nor one that was approved before the code was worked on again.
  */
 export function isUnsaid(r: Stage10Memory, deployment: Deployment): boolean {
   const { runs, stage } = r

@@ -35,7 +35,7 @@ function imageOf(
     vercel: () => `vercel:${vercelProject({ project, testSetup }, known.image)}`,
     github_actions: () => `github-actions:${testSetup?.githubActions?.workflow ?? 'workflow'}`,
   }
-  // Its first step may have had to take another project than the planned one.
+  // The release's first step may have had to take another project than the planned one.
   const built = plan?.vercel ? `vercel:${plan.vercel.project}` : plan?.image
   const name = (built && isImage(built) ? built : known.image) ?? otherwise[route]()
   const services = plan?.compose?.stack

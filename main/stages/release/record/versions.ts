@@ -38,7 +38,7 @@ export function liveVersion(r: Known): string | null {
   return live && versionOf(r, live)
 }
 
-/** They went out with the version before: what is new in the next one, they don't tell. */
+/** The notes went out with the version before: what is new in the next one, they don't tell. */
 export function hasOldNotes(r: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>): boolean {
   // Those for the next one may be written already when the live one goes out once more.
   const last = passed(r).find(
@@ -110,7 +110,7 @@ export function siteBefore(r: Known): { site: string; release: LiveRelease } | n
   return { site, release }
 }
 
-/** Its container and its image are kept until then. */
+/** The release's container and its image are kept until then. */
 export const keptUntil = (r: Known, deployment: Deployment): string =>
   new Date(replacedAt(r, deployment) + ROLLBACK_DAYS * DAY_MS).toISOString()
 

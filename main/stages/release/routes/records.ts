@@ -7,13 +7,13 @@ export interface ReleaseContext extends StepContext {
   environment: 'production'
   /** A retry goes on in the way of the release that has failed. */
   mode: 'deploy' | 'redeploy' | 'rollback'
-  /** Its plan is the context's. */
+  /** The entry's plan is the context's. */
   entry: ReleaseEntry
   /** What runs in the new version before it starts. */
   migrationCommand: string | null
   /** How the test environment's variables were changed for production, in lines for the log. */
   notes: readonly string[]
-  /** Of the host, on which the test environment is reached. Empty: they are chosen automatically. */
+  /** The host's ports on which the test environment is reached. Empty: they are chosen automatically. */
   testPorts: readonly number[]
 }
 

@@ -25,7 +25,7 @@ function isOver(r: Stage10Memory, { version }: ReleaseSchedule): Result<never> |
 }
 
 export function begin(r: Stage10Memory, { id, options }: ReleaseSchedule): Result<Stage10View> {
-  // It takes a moment to look whether it may begin.
+  // Looking whether the release may begin has taken a moment.
   if (r.schedule?.id !== id) return fail('not_found', 'Nothing is scheduled.')
   const refused = refuse(r, RUNNING)
   if (refused) return refused

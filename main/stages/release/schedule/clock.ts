@@ -30,11 +30,11 @@ async function start(planned: ReleaseSchedule): Promise<void> {
   if (problem) notify(planned, problem)
 }
 
-/** It waits until the user decides, and the screen says so from now on. */
+/** A missed release waits until the user decides, and the screen says so from now on. */
 async function tellMissed(planned: ReleaseSchedule): Promise<void> {
   const found = await store.recordOf(planned.projectId)
   if (!found.ok) {
-    // Its project was deleted: nobody could cancel it any more.
+    // The release's project was deleted: nobody could cancel it any more.
     if (found.error.code === 'not_found') forgetSchedule(planned.projectId)
     return
   }

@@ -26,7 +26,7 @@ const Schedule = z.object({
 export const readSchedule = (projectId: string): ReleaseSchedule | null =>
   Schedule.safeParse(fileOf(projectId).read()).data ?? null
 
-/** Of all projects, whoever has scheduled them. */
+/** The schedules of all projects, whoever has made them. */
 export async function allSchedules(): Promise<ReleaseSchedule[]> {
   const ending = `.${ENDING}`
   const names = await readdir(dirname(fileOf('').path())).catch(() => [])
@@ -37,7 +37,7 @@ export async function allSchedules(): Promise<ReleaseSchedule[]> {
 /** Later than this, nobody expects it any more. */
 const LATEST_MS = 2 * 60_000
 
-/** It waits for its user now. Until then it is about to begin. */
+/** A missed release waits for its user. Until then it is about to begin. */
 export const isMissed = ({ at }: Pick<ReleaseSchedule, 'at'>, now = Date.now()): boolean =>
   now - Date.parse(at) > LATEST_MS
 
@@ -49,7 +49,7 @@ export function keepSchedule(r: Stage10Memory, schedule: ReleaseSchedule): void 
 
 export const forgetSchedule = (projectId: string): void => fileOf(projectId).remove()
 
-/** It was canceled, or the release begins, by itself or by hand. */
+/** The release was canceled, or it begins, by itself or by hand. */
 export function dropSchedule(r: Stage10Memory): void {
   forgetSchedule(r.project.id)
   r.schedule = null

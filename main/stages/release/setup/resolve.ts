@@ -7,7 +7,7 @@ import { releasedPart } from '../../common/deploying/setup/fields'
 import type { ProductionConfig, ProductionSetup } from '../records'
 
 export interface Fallbacks {
-  /** Of Nginx Proxy Manager, as this computer reaches it. */
+  /** Nginx Proxy Manager's host, as this computer reaches it. */
   proxyHost: string | null
   dockerHost: string | null
   autoHostPorts: [number, number]

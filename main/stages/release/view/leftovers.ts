@@ -77,7 +77,7 @@ export function leftoversOf(r: Stage10Memory): Leftover[] {
   const newest = leftHalfWay(r)
   const entry = newest && r.entries[newest.id]
   if (!entry) return []
-  // Whoever is at work on it, here or elsewhere, still needs what it has changed.
+  // Whoever works on the release, here or elsewhere, still needs what it has changed.
   if (newest.result === 'in_progress' && phaseOf(r) === 'running') return []
   const { host, alone = false } = entry.plan
   const place = { version: calledOf(r, newest), host: r.host ? hostLabel(r.host) : host, alone }

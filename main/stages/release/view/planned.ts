@@ -28,7 +28,7 @@ const requests = ({ smokePaths }: ProductionConfig): string => `GET ${smokePaths
 
 const ON_HOST: Words = {
   build_image: ({ image, host }) => image && `${image.name}${host ? ` on ${host.host}` : ''}`,
-  // Whoever looks over the user's shoulder needs no password of it.
+  // People who look over the user's shoulder must not see the command's password.
   push: ({ config }) =>
     config?.migrationCommand
       ? `${masker(secretsOfCommand(config.migrationCommand))(config.migrationCommand)} inside a one-off container`

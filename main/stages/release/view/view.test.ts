@@ -303,14 +303,14 @@ test('what couldn’t be put back is told with the way to do it by hand', () => 
     { command: "docker start 'shop-v2'" },
     { byHand: expect.stringContaining('10.0.0.5, port 24000'), command: null },
   ])
-  // Whoever has put it back may have had no way to tell.
+  // Whoever has put production back may have had no way to tell.
   const back = { ...running('v2')!, running: ['shop-v2'] }
   const entry = { [failed.id]: entryFor(failed, { changes: changes.slice(0, 1), host: 'ana@10.0.0.5' }) }
   const left = (now: typeof back) =>
     view(memory({ deployments: [failed, v2], entries: entry, live: now })).leftovers
   expect(left(back)).toEqual([])
   expect(left({ ...back, running: [] })).toHaveLength(1)
-  // Its migrations may go on after a cancel, and have the data for themselves.
+  // The release's migrations may go on after a cancel, and have the data for themselves.
   const entries = { [failed.id]: entryFor(failed, { changes, alone: true }) }
   expect(view(memory({ deployments: [failed, v2], entries })).leftovers[0]?.byHand).toContain(
     'only once no migrations run there',
@@ -407,7 +407,7 @@ test('only what is true is said of a first release, of fixed ports and of a vers
   const githubActions = { workflow: 'release.yml', workflowId: 1, runId: 7, runUrl: null, url: null }
   const told = { [v2.id]: entryFor(v2, { githubActions }) }
   expect(outcome({ deployments: [v2], entries: told, live: null })).toContain('is the word of release.yml')
-  // Its host has gone, with the proxy on it.
+  // The host has gone, with the proxy on it.
   const away = view(memory({ ...live, live: null, isUnseen: true, deployments: [v2] }))
   expect(away.outcome).toMatchObject({ tone: 'warning', title: 'v2 can’t be seen from here' })
 

@@ -79,7 +79,7 @@ function redeployView(r: Stage10Memory, phase: Stage10Phase): Stage10View['redep
   // Whatever the next version waits for: a key that has leaked is replaced at once.
   const isAtRest = phase !== 'running' && phase !== 'interrupted'
   const isPossible = isAtRest && r.config !== null && route !== 'github_actions'
-  // Of one that another application has made, nobody knows what went out.
+  // Nobody knows what went out with a release that another application has made.
   if (!isPossible || !live?.entry || live.deployment.route !== route) return null
   const { deployment } = live
   return {

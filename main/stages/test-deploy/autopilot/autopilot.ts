@@ -83,7 +83,7 @@ export function autopilot(r: Stage08Memory): void {
 
 // ── Around a deployment ──────────────────────────────────────────────────────────────────────────────────────────
 
-/** Whoever deploys takes over. */
+/** A user who deploys takes over from the autopilot. */
 export function deploymentBegins(r: Stage08Memory, trigger: 'user' | 'auto'): void {
   if (trigger === 'user') fixes.reset(r.project.id)
 }

@@ -89,7 +89,7 @@ test.each<[Partial<Failure>, string | null, object?]>([
   ],
   [{ logs: 'Server running at http://localhost:4000', code: 'silent' }, 'port-mismatch'],
   [{ step: 'configure_proxy', code: 'unfit', logs: "KeyError: 'OTHER'" }, 'missing-variables'],
-  // It answers: its log may be about something else.
+  // The product answers: its log may be about something else.
   [{ logs: 'listening on port 8080', status: 404 }, null],
   [{ logs: 'listening on port 8080\nlistening on port 3000', code: 'silent' }, null],
   [

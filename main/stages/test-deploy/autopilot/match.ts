@@ -10,11 +10,11 @@ export interface Failure {
   step: DeployStepKey
   route: DeployRoute
   code: StepCode | null
-  /** Of the address's answer. */
+  /** The status of the address's answer. */
   status: number | null
   error: string
   causes: readonly string[]
-  /** Of the step's log. */
+  /** The step's log. */
   lines: readonly string[]
   /** What the container has printed. */
   logs: string

@@ -119,7 +119,7 @@ export async function publish(r: Stage08Memory, commit: AgentCommit, env: Env): 
   }
 }
 
-/** Its commit has got to the base branch. One that can't be dropped is in nobody's way. */
+/** The branch's commit has got to the base branch. A branch that can't be dropped is in nobody's way. */
 export async function dropBranch(
   { checkout }: Pick<Stage08Memory, 'checkout'>,
   branch: string | null,

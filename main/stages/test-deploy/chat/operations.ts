@@ -81,7 +81,7 @@ export interface Fix {
   /** A commit has got to the base branch, or waits for the user's word. */
   ok: boolean
   sha: string | null
-  /** It waits on this branch. */
+  /** The branch on which the commit waits. */
   keptOn: string | null
   reply: string
 }

@@ -61,7 +61,7 @@ export function shown(value: unknown): string {
   return items.join(', ') || '—'
 }
 
-/** They are read where the image is built. */
+/** These fields are read where the image is built. */
 export const needsBuild = ({ dockerfile, composeFile, composeService }: Proposal): boolean =>
   [dockerfile, composeFile, composeService].some(value => value !== undefined)
 
@@ -71,13 +71,13 @@ const ADDRESSES: Field[] = ['hostname', 'forwardHost', 'dnsTarget', 'proxied', '
 export const movesAddress = (changes: SetupChanges | null): boolean =>
   fieldsOf(changes ?? {}).some(field => ADDRESSES.includes(field))
 
-/** They open the host to everybody. */
+/** These fields open the host to everybody. */
 const PORTS: Field[] = ['ports', 'hostPorts']
 
 export interface Sorted {
   /** To be saved at once. */
   own: Proposal
-  /** It counts only when the user applies it. */
+  /** What counts only when the user applies it. */
   suggested: SetupChanges | null
   /** The user has to set it. */
   left: Proposal

@@ -32,7 +32,7 @@ const WORKS = {
   ],
 }
 
-/** Whoever reads what the product prints runs no command and opens no address. */
+/** An agent that reads what the product prints runs no command and opens no address. */
 const EDITS = {
   tools: FILE_TOOLS,
   allowedTools: [],

@@ -21,7 +21,7 @@ export interface Failure {
   phase: { number: number; name: string } | null
   /** The whole commit, if it is known. */
   commit: string | null
-  /** Of the version that answers at the address. */
+  /** The commit of the version that answers at the address. */
   liveCommit: string | null
   steps: DeployStepView[]
   step: DeployStepView

@@ -19,7 +19,7 @@ import { store } from '../store'
 interface Given {
   step?: DeployStepKey
   error?: string
-  /** Of the step's log. */
+  /** The step's log. */
   lines?: string[]
   /** What the test host answers to every command. */
   host?: string
@@ -28,7 +28,7 @@ interface Given {
   files?: Record<string, string>
   /** The same, of links. */
   links?: Record<string, string>
-  /** Of what was deployed: the newest one without it. */
+  /** The commit that was deployed: the newest one when left out. */
   commit?: string
 }
 

@@ -85,7 +85,7 @@ async function secretsIn(
   if (route !== 'docker' || !plan || !host) return own
   // A host that can't be asked tells nothing else either.
   const env = await containerVariables({ ...place, host, add() {} }, plan.container).catch(() => ({}))
-  // Of those, only names tell what is secret: the image has set some of them.
+  // Only names tell which of the container's variables are secret: the image has set some of them.
   return [...own, ...secretsOf({ ...setup, env, derived: Object.keys(env), former: [] })]
 }
 

@@ -28,7 +28,7 @@ import type { Chosen } from './plan'
 export interface Wanted {
   mode: DriveMode
   trigger: 'user' | 'auto'
-  /** Of a way back. */
+  /** What a way back leads to. */
   target: Deployment | null
 }
 
@@ -143,7 +143,7 @@ async function onRoute(r: Stage08Memory, deployment: Deployment): Promise<Deploy
   )
 }
 
-/** Of a way back that is gone on with. It may have been cut off before anything was noted of it. */
+/** What a way back leads to that is gone on with. It may have been cut off before anything was noted of it. */
 const targetOf = ({ index }: Stage08Memory, { id, rollbackTargetDeploymentId: target }: Deployment) =>
   target ? (index[id] ?? index[target]) : undefined
 

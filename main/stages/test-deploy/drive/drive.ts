@@ -40,7 +40,7 @@ export function drive(
   r: Stage08Memory,
   mode: DriveMode,
   trigger: 'user' | 'auto' = 'user',
-  /** Of a way back: what was offered, whatever visitors see by the time that it begins. */
+  /** What a way back leads to: what was offered, whatever visitors see by the time that it begins. */
   target: Deployment | null = null,
 ): Result<Stage08View> {
   let run: Deploying | null = null
@@ -70,7 +70,7 @@ export function drive(
 
 function whatFollows(r: Stage08Memory, { run, isBorrowed }: Deploying, mode: DriveMode): void {
   const [newest] = r.deployments
-  // It may have ended before it made one.
+  // The run may have ended before it made a deployment.
   if (!newest?.runIds.includes(run.id)) return
   const returned = isBorrowed || mode === 'rollback' ? null : returnedTo(r.project, r.stage, run.id)
   if (newest.result === 'succeeded') {
@@ -147,7 +147,7 @@ async function leaveEarlier(r: Stage08Memory, run: Deploying, checkout: Checkout
   const plan = planOf(r)
   if (!earlier || earlier.result === 'succeeded' || isWaiting(earlier)) return
   if (!plan) {
-    // It was cut off before it had one: there is nothing to put back.
+    // The deployment was cut off before it had a plan: there is nothing to put back.
     if (earlier.result === 'in_progress') await finishDeployment(earlier.id, 'failed')
     return
   }

@@ -16,7 +16,7 @@ import { saveSetup } from '../setup/store'
 export const HOSTNAME = 'shop.test.example.com'
 /** A real browser finds the way there too. */
 export const FOR_BROWSERS = 'shop.localhost'
-/** Of production. */
+/** Production's name. */
 export const PUBLIC = 'shop.example.com'
 
 const DOCKERFILE = 'FROM node:22-slim\nCOPY . /shop\nCMD ["node", "/shop/server.js"]\n'
@@ -49,7 +49,7 @@ export const IN_ROUNDS: StagesInput = {
 export const server = (says: string, status = 200) =>
   `${ENDS}require('http').createServer((_, answer) => answer.writeHead(${status}).end('${says}')).listen(3000)\n`
 
-/** It is ready only with a setup that says so. */
+/** The product is ready only with a setup that says so. */
 export const waiting = (says: string) =>
   `if (process.env.READY) ${server(says).replace(ENDS, '')}else setInterval(() => {}, 1000)\n${ENDS}`
 

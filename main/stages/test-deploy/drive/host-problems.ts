@@ -11,7 +11,7 @@ export interface HostProblem {
   title: string
   /** What the user must do. */
   ask: string
-  /** It may also be the cause where a hosting service runs the product. */
+  /** The problem may also be the cause where a hosting service runs the product. */
   hosted?: boolean
 }
 

@@ -51,7 +51,7 @@ export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): 
   }
   if (route === 'vercel') {
     const vercel = earlier ? earlier.vercel : await builtBefore(r, deployment)
-    // Whoever has changed the setup since wants a build that knows of it.
+    // A user who has changed the setup since wants a build that knows of it.
     const isKept = vercel?.isKept && (!earlier || earlier.marks?.build === marks.build)
     const name =
       vercel?.project || setup?.vercel?.project || (await projectBefore(r, deployment)) || slugOf(project)
@@ -110,7 +110,7 @@ async function probe(host: SshHost, { env, signal }: Place) {
   }
 }
 
-/** Of what a hosting service has no need. */
+/** What a hosting service has no need of. */
 const NOWHERE = {
   ...{ container: '', containerPort: 0, forwardHost: '', https: true, dockerfile: '', compose: null },
 }
@@ -128,7 +128,7 @@ async function builtBefore(
   return vercel?.deploymentId && !isElsewhere ? { ...vercel, alias: null, isKept: true } : undefined
 }
 
-/** Its variables and domains are there, also when the repository is called otherwise by now. */
+/** The earlier project has the variables and domains, also when the repository is called otherwise by now. */
 async function projectBefore({ project, deployments }: Stage08Memory, { id }: Deployment) {
   const before = deployments.find(each => each.id !== id && each.route === 'vercel')
   const { plan } = before ? await whatWasDeployed(project.id, before) : {}

@@ -24,7 +24,7 @@ export const noteRestored = (deploymentId: string): void => void tried.add(deplo
 const ACTIVITY = 'Starting the previous version again…'
 const PATIENCE_MS = 120_000
 
-/** Whoever goes on with the deployment doesn't have to ask twice. */
+/** A user who goes on with the deployment doesn't have to ask twice. */
 export async function afterRestoring(r: Stage08Memory): Promise<void> {
   if (r.working?.activity === ACTIVITY) await isIdle(r, PATIENCE_MS)
 }

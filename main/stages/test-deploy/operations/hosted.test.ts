@@ -258,7 +258,7 @@ test('an hour without the pipeline service undoes no good build, and without the
   expect(deployments).toMatchObject([{ result: 'succeeded' }])
   expect((await t.log(8)).join()).toContain('"key":"smoke_test","status":"succeeded"')
 
-  // Whoever cancels what has passed only ends the waiting until everybody knows of it.
+  // Canceling what has passed only ends the waiting until everybody knows of it.
   const { fetch } = globalThis
   const passes = (address: unknown, init?: RequestInit) =>
     String(address).endsWith('/steps/smoke_test') && String(init?.body).includes('succeeded')

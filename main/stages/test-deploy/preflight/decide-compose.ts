@@ -12,7 +12,7 @@ import { whatWasDeployed } from '../record/deployed'
 import { saveSetup } from '../setup/store'
 import { readingCommit } from './commit'
 
-/** Of the setup's dialog, while nothing is known of the product. */
+/** What the setup's dialog shows while nothing is known of the product. */
 const USUAL_PORT = 3000
 
 interface Runs {

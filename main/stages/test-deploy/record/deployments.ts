@@ -11,7 +11,7 @@ export const isHosted = (route: DeployRoute): boolean => route !== 'docker'
 export const isEarly = ({ upstream }: Pick<Stage08Memory, 'upstream'>): boolean =>
   upstream !== null && !isStageDone(upstream)
 
-/** Of a preview of a merged phase. */
+/** The merged phase that a preview shows. */
 export function phaseOfDeployment(
   { index }: Pick<Stage08Memory, 'index'>,
   { id, source }: Pick<Deployment, 'id' | 'source'>,

@@ -92,7 +92,7 @@ export async function refresh(r: Stage08Memory): Promise<void> {
     readOwnSetup(r),
   ])
   if (deployments.ok) r.deployments = deployments.data
-  // Of what somebody else has deployed, only the log tells.
+  // Only the log tells what somebody else has deployed.
   if (r.deployments[0]?.id !== before?.id) {
     Object.assign(r, { lines: new Map(), diagnosis: null })
     if ((await readEvents(r)).ok) await readTail(r)
@@ -137,7 +137,7 @@ interface Early {
   unsent: ReturnType<ReturnType<typeof outboxOf>['unsent']>
 }
 
-/** Of the stage's own runs: they can be read before it is known what was deployed. */
+/** The logs of the stage's own runs: they can be read before it is known what was deployed. */
 const readEarly = ({ project, stage, runs }: Stage08Memory): Early => ({
   unsent: outboxOf(project.id, stage.number).unsent(),
   logs: new Map(runs.slice(-LATEST_RUNS).map(({ id }) => [id, getRunLogsAfter(id, 0, 'system')])),
@@ -147,7 +147,7 @@ const readEarly = ({ project, stage, runs }: Stage08Memory): Early => ({
 const lastRun = (r: Stage08Memory): string | undefined =>
   r.deployments[0] && runsOfDeployment(r, r.deployments[0])[0]
 
-/** Of the newest deployment, from the beginning. */
+/** Reads the newest deployment's events from the beginning. */
 async function readEvents(r: Stage08Memory, early = readEarly(r)): Promise<Result<unknown>> {
   const [deployment] = r.deployments
   if (!deployment) {
@@ -186,7 +186,7 @@ async function readEvents(r: Stage08Memory, early = readEarly(r)): Promise<Resul
   return ok(null)
 }
 
-/** Of the stage's runs in this iteration. */
+/** The run is one of the stage's in this iteration. */
 const isOwn = ({ runs }: Pick<Stage08Memory, 'runs'>, run: string): boolean =>
   runs.some(({ id }) => id === run)
 
@@ -221,7 +221,7 @@ async function readTail(r: Stage08Memory): Promise<void> {
   if (lines.ok) r.lines.set(step.key, lines.data.slice(-KEPT_LINES))
 }
 
-/** Of the newest deployment, from the run that worked on it last. */
+/** The newest deployment's lines, from the run that worked on it last. */
 export async function readStepLines(r: Stage08Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
   const [deployment] = r.deployments
   const [run] = deployment ? runsOfDeployment(r, deployment) : []

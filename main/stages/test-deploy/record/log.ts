@@ -45,6 +45,6 @@ export const borrowedKey = (deploymentId: string): string => `deploy:${deploymen
 export const stepKey = (key: DeployStepKey, deploymentId: string, borrowed: boolean): string =>
   borrowed ? `${borrowedKey(deploymentId)}:${key}` : `step:${key}`
 
-/** They must be free of the setup's values already. */
+/** The lines must be free of the setup's values already. */
 export const stepChunks = (key: string, lines: readonly StepLine[]): RunLogChunk[] =>
   line.terminal(key, lines)

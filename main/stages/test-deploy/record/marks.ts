@@ -7,7 +7,7 @@ import type { SetupMarks } from '../../../deploy/steps/records'
 import { markOf } from '../../common/deploying/setup/fields'
 import { isHosted } from './deployments'
 
-/** They are kept in the plan. */
+/** The marks are kept in the plan. */
 export function setupMarks(setup: DeploySetup, route: DeployRoute): SetupMarks {
   return {
     build: markOf(setup, isHosted(route) ? 'service' : 'build'),

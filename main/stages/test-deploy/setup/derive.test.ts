@@ -52,7 +52,7 @@ test.each<[string, string | null, string | null]>([
   ['NODE_ENV', 'development', 'production (a deployed environment)'],
   ['APP_ENV', 'staging', 'staging (a deployed environment)'],
   ['SPRING_PROFILES_ACTIVE', null, 'prod (a deployed environment)'],
-  // It is listened at, not called.
+  // This address is listened at, not called.
   ['SERVER_HOST', '0.0.0.0', '0.0.0.0 (.env.example)'],
   [
     'DATABASE_URL',
@@ -138,7 +138,7 @@ test('an example that was saved untouched is no value, and what nobody has typed
     values: { APP_URL: 'https://new.example.com', PORT: '9000' },
     needs: [],
   })
-  // Whoever has typed them knows why.
+  // A user who has typed the values knows why.
   expect(derive(needs, { ...moved, derived: [] }).values).toEqual({})
 })
 

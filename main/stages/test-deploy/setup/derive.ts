@@ -76,8 +76,9 @@ export interface DeriveFrom {
   /** A version has passed with what is set: it leads to the product's own database, say, also where the example has the same. */
   isProven?: boolean
   /**
-   * Of the version that runs on the host, when another computer has deployed it: what was generated for it must stay, or its
-   * data can't be decrypted. Where this one did, a variable that isn't set was taken out on purpose.
+   * The variables of the version that runs on the host, when another computer has deployed it: what was generated for
+   * it must stay, or its data can't be decrypted. Where this computer did, a variable that isn't set was taken out on
+   * purpose.
    */
   running?: Readonly<Record<string, string>>
 }
@@ -112,7 +113,7 @@ export function derive(needs: readonly VariableNeed[], from: DeriveFrom): Derive
   return derived
 }
 
-/** It stands for a value that only the user has. */
+/** Such a text stands for a value that only the user has. */
 const PLACEHOLDER =
   /^(?:change[-_ ]?me|todo|tbd|x{3,}.*|\.{3}|…|null|undefined|<.*>|\[[^"']*[a-z][^"']*\]|your[-_ ].*|.*[-_ ]here|replace[-_ ]?me.*|(?:sk|pk|rk)_(?:test|live)_.*)$/i
 
@@ -129,7 +130,7 @@ interface Rule {
 }
 
 const ADDRESS = 'the test address'
-/** Of another computer. */
+/** Deployed by another computer. */
 export const RUNNING = 'the version that runs now'
 const GENERATED = 'generated (random, kept encrypted)'
 const originOf = ({ https, hostname }: Wanted) => hostname && siteOrigin(https, hostname)

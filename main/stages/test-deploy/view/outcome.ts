@@ -49,7 +49,7 @@ export function outcomeOf(r: Stage08Memory): Outcome | null {
   return deployment.result === 'succeeded' ? live(r, deployment) : null
 }
 
-/** Its member has left or may only look by now: the application that worked on it may well be open. */
+/** The run's member has left or may only look by now: the application that worked on it may well be open. */
 function isLeft(r: Stage08Memory): boolean {
   const run = newestRun(r)
   return run?.status === 'running' && !run.drive
@@ -62,7 +62,7 @@ function interrupted(r: Stage08Memory, deployment: Deployment): Outcome {
   if (old?.id === deployment.id) meanwhile = `; visitors already see ${versionOf(r, old)}`
   if (isDown(r)) meanwhile = `; nothing answers at ${addressOf(r)} meanwhile`
   const plan = planOf(r)
-  // Whoever can't ask the host only knows what was done there.
+  // Where the host can't be asked, only what was done there is known.
   const isUnsure = !r.live && old !== null && plan !== null && isLiveStopped(plan, deployment)
   if (hasWorkflowRun(plan)) meanwhile = '; whatever the workflow has deployed by then stays'
   if (isUnsure) meanwhile = `; ${versionOf(r, old)} was stopped for it, and may not answer meanwhile`

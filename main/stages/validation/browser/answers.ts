@@ -23,7 +23,7 @@ export const tabsIn = (text: string): number =>
 
 export const snapshotIn = (text: string): string => /^```yaml\n([\s\S]*?)^```$/m.exec(text)?.[1] ?? ''
 
-/** Of scripts in which a word begins behind a space. */
+/** The letters of scripts in which a word begins behind a space. */
 const LETTER = '\\p{Script=Latin}\\p{Script=Greek}\\p{Script=Cyrillic}\\p{N}'
 
 /** A pattern for a text as it may stand on a page: "Paid" isn't in "Unpaid", nor "3 tickets" in "13 tickets". */

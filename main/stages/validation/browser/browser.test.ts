@@ -93,13 +93,13 @@ test('the test account signs in, and visitors know nothing of it', async () => {
     await browser.as(who)
     return (await browser.attempt('S-01', steps)).error
   }
-  // Whoever asks without the session sees a page that works.
+  // A visitor without the session sees a page that works.
   expect(await walk('visitor', goto('/account'), answers(200))).toBeNull()
   expect(await walk('user', goto('/account'), answers(200))).toContain('it answered 500')
   expect(await walk('visitor', goto('/expired'), answers(200))).toBeNull()
   expect(await walk('user', goto('/expired'), answers(200))).toContain('it asks the user to sign in again')
   expect(await walk('visitor', goto('/'), shows(GREETING))).toContain('not on the page')
-  // Their name stands in this text, and the server hides it there.
+  // The user's name stands in this text, and the server hides it there.
   expect(await walk('user', goto('/'), shows(GREETING), shows('Welcome to the shop'))).toBeNull()
   expect(await walk('user', goto('/'), click('Sign out'), answers(200))).toBeNull()
   expect(await walk('user', goto('/orders'), answers(200), goto('/'), shows(GREETING))).toBeNull()
@@ -132,7 +132,7 @@ type Given = ReturnType<typeof testValidationBrowser>
 const running = async ({ folder }: Given) =>
   (await listProcesses()).filter(({ command }) => command.includes(folder.split(' ').at(-1)!))
 
-/** Of browsers, their servers and their folders. */
+/** What is left of browsers, their servers and their folders. */
 const left = async (given: Given) => [
   ...readdirSync(given.env.TMPDIR!),
   ...(await running(given)).map(({ command }) => command),

@@ -153,7 +153,7 @@ export class ValidationBrowser {
     error ??= await failedPage(page, steps)
     if (signal.aborted) throw new Error('Canceled.')
     if (page.session.hasEnded) throw new Error('Playwright MCP stopped by itself.')
-    // It may be of something private, and the repository gets it.
+    // The picture may show something private, and the repository gets it.
     const shown = page.strayed ? null : screenshot
     return { ok: error === null, error, durationMs, screenshot: shown, calls: page.calls }
   }

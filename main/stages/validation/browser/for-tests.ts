@@ -29,7 +29,7 @@ async function formOf(request: IncomingMessage): Promise<URLSearchParams> {
   return new URLSearchParams(text)
 }
 
-/** Its customer is greeted by what the page finds in its own storage, and known to the server by a cookie. */
+/** The shop's customer is greeted by what the page finds in its own storage, and known to the server by a cookie. */
 const HOME = `<h1>Welcome  to the
   shop</h1><a href="/login">Sign in</a> <a href="/empty">About</a> <a href="/gone">Our team</a><p id="hello"></p>
 <a href="/leave" onclick="localStorage.clear(); sessionStorage.clear()">Sign out</a>

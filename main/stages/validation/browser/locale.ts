@@ -12,7 +12,7 @@ export function localeOf(value: unknown): string | null {
   return TAG.test(tag) ? tag : null
 }
 
-/** Of a whole page. */
+/** The language that a whole page names. */
 export const htmlLang = (html: string): string | null =>
   localeOf(/<html\b[^>]*?\slang\s*=\s*["']?([a-z\d-]+)/i.exec(html)?.[1])
 
@@ -31,7 +31,7 @@ export async function appLocale(address: string, signal: AbortSignal): Promise<s
       url = new URL(location, url)
     }
   } catch {
-    // It will be this machine's.
+    // The locale will be this machine's.
   }
   return null
 }

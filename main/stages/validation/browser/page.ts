@@ -199,7 +199,7 @@ export class BrowserPage {
     const hasWaited = await this.waitFor(text)
     if (await isThere()) return true
     if (!hasWaited) return false
-    // It may stand there in several pieces, or the browser has found its letters within other words.
+    // The text may stand there in several pieces, or the browser has found its letters within other words.
     const { isError, text: answer } = await this.run(countOf(pattern), 'look for the whole text')
     return !isError && Number(resultIn(answer)) > 0
   }

@@ -159,7 +159,7 @@ const notLive = (r: Stage09Memory, { env }: Drive): Promise<string | null> =>
         const log = await plumbing.must(handle, ['log', '--format=%H %at %s', ...which, ...range, '--'])
         return log.split('\n').filter(Boolean)
       }
-      // Its copy on the base branch is another commit, of the same moment and with the same words.
+      // A fix's copy on the base branch is another commit, of the same moment and with the same words.
       const wordsOf = (line: string) => line.slice(line.indexOf(' '))
       const known = new Set(live ? (await fixesIn(live)).map(wordsOf) : [])
       const waiting = (await fixesIn('HEAD')).find(line => !known.has(wordsOf(line)))

@@ -130,7 +130,7 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
   t.planTurn(/Are refunds sold too\?\nThe user answered: Yes/, [
     { run: 'cp prices.js ~/read.js' },
     { write: 'buy.js', content: 'sell()\n' },
-    // It isn't to do so.
+    // The agent isn't to commit by itself.
     { run: 'git add buy.js && git -c user.name=a -c user.email=a@b commit --quiet --message one' },
     { write: 'refund.js', content: 'refund()\n' },
     { write: '.vask/notes.md', content: 'Mine\n' },
@@ -158,7 +158,7 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
   })
   expect(existsSync(join(t.home, 'read.js'))).toBe(true)
 
-  // It is live, and isn't deployed once more where the next agent has nothing to add.
+  // The fix is live, and isn't deployed once more where the next agent has nothing to add.
   const commit = t.remote.git('rev-parse', 'main')
   const made = must(
     await createDeployment(t.id, { environment: 'test', route: 'docker', imageTag: 'v2', commit }),

@@ -103,7 +103,7 @@ async function driveOf(r: Stage09Memory, job: Job): Promise<Drive> {
 
 // ── Around a validation ──────────────────────────────────────────────────────────────────────────────────────────
 
-/** Whoever validates takes over. */
+/** A user who validates takes over from the autopilot. */
 export function validationBegins(r: Stage09Memory, by: 'user' | 'autopilot'): void {
   if (by === 'user') fixes.reset(r.project.id)
 }

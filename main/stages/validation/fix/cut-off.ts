@@ -15,7 +15,7 @@ export const noteUsers = (projectId: string, users: string[]): void => fileOf(pr
 /** Whatever became of its work, it is settled. */
 export const forgetUsers = (projectId: string): void => fileOf(projectId).remove()
 
-/** Of the files that are changed now. */
+/** Those of the changed files that a fix has left behind. */
 export function leftBehind(projectId: string, { path }: Pick<Tree, 'path'>, changed: string[]): string[] {
   const { users } = fileOf(projectId).read()
   if (!Array.isArray(users)) return []

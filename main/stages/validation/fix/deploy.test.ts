@@ -13,7 +13,7 @@ interface Look {
   working?: boolean
   body?: string
   error?: string
-  /** Of the run. */
+  /** The code of the run's error. */
   code?: string
 }
 
@@ -59,7 +59,7 @@ test('waits for the deployment that has the fix, and for no other one', async ()
   expect(await deployed([{ working: true, commit: old }, { commit: sha }])).toBeNull()
   // What is built on the fix has it too.
   expect(await deployed([{ commit: later }], ['busy', 'driven_elsewhere'])).toBeNull()
-  // It was mended there, and tried again.
+  // The deployment was mended there, and tried again.
   expect(await deployed([{ commit: sha, result: 'failed' }, { working: true }, { commit: sha }])).toBeNull()
   expect(await deployed([{ commit: old }])).toEqual(without)
   expect(await deployed([{ commit: 'f'.repeat(40) }])).toEqual(without)

@@ -89,7 +89,7 @@ async function problemOf(
     const isOurs = await holds(fix, deployment?.commit)
     if (isOurs && deployment?.result === 'succeeded') return null
     const isOther = !isOurs && deployment?.result === 'succeeded' && !error
-    // It may be mended there, and tried again.
+    // The deployment may be mended there, and tried again.
     if (hasStopped) {
       const detail = isOther ? OTHER : (isOurs && outcome?.body) || error || FAILED
       return { detail, outcome: needsUser(read.data) ? 'asked' : 'failed' }

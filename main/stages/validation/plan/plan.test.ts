@@ -239,7 +239,7 @@ test.each<[string, PriorPlan | null, boolean, boolean, string | null]>([
     { ...PLAN, scenarios: [PLAN.scenarios[0]!, PLAN.scenarios[0]!] },
     { ...PLAN, requirements: [] },
     { ...PLAN, requirements: [{ id: 'R-01', text: 'It opens' }] },
-    // It would pass on any page.
+    // This scenario would pass on any page.
     { ...PLAN, scenarios: [{ ...PLAN.scenarios[0]!, steps: [HOME] }] },
   ].map((plan): [string, PriorPlan, boolean, boolean, string] => [
     'a plan that can’t be run',

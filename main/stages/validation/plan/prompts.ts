@@ -49,7 +49,7 @@ export interface PlanSubject {
   productSource: string
   /** The text of the file at `SCREENS_PATH`. */
   screens: string | null
-  /** Of the scenarios that earlier releases have passed. */
+  /** The locale of the scenarios that earlier releases have passed. */
   locale?: string | undefined
 }
 

@@ -60,7 +60,7 @@ const KEY = /^S-\d+$/
 const HIDDEN = /\[redacted [^\]\n]+\]/
 export const isHidden = (logged: unknown): boolean => HIDDEN.test(JSON.stringify(logged))
 
-/** It comes out of a log that other versions write too, and everybody who works on the project. */
+/** The scenario comes out of a log that other versions write too, and everybody who works on the project. */
 export const canWalk = (scenario: unknown): boolean =>
   isObject(scenario) &&
   [scenario.key, scenario.name, scenario.feature].every(text => typeof text === 'string') &&

@@ -11,7 +11,7 @@ export const REPORT_PATH = `${DIR}/${REPORT}`
 export const PLAN_PATH = `${DIR}/scenarios.json`
 export const SHOTS_DIR = `${DIR}/screenshots`
 export const TRACES_DIR = `${DIR}/traces`
-/** Of the screen flow. */
+/** The screen flow's list of screens. */
 export const SCREENS_PATH = '.vask/design/screens.json'
 
 export const shotPath = (key: string): string => `${SHOTS_DIR}/${plainName(key)}.png`
@@ -21,6 +21,6 @@ export const tracePath = (key: string): string => `${TRACES_DIR}/${plainName(key
 export const resultsOf = (projectId: string): string =>
   join(shell().app.path('userData'), projectFile('stage09', projectId, 'results'))
 
-/** Of one run. Below it, everything has the path that it gets in the repository. */
+/** The folder of one run's results. Below it, everything has the path that it gets in the repository. */
 export const resultsOfRun = (projectId: string, runId: string): string =>
   join(resultsOf(projectId), plainName(runId))

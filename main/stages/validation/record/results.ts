@@ -40,7 +40,7 @@ export const readResult = ({ project }: Place, runId: string, path: string): Pro
 /** By run: its results were looked for in the repository. */
 const brought = new Map<string, Promise<void>>()
 
-/** Of a run on another computer, as it has committed them. Never fails. */
+/** Brings the results of a run on another computer, as that one has committed them. Never fails. */
 export async function bringResults(r: Stage09Memory, run: Run): Promise<void> {
   if (!r.checkout || isOpen(run)) return
   const bringing = brought.get(run.id) ?? bring(r, run)

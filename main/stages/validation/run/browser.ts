@@ -12,7 +12,7 @@ import { log, tell, workOn } from '../store'
 const TRIES = 3
 const WAIT_MS = 2000
 
-/** Whoever gets it disposes of it. */
+/** The caller disposes of the browser. */
 export async function openBrowser(
   r: Stage09Memory,
   { run, env, signal }: Drive,

@@ -231,7 +231,7 @@ test('a run that is cut off after the requirement check costs no second one', as
 
   expect(await t.validate()).toMatchObject({ phase: 'ready', error: null, costUsd: 0 })
   expect(checks()).toBe(1)
-  // Whoever runs it once more wants to know anew.
+  // A user who runs the validation once more wants to know anew.
   expect(await t.validate()).toMatchObject({ phase: 'ready', error: null })
   expect(checks()).toBe(2)
 })

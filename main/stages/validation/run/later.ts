@@ -2,7 +2,7 @@
 
 import type { Stage09Memory } from '../memory'
 
-/** Of a validation that came to its end on this computer. */
+/** How a validation came to its end on this computer. */
 export type RunOutcome =
   /** Every requirement has its verdict. */
   | 'validated'

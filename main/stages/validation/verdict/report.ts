@@ -10,7 +10,7 @@ import type { RequirementCheck, ScenarioResult, Verdict } from '../records'
 export interface ReportInput extends Verdict {
   projectName: string
   stage: Pick<Stage, 'number' | 'name'>
-  /** Its number. */
+  /** The run's number. */
   run: number
   target: string | null
   /** What was live there. */
@@ -22,7 +22,7 @@ export interface ReportInput extends Verdict {
   durationMs: number
 }
 
-/** Its links begin in the stage's folder, where it lies. */
+/** The report's links begin in the stage's folder, where it lies. */
 export function renderReport(input: ReportInput): string {
   const { projectName, stage, run, agent, model, summary, scenarios, requirements } = input
   const by = `${agent}${model ? ` (${literal(model)})` : ''}`

@@ -24,7 +24,7 @@ const SCENARIOS = [
   scenario('S-01', 'passed'),
   scenario('S-02', 'failed'),
   scenario('S-03', 'flaky'),
-  // It would have passed on any page.
+  // This scenario would have passed on any page.
   scenario('S-04', 'passed', { steps: [{ action: 'goto', path: '/' }] }),
   // Also on many that only tell of an error.
   scenario('S-05', 'passed', {

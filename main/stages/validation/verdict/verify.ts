@@ -9,7 +9,7 @@ import type { RequirementCheck, ScenarioResult, ValidationPlan, ValidationStep, 
 
 const LONGEST = { id: 40, note: 300, summary: 800 }
 
-/** It would take typing, say. */
+/** Trying the requirement may take typing, say. */
 const UNTRIED = 'No scenario tries it: try it yourself, then ignore it here with what you have seen.'
 
 /** Pages of errors and of apps that have one page for all addresses often answer 200. */

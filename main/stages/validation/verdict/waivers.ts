@@ -41,7 +41,7 @@ export const scenarioWaiver = (waivers: Waivers, scenario: ScenarioResult): Waiv
     ? inForce(entryOf(waivers.scenarios, scenario.key), scenario.name, scenarioProblem(scenario))
     : null
 
-/** Its own, or that of all scenarios which would prove it. */
+/** The requirement's own waiver, or that of all scenarios which would prove it. */
 export function requirementWaiver(
   waivers: Waivers,
   requirement: RequirementCheck,

@@ -54,7 +54,7 @@ async function buildIn(
   let result = await build(buildArgs(context, file), '1')
   if (result.stderr.includes('buildx component is missing')) {
     log('This Docker has no buildx: building with the classic builder.', 'warn')
-    // It would leave the container of a step that fails.
+    // The classic builder would leave the container of a step that fails.
     result = await build(
       buildArgs(context, file).map(arg => (arg === '--progress=plain' ? '--force-rm' : arg)),
       '0',

@@ -36,7 +36,7 @@ export const build: CheckDefinition = {
     }
     const images = packages.filter(part => part.dockerfile)
     if (!images.length) return withoutDockerfile(context)
-    // They may need each other: only the compose file knows how they are started.
+    // The images may need each other: only the compose file knows how they are started.
     const starts = images.length === 1 && !composeFile
     return inPackages(context, {
       has: part => part.dockerfile !== null,
@@ -124,7 +124,7 @@ async function dockerBuild(context: CheckContext, starts = true): Promise<CheckO
     return { ...built, looked: true, status: 'passed', summary: 'Image built' }
   }
   return withContainer(context, bin, async (options, name) => {
-    // Whoever has that name in a registry must not be started in its place.
+    // An image of that name in a registry must not be started in its place.
     const runArgs = ['run', '-d', ...options, ...ports, '--pull=never', image]
     config.command = `${buildCommand} && ${commandLine(bin, runArgs)}`
     const { stats: more = [], ...tried } = await tryContainer({ ...context, docker, name }, runArgs)
@@ -186,7 +186,7 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
   })
 }
 
-/** It is built, and stage 08 has nothing to deploy. */
+/** The product is built, and stage 08 has nothing to deploy. */
 const lackingImage = (built: CheckOutcome): CheckOutcome =>
   built.status === 'passed'
     ? {

@@ -16,7 +16,7 @@ const dockerfile = (script: string, ...more: string[]) =>
 const server = (status: number, host = '0.0.0.0') =>
   `console.log('ready'); require('http').createServer((_, a) => a.writeHead(${status}).end()).listen(3000, '${host}')`
 
-/** Its folder goes first on the search path. */
+/** Gives the script's folder, which goes first on the search path. */
 function dockerScript(script: string): string {
   const folder = mkdtempSync(join(tmpdir(), 'docker '))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
@@ -142,7 +142,7 @@ await describeOnHost('with a real engine', ({ engine }) => {
           ...{ severity: 'high', rule: 'docker.run', snippet: 'no DATABASE_URL' },
         }),
       ],
-      // It ends while it is being asked.
+      // The container ends while it is being asked.
       [
         dockerfile(`setTimeout(() => { ${crash} }, 12_000)`, 'EXPOSE 3000'),
         run('failed', 'The container exited with code 3', { snippet: 'no DATABASE_URL' }),
@@ -179,7 +179,7 @@ await describeOnHost('with a real engine', ({ engine }) => {
     expect(await runAll(cases.map(([content]) => [content, {}]))).toMatchObject(
       cases.map(([, outcome]) => outcome),
     )
-    // It has been asked for long enough.
+    // The silent container has been asked for long enough.
     const now = Date.now
     vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000)
     onTestFinished(() => void vi.restoreAllMocks())

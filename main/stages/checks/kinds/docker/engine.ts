@@ -57,7 +57,7 @@ export type Docker = (args: readonly string[], options?: ExecOptions) => Promise
 
 const envOf = (shellEnv: Env): Env => ({ ...shellEnv, DOCKER_CLI_HINTS: 'false' })
 
-/** Its commands aren't shown and must answer soon, unless a call says otherwise. */
+/** Docker's commands aren't shown and must answer soon, unless a call says otherwise. */
 export const dockerIn =
   ({ shellEnv, exec }: Pick<CheckContext, 'shellEnv' | 'exec'>, bin: string): Docker =>
   (args, { env, ...options } = {}) =>
@@ -112,6 +112,6 @@ export async function removeLeftBehind({ project }: CheckContext, docker: Docker
   if (old.length) await docker(['rm', '-f', '-v', ...old], { timeoutMs: REMOVE_MS })
 }
 
-/** Its name ends with the time. Not a number for other names. */
+/** A container's name ends with the time. Not a number for other names. */
 const startedAt = (name: string): number =>
   Number.parseInt(/^plovin-ci-.*-([\da-z]+)$/.exec(name)?.[1] ?? '', 36)

@@ -7,7 +7,7 @@ import { settingsFile } from '../../../../core/settings-file'
 interface Container {
   /** The Docker program that knows it. */
   bin: string
-  /** Of the application's process. */
+  /** The application's process. */
   pid: number
 }
 

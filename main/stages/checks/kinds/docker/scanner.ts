@@ -23,7 +23,7 @@ export interface Scan {
 }
 
 interface ScanOptions extends Pick<ExecOptions, 'env' | 'onLine'> {
-  /** Of `docker run`. */
+  /** Options for `docker run`. */
   docker?: readonly string[]
 }
 

@@ -138,7 +138,7 @@ async function start(
     const fallen = ends.find(({ end }) => end)
     if (fallen?.end) {
       const summary = `${fallen.name} ${fallen.end}`
-      // It may be in need of just that.
+      // The service may need just the folders that it can't write into.
       if (bindsOf(model.services[fallen.name]!).length)
         return `${summary} while it can’t write into the repository`
       const snippet = await lastLines(trialOf(fallen.name), 12)

@@ -74,7 +74,7 @@ const notLooked = (summary: string, findings: CheckOutcome['findings']): Judgeme
   sub: plural(findings.length, 'finding'),
 })
 
-/** It would push the message out of the excerpt. */
+/** The stack would push the message out of the excerpt. */
 const STACK = /^ +at .*\n/gm
 
 const couldntRun = (result: ChildRunResult): Judgement => {

@@ -21,7 +21,7 @@ const CONFIG = {
     }`,
 }
 
-/** Its Playwright is this project's own and drives the installed browser. It downloads none. */
+/** The product's Playwright is this project's own and drives the installed browser. It downloads none. */
 async function product(files: Record<string, string>, more: Partial<CheckContext> & { env?: object } = {}) {
   const root = testProduct({ ...CONFIG, ...files }, { tools: ['playwright'] })
   const env = {
@@ -82,7 +82,7 @@ test('each scenario that doesn’t pass is a finding', async () => {
   ])
   for (const { path } of outcome.output.files) expect(existsSync(join(root, path)), path).toBe(true)
 
-  // Its own report of before is still there.
+  // The check's own report of before is still there.
   writeFileSync(join(root, 'playwright.config.js'), 'export default {')
   expect(await playwright.run(context)).toMatchObject({
     ...{ looked: false, status: 'failed', summary: 'Playwright couldn’t run' },
@@ -107,7 +107,7 @@ test('with several projects, a finding names its own', async () => {
   const passes = { ...tests[1]!, status: 'expected' as const }
   const suites = [{ ...report.suites[0]!, specs: [{ ...specs[0]!, tests: [tests[0]!, passes] }] }]
   expect(passedIn({ ...report, suites })(mended)).toBe(true)
-  // It had failed when there was one project.
+  // The test had failed when there was one project.
   const before = { title: 'cart.spec.ts › opens failed' }
   expect(passedIn({ ...report, suites })(before)).toBe(false)
   const all = [
@@ -179,7 +179,7 @@ test('a missing browser is downloaded once, and is never the product’s fault',
       { 'tests/a.spec.js': spec(PASSES, `test('without', () => {})`) },
       { env },
     )
-    // Its "install" is a stand-in: the real one would load hundreds of megabytes.
+    // This "install" is a stand-in: the real one would load hundreds of megabytes.
     rmSync(join(root, 'node_modules/.bin/playwright'))
     writeFileSync(
       join(root, 'node_modules/.bin/playwright'),

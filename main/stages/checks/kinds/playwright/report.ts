@@ -44,7 +44,7 @@ export interface PlaywrightReport {
   }
 }
 
-/** It has none then, which is no error of its own. */
+/** Playwright says so where a product has no tests, which is no error of its own. */
 const NO_TESTS = /^(?:Error: )?No tests found/
 
 export async function readReport(file: string): Promise<PlaywrightReport | null> {
@@ -145,7 +145,7 @@ const failureOf = (name: string): string => finding({ severity: 'high', title: `
 export function passedIn(report: PlaywrightReport): (finding: Pick<Found, 'title'>) => boolean {
   const passed = namedTests(report).flatMap(({ tests, name: whole }) => {
     const good = tests.filter(({ test }) => ['expected', 'flaky'].includes(test.status))
-    // It may have had one browser then, and several now.
+    // The test may have had one browser then, and several now.
     return [...good.map(({ name }) => name), ...(good.length === tests.length ? [whole] : [])].map(failureOf)
   })
   return ({ title }) => passed.includes(title)

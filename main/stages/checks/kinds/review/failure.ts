@@ -38,7 +38,7 @@ function errorFinding({ error, way, engine }: Answer): Found {
     : finding({ severity: 'high', title, rule: LLM_ERROR_RULE, snippet: null, fixHint })
 }
 
-/** It may as well be the user who has changed it. */
+/** The user may as well have changed the code. */
 const changedFinding = (stashed: string): Found =>
   finding({
     severity: 'high',

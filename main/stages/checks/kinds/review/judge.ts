@@ -7,7 +7,7 @@ import { rankOf } from '../../findings/words'
 import type { Suggestion } from '../../records'
 import { type ReviewAnswer, type ReviewItem, reviewItem, verdictsOf } from './answer'
 
-/** Of a strict review. */
+/** New findings of one strict review. */
 export const MAX = 25
 /** New findings of one balanced review. */
 export const MAX_BLOCKING = 15

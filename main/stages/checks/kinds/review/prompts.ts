@@ -8,7 +8,7 @@ import { MAX, MAX_BLOCKING, MAX_SUGGESTIONS, type Round } from './judge'
 const MAX_CHANGED = 300
 
 export interface ReviewSubject {
-  /** Its name. */
+  /** The project's name. */
   project: string
   commit: Commit | null
   /** The specs that are there, the features document first. */

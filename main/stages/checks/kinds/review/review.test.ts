@@ -227,7 +227,7 @@ test('a review that has no answer, or has changed the code, has seen nothing', a
     findings: [{ rule: 'plovin.timeout.llm_review' }],
   })
 
-  // Its tools may have been refused, and it makes something up.
+  // The agent's tools may have been refused, and it makes something up.
   t.planTurn(/./, [
     { tool: { name: 'Read', output: 'Permission denied', failed: true } },
     { say: json({ verdicts: [{ id: 'P1', status: 'resolved' }] }) },

@@ -2,7 +2,7 @@
 
 import { fieldsOf, listOf, type TurnEvent, textOf } from '../../../../agents'
 
-/** They keep the agent's own list of steps. */
+/** These tools keep the agent's own list of steps. */
 const OWN_LIST = /^(?:Task|Todo)/
 
 export class Sight {

@@ -52,7 +52,7 @@ interface Measure {
 export interface Results {
   gate: Gate
   issues: Issue[]
-  /** Of open issues, also of those that weren't read. */
+  /** All open issues, also those that weren't read. */
   total: number
   hotspots: Hotspot[]
   measures: Record<string, string>

@@ -61,7 +61,7 @@ test('every field is saved, goes to production, and is there again on the way ba
   const entry = newEntry(r, v1, { version: 'v1', image: 'acme/shop:v1', sha: null })
   const { text, ts } = eventChunk({ type: 'release', deploymentId: v1.id, entry })
   const back = setupOf(entryBack(entryIn(text, ts), 'dep_v2', null))
-  // Its variables are on the host.
+  // The release's variables are on the host.
   expect(markOf({ ...back, env: released.env }, 'container')).toBe(markOf(released, 'container'))
   expect(back).toMatchObject(own)
 })

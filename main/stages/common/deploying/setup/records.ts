@@ -2,7 +2,7 @@
 
 import type { DeploySetup, HostPort } from '../../../../../common/deploy-setup'
 
-/** They are shown as they are. */
+/** These fields are shown as they are. */
 export type PlainFields = Omit<
   DeploySetup,
   'ports' | 'extraHosts' | 'compose' | 'env' | 'derived' | 'former' | 'vercel' | 'githubActions'
@@ -19,7 +19,7 @@ export interface SetupInput extends Partial<Omit<PlainFields, 'containerPort'>> 
   composeService?: string | null
   /** Lines "NAME=value"; within the application, names with their values. */
   env?: string | Readonly<Record<string, string>>
-  /** They are laid over what is set, instead of replacing it. */
+  /** The variables are laid over what is set, instead of replacing it. */
   envMerge?: boolean
   extraHosts?: string | readonly string[] | null
   vercelTeam?: string | null

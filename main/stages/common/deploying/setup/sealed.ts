@@ -13,7 +13,7 @@ import { SetupError } from './places'
 import { keepFormer, type Secretive } from './secrets'
 import { VariablesError } from './variables'
 
-/** Their messages are for the dialog. */
+/** The messages of these errors are for the dialog. */
 const REFUSALS = [SetupError, PortsError, HostPortsError, ExtraHostsError, VariablesError]
 
 interface Kind<S> {

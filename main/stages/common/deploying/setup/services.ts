@@ -37,7 +37,7 @@ const KINDS = {
   minio: { schemes: /^(?!)/, image: /minio/, port: 9000 },
 } satisfies Record<string, Kind>
 
-/** They are called after the store that they only look into. */
+/** Such images are called after the store that they only look into. */
 const COMPANION = /exporter|express|commander|insight|admin|backup|dashboard|postgrest/
 
 export function servicesOf(model: ComposeModel | null, set: Values): ServiceSummary[] {

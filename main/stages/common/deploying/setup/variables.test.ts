@@ -64,7 +64,7 @@ test.each([
   expect(takeVariables(given, { DATABASE_URL: 'old' }, '***')).toEqual({ text, variables, offered }),
 )
 
-// Its other lines would be sent to the agent as words.
+// The other lines of such a value would be sent to the agent as words.
 test.each([
   ['KEY=-----BEGIN PRIVATE KEY-----\nMIIEvQIB\n-----END PRIVATE KEY-----', true],
   ['Use this:\nKEY="first\nsecond"', true],

@@ -102,7 +102,7 @@ function inBlack({ root }: SvgTree, d: string): string {
 }
 
 interface ShapeRegion extends PaintedRegion {
-  /** It only tints what is under it. */
+  /** The shape only tints what is under it. */
   isFaint: boolean
   isBlurred: boolean
 }
@@ -203,7 +203,7 @@ function isFaint(paint: string, opacity: number, drawing: Drawing): boolean {
   return (opacity * stops.reduce((sum, share) => sum + share, 0)) / stops.length < FAINT_GRADIENT
 }
 
-/** Of a gradient. Null: the paint is a color. */
+/** The stops of a gradient. Null: the paint is a color. */
 function stopsOf(paint: string, drawing: Drawing): DrawnShape['look'][] | null {
   const id = /^url\(#([^)]*)\)/.exec(paint)?.[1]
   if (id === undefined) return null

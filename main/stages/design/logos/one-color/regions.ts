@@ -4,7 +4,7 @@ import { Clipper, EndType, FillRule, JoinType, type Path64, type Paths64 } from 
 import svgpath from 'svgpath'
 import type { DrawnShape } from '../svg/look'
 
-/** Of the drawing's size: whole numbers are what polygons are reckoned in. */
+/** The drawing's size: whole numbers are what polygons are reckoned in. */
 export const UNITS = 50_000
 /** How far a line may be off its curve. */
 const OFF = 8
@@ -44,7 +44,7 @@ export function linesOf(d: string, transforms: readonly string[], scale: number)
   return lines
 }
 
-/** Of a curve, or the end of a line. */
+/** Points along a curve, or the end of a line. */
 function pointsOn(curve: readonly number[]): [x: number, y: number][] {
   const points = Array.from(
     { length: curve.length / 2 },
@@ -80,7 +80,7 @@ const JOINS: Record<string, JoinType> = { round: JoinType.Round, bevel: JoinType
 const ENDS: Record<string, EndType> = { round: EndType.Round, square: EndType.Square }
 
 export function stroked(lines: readonly Line[], width: number, look: DrawnShape['look']): Paths64 {
-  // Of a line without a width, all that it surrounds would be left.
+  // A line without a width would leave all that it surrounds.
   if (width < 1) return []
   const join = JOINS[look['stroke-linejoin'] ?? ''] ?? JoinType.Miter
   const sharpest = Number(look['stroke-miterlimit'] ?? 4)

@@ -12,7 +12,7 @@ export interface PaintedRegion {
 
 /** How far apart two outlines may be that were drawn along the same edge. */
 const NEAR = UNITS * 0.006
-/** Of a part's edge, what lies on another color. */
+/** How much of a part's edge may lie on another color. */
 const MOST = 0.6
 const TOUCHING = 0.02
 const GAP = UNITS * 0.016

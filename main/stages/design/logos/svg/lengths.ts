@@ -3,7 +3,7 @@
 import type { SvgElement } from './tree'
 
 const SIZES = ['width', 'height', 'r', 'rx', 'ry', 'x1', 'x2', 'y1', 'y2'] as const
-/** Of its width and height, or of its radius. */
+/** An outline is at most so many times as long as its width and height, or its radius. */
 const AROUND = 7
 
 export function lengthOf({ attributes }: SvgElement): number {

@@ -13,7 +13,7 @@ export interface DrawnShape {
   /** What moves them, the innermost first. */
   transforms: readonly string[]
   look: Look
-  /** Of its own and of all groups around it. */
+  /** The opacity of the shape and of all groups around it. */
   opacity: number
   /** The clip paths and masks that it is cut by. */
   cuts: readonly { id: string; transforms: readonly string[] }[]
@@ -78,7 +78,7 @@ export function drawingOf({ root, rules }: SvgTree): Drawing {
   }
 }
 
-/** Of "0.5" or "50%". What can't be read hides nothing. */
+/** Reads "0.5" or "50%". What can't be read hides nothing. */
 export function shareOf(value: string): number {
   const number = Number.parseFloat(value)
   return Number.isNaN(number) ? 1 : number / (value.endsWith('%') ? 100 : 1)
@@ -114,7 +114,7 @@ function placed({ name, attributes }: SvgElement, own: Look, around: Around, isR
   }
 }
 
-/** Of "url(#a)". */
+/** The "a" in "url(#a)". */
 const idIn = (value: string) => /^url\(#([^)]*)\)$/.exec(value)?.[1]
 
 /** Attributes first, then the rules that apply, the more exact ones last, then the element's own style. */

@@ -12,7 +12,7 @@ const SIZES: [beginning: RegExp, size: (bytes: Buffer) => [width: number, height
   [/^RIFF.{8}VP8 /s, bytes => [bytes.readUInt16LE(26) & 0x3fff, bytes.readUInt16LE(28) & 0x3fff]],
 ]
 
-/** Of a "data:" address. None where it can't be read: no browser shows the picture then. */
+/** How many pixels a "data:" address has. None where it can't be read: no browser shows the picture then. */
 export function pixelsIn(address: string): number {
   const bytes = Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
   const beginning = bytes.toString('latin1', 0, 16)
@@ -24,7 +24,7 @@ export function pixelsIn(address: string): number {
   }
 }
 
-/** It stands behind notes, color profiles and previews. */
+/** A JPEG picture's size stands behind notes, color profiles and previews. */
 function sizeOfJpeg(bytes: Buffer): [number, number] {
   for (let at = 2; ; at += 2 + bytes.readUInt16BE(at + 2)) {
     while (bytes.readUInt8(at + 1) === 0xff) at++

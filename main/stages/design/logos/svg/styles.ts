@@ -40,7 +40,7 @@ export function cleanDeclarations(css: string): string {
     .join(';')
 }
 
-/** Of clean ones: no value has a semicolon. */
+/** Only for clean styles: no value has a semicolon. */
 export const declarationsIn = (css: string): [property: string, value: string][] =>
   css.split(';').flatMap(declaration => {
     const colon = declaration.indexOf(':')
@@ -81,7 +81,7 @@ function blockEnd(text: string, open: number): number {
   return text.length
 }
 
-/** Of "g > path.cls-1" it is ".cls-1": without it, no element is meant. */
+/** In "g > path.cls-1", the mark is ".cls-1": without it, no element is meant. */
 function markOf(selector: string): string {
   const last = selector.split(/[\s>+~]+/).findLast(Boolean)
   return last?.match(/[.#]?[^.#*]+/g)?.at(-1) ?? '*'

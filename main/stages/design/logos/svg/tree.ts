@@ -6,13 +6,13 @@ export interface SvgElement {
   name: string
   attributes: Record<string, string>
   children: (SvgElement | string)[]
-  /** Of a stylesheet, in place of children. */
+  /** What a stylesheet has in place of children. */
   rules?: StyleRule[]
 }
 
 export interface SvgTree {
   root: SvgElement
-  /** Of all its stylesheets. */
+  /** The rules of all stylesheets in the drawing. */
   rules: StyleRule[]
 }
 
@@ -38,7 +38,7 @@ export function paintedElements(root: SvgElement): SvgElement[] {
 
 function elementsWithin(root: SvgElement, childrenOf: typeof elementsOf): SvgElement[] {
   const all = [root]
-  // It grows meanwhile.
+  // The list grows meanwhile.
   for (const element of all) for (const child of childrenOf(element)) all.push(child)
   return all
 }

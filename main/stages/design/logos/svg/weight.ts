@@ -9,17 +9,17 @@ import { FILTER_STEPS, PROPERTIES } from './vocabulary'
 /** In plain shapes: a browser draws so many in a second or two. */
 export const MAX_WEIGHT = 50_000
 const FILTER_STEP = 150
-/** Of the drawing's size: a step that reaches further takes longer in proportion. */
+/** A share of the drawing's size: a step that reaches further takes longer in proportion. */
 const NEAR = 0.02
 const ANY_SIZE = 100
-/** Of a shadow, for each side. Steps that follow each other in a larger one grow with it. */
+/** A shadow's region, for each side. Steps that follow each other in a larger region grow with it. */
 const ORDINARY_REGION = 3
 /** A mask, a pattern, a clip path: each is drawn on a ground of its own first. */
 const LAYER = 20
 /** To find out whether a rule of a stylesheet applies. */
 const RULE = 0.1
 const DASH = 0.08
-/** Of a picture. */
+/** For each pixel of a picture. */
 const PIXEL = 0.0005
 
 /** What an element's styles refer to. */

@@ -5,7 +5,7 @@ import type { Rgb } from '../../../../core/bridge/brand'
 import type { LogoPicture } from './decode'
 import { along, besideLine, type Picture } from './pixels'
 
-/** Of the longer side. */
+/** Along the picture's longer side. */
 const SQUARES = 64
 const SMALLEST = 4
 /** How far a square may be off, of 255. */
@@ -32,20 +32,20 @@ const HARDLY_DRAWN = 20
 const MOVED = 20
 const SHADE = 8
 const EVEN = 48
-/** Of the squares that show more than an even ground. */
+/** Shares of the squares that show more than an even ground. */
 const MOST_MOVED = 0.14
 const MOST_SHADED = 0.005
 const FEW = 12
-/** Of the pixels in the midst of a color, how many may have been another shade. */
+/** How many of the pixels in the midst of a color may have been another shade. */
 const MOST_FADED = 0.15
 /** JPEG pictures are off to either side of an edge, gradients only within. */
 const FADED_AROUND = 0.2
 
 interface Square {
-  /** Of the picture that was made. */
+  /** The colors in the picture that was made. */
   least: Rgb
   most: Rgb
-  /** Of its mean color. */
+  /** How far the square's mean color is off. */
   off: number
 }
 

@@ -25,7 +25,7 @@ const SMOOTHED = 4
 const TOLERANCE = 0.6
 const LONG = 100
 
-/** Of a closed edge. */
+/** The curves along a closed edge. */
 export function curvesOf(edge: readonly Point[]): Segment[] {
   const around = (from: number, to: number) =>
     Array.from(

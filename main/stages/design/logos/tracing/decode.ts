@@ -10,7 +10,7 @@ const LONGEST = 1024
 const CLEAR = 250
 const SEEN = 32
 const CLEAR_SHARE = 1 / 200
-/** Of the longer side. */
+/** A share of the picture's longer side. */
 const WIDEST_EDGE = 1 / 200
 
 /** What may stand in for a clear ground: the first of which the logo itself has next to nothing. */
@@ -124,7 +124,7 @@ async function read(bytes: Uint8Array): Promise<Picture | null> {
   }
 }
 
-/** Of a broken size, as when it is scaled, a solid ground becomes half clear at its edge. That is no line around the logo. */
+/** Scaled to a broken size, a solid ground becomes half clear at its edge. That is no line around the logo. */
 async function withoutClearEdge(picture: Picture): Promise<Picture> {
   const { width, height, pixels } = picture
   const widest = Math.ceil(Math.max(width, height) * WIDEST_EDGE)

@@ -5,7 +5,7 @@ import type { Picture } from './pixels'
 
 /** How much darker or lighter it gets across an edge, of 255. */
 const EDGE = 64
-/** Of all edges, how many are as sharp. The others lie aslant. */
+/** How many of all edges are as sharp. The others lie aslant. */
 const SHARPEST = 0.25
 /** Aslant as they are, these are a little wider than those that aren't. */
 const ASLANT = 1.1

@@ -15,7 +15,7 @@ const NEAR = [-1, 0, 1]
 interface Finer {
   width: number
   times: number
-  /** Of each color, how much of a pixel it pulls to itself. */
+  /** How much of a pixel each color pulls to itself. */
   pull: readonly Float32Array[]
   /** For each step within a pixel, what the pixel before it, it and the next one count. */
   weights: readonly (readonly number[])[]
@@ -23,7 +23,7 @@ interface Finer {
 
 type Draw = (row: number, column: number, best: number, second: number, lead: number) => void
 
-/** Of the picture when it is `times` as wide and as high. Null when that takes too long. */
+/** The labels of the picture when it is `times` as wide and as high. Null when that takes too long. */
 export function finerLabels(
   picture: Picture,
   ground: Rgb,

@@ -23,7 +23,7 @@ export function mixturesAmong(picture: Picture, colors: readonly Rgb[]): Set<num
   const inBlock = blocksOf(labels, width, height)
   const counts = colors.map(() => 0)
   const solid = colors.map(() => 0)
-  /** Of each color, how many pixels have both of two others close by. */
+  /** For each color, how many pixels have both of two others close by. */
   const between = colors.map(() => colors.map(() => colors.map(() => 0)))
   for (let place = 0; place < labels.length; place++) {
     const label = labels[place]!

@@ -17,7 +17,7 @@ export interface TraceJob extends Picture {
 }
 
 export interface TracedMark {
-  /** Of the longer side. */
+  /** The length of the longer side. */
   size: number
   width: number
   height: number
@@ -41,7 +41,7 @@ const MOST_OF_IT = 0.95
 const SPECK = 4
 const LONGEST_SPECK = 500
 const FEW_SPECKS = 10
-/** Of all shapes. */
+/** The share of specks among all shapes. */
 const MOST_SPECKS = 1 / 6
 /** In characters: it is a photograph, or noise. */
 const LONGEST_PATHS = 1_000_000
@@ -105,7 +105,7 @@ function trace(
   const shapes = layers.flatMap(({ outlines }) => outlines.filter(isShape))
   if (!shapes.length) return null
 
-  // Of what is drawn: a speck of noise in a corner doesn't move the mark.
+  // Only what is drawn counts: a speck of noise in a corner doesn't move the mark.
   const boxes = shapes.map(({ boundingbox }) => boundingbox)
   const [left, top] = [0, 1].map(side =>
     boxes.reduce((least, box) => Math.min(least, box[side]!), Infinity),
@@ -158,7 +158,7 @@ const isShape = ({ isholepath }: Outline) => !isholepath
 
 const rounded = (length: number) => String(Math.round(length * 10) / 10)
 
-/** Its holes run the other way round, which is what makes them holes. */
+/** An outline's holes run the other way round, which is what makes them holes. */
 function pathData(outline: Outline, all: Outline[], place: (point: Point) => string): string {
   const closed = (segments: Segment[]) => {
     const lines = segments.map(({ control, to }) =>

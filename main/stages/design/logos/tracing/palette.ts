@@ -12,7 +12,7 @@ const MAX_FOUND = 16
 const FROM_BACKGROUND = 40
 const FROM_EACH_OTHER = 36
 const LEAST_SHARE = 0.001
-/** Of what is left without a color. */
+/** A share of the pixels that are left without a color. */
 const LEAST_OF_REST = 0.04
 const FEWEST = 12
 /** In a bad JPEG picture, a color is off by as much near its edges. */

@@ -21,7 +21,7 @@ interface Seen {
   isOwn: Uint8Array
 }
 
-/** Of each color, its share of each pixel: all of it, or another color has the rest. */
+/** Each color's share of each pixel: all of it, or another color has the rest. */
 export function sharesOf(picture: Picture, colors: readonly Rgb[]): Float32Array[] {
   const { width, height, pixels } = picture
   const nearest = nearestOf(picture, colors)

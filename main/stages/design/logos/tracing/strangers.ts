@@ -10,7 +10,7 @@ const STRANGE = 48
 const BESIDE = 5
 const NONE = 255
 
-/** Their places. */
+/** The places of the pixels that have none of these colors. */
 export function strangersAmong(picture: Picture, colors: readonly Rgb[]): number[] {
   const { pixels, width, height } = picture
   const rgbAt = (place: number): Rgb => [pixels[place * 3]!, pixels[place * 3 + 1]!, pixels[place * 3 + 2]!]

@@ -10,7 +10,7 @@ export interface PlacedLogo {
   /** Ids of the components. */
   color: string
   inverse: string | null
-  /** Of both, in pixels. */
+  /** The size of both, in pixels. */
   width: number
   height: number
 }

@@ -12,7 +12,7 @@ export interface LogoShape {
 }
 
 export interface LogoShapes {
-  /** Its corner, its width and its height. */
+  /** The drawing's corner, its width and its height. */
   viewBox: [number, number, number, number]
   shapes: LogoShape[]
 }

@@ -49,7 +49,7 @@ await describeOnHost('production on a host', host => {
     expect(back.plan.container).toBe(two.plan.container)
     expect(back.plan.previous).toMatchObject({ container: three.plan.container })
 
-    // Its container is gone: its variables aren't.
+    // The first version's container is gone: its variables aren't.
     engine.docker('rm', '-f', one.plan.container)
     const further = wayBack(one, back)
     await release(further)

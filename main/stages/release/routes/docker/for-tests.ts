@@ -13,11 +13,11 @@ import { entryBack, setupOf } from '../../drive/plan'
 import { releaseStep, type TestRelease } from '../for-tests'
 import { DOCKER_STEPS } from '.'
 
-/** It says which version it is, and what it knows. */
+/** The product says which version it is, and what it knows. */
 export const server = (version: number | string, status = 200) =>
   `${ENDS}require('http').createServer(({ url }, answer) => answer.writeHead(url === '/missing' ? 404 : ${status}).end('${version} ' + process.env.KEY)).listen(3000)\n`
 
-/** It keeps its orders on disk, in the folders that are given, and answers with all of them: "200 1 a,b" */
+/** The product keeps its orders on disk, in the folders that are given, and answers with all of them: "200 1 a,b" */
 export const shop = (version: number | string, ...folders: string[]) =>
   `${ENDS}const fs = require('fs'), all = ${JSON.stringify(folders)}
 require('http').createServer(({ url }, answer) => {
@@ -43,7 +43,7 @@ export function versionsOn({ engine, login, sshCommand }: DeployHost) {
     visit: () => world.visit(),
     /** For a product that keeps its orders. */
     order: (what: string) => world.visit(`/${what}`),
-    /** It has passed the test environment. */
+    /** A version that has passed the test environment. */
     version(
       program: string,
       over: Partial<Parameters<typeof releaseStep>[0]> = {},

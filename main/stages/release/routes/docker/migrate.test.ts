@@ -65,7 +65,7 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     await expect(migrate(next, soon)).rejects.toThrow('The migrations failed: exit 3')
     expect(next.lines.join('\n')).toContain('no such table')
     next.migrationCommand = 'echo mended'
-    // It is cut off when the container has begun, and only its id has come back.
+    // The start is cut off when the container has begun, and only its id has come back.
     writeFileSync(cutsOff, '')
     await migrate(next, soon)
     expect(starts()).toBe(3)

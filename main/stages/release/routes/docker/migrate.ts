@@ -99,7 +99,7 @@ async function begin(
   add(run, 'cmd')
   // The container has them by then.
   const input = `${given.prepare}\n${run}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
-  // Whoever brings the live version back after a cancel looks for them first.
+  // Whoever brings the live version back after a cancel looks for running migrations first.
   const start = () => onHost(toItsEnd(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
   // Cut off, it may have begun all the same: then the next try finds its name taken.
   const started = await untilReached(context, start, secondMs)
@@ -123,7 +123,7 @@ async function exitOf(context: ReleaseContext, container: string, secondMs: numb
   // Nothing that the migrations print can look like it.
   const mark = `#${randomUUID()} `
   const attempt = async () => {
-    // Their last line may have no end.
+    // The migrations' last line may have no end.
     const command = `docker logs --follow --tail ${shown} ${name} 2>&1; echo; echo "${mark}$(docker wait ${name})"`
     let exit = ''
     const { code } = await onHost(context, command, {

@@ -24,6 +24,6 @@ async function keepName(context: ReleaseContext, pace: object): Promise<StepResu
   }
   const addresses = await resolveName(hostname)
   if (addresses) return { skipped: true, detail: `${hostname} resolves to ${addresses[0]}` }
-  // Whoever goes back doesn't wait for a certificate.
+  // A way back doesn't wait for a certificate.
   return createDns(context, pace, async () => ({ proxied: entry.config.proxied, note: null }))
 }

@@ -48,7 +48,7 @@ await describeOnHost('what a product stores on disk', host => {
   })
 
   test('is there after a way back to a container that an earlier application has made', async () => {
-    /** It left the volumes to Docker: each container had its own. */
+    /** The earlier application left the volumes to Docker: each container had its own. */
     const withOwnVolumes = ({ plan: { container, hostPort, image } }: TestRelease) => {
       const labels = engine.docker('inspect', '--format', '{{json .Config.Labels}}', container)
       engine.docker('rm', '-f', container)
@@ -132,7 +132,7 @@ ${shop(name, '/bookings')}`
     engine.docker('create', ...asLabels, '-v', 'of-the-test:/uploads', one.plan.image)
     await release(one)
     await order('a')
-    // Its test container has gone by then.
+    // The version's test container has gone by then.
     const two = version(shop('two', '/uploads'), { liveVersion: one.plan.version })
     await release(two)
     expect(await order('b')).toBe('200 two a,b')

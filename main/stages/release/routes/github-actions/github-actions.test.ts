@@ -28,7 +28,7 @@ test('only a run that the release has started deploys it, and the test environme
   repository.dispatches.push({ conclusion: 'failure' })
   await expect(runDeployWorkflow(first, soon)).rejects.toThrow('Deploy #2 failure.')
   expect((await runDeployWorkflow(first, soon)).detail).toContain('deploy.yml #3')
-  // Its name must not lead to what the tests look at.
+  // The production name must not lead to what the tests look at.
   expect(first.plan.githubActions?.url).toBeNull()
   expect(await actionsDns(first)).toMatchObject({ detail: 'No GitHub Deployment URL to point at' })
   // Cut off behind the end of the run.

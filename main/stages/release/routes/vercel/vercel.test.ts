@@ -62,7 +62,7 @@ test('a release gets the production name once it answers, and the version before
   expect(account.deployments).toMatchObject([{ target: 'production' }])
   expect(first.entry.applied).toMatchObject({ names: ['KEY'] })
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })
-  // Whoever was there before the first release gets their visitors back.
+  // What was there before the first release gets its visitors back.
   expect(await undoChanges(first)).toMatchObject([
     { kind: 'alias' },
     { kind: 'dns', to: expect.stringContaining('203.0.113.9') },
