@@ -95,7 +95,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     // What was written meanwhile may be missing in what was read, and another user may not be let to read it.
     if (posts.get(projectId) !== posted || leaves !== left) return loadNow(projectId)
     if (!loaded.ok) return loaded
-    // Whoever holds the record, goes on with the same one.
+    // Whoever holds the record goes on with the same one.
     const r = known ? Object.assign(known, loaded.data, spec.keep?.(known, loaded.data)) : loaded.data
     records.set(projectId, r)
     closeCutOff(r)

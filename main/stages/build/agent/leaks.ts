@@ -36,7 +36,7 @@ const tellingOf = (secrets: readonly { name: string; value: string }[]) =>
     .map(({ name, value }) => ({ name, value: longestLine(value).trim() }))
     .filter(({ name, value }) => isTelling(name, value))
 
-/** What of the vault no push may have. It may hold the user's own commits, so only certain keys hold it up. */
+/** The vault's values that hold up a push: only sure keys, since the user's own commits are pushed, too. */
 export const tellingSecrets = async () =>
   tellingOf(await vaultValues()).filter(
     ({ name, value }) => isCredential(name) || /(?:^|_)KEY$/i.test(name) || RANDOM.test(value),

@@ -56,7 +56,7 @@ function gatheredBy(gather: Gather, findings: readonly NewFinding[]): NewFinding
     const whole = all.length > 1 && gather(all[0])
     if (!whole) return all[0]
     const worst = all.toSorted((one, other) => rankOf(one) - rankOf(other))[0]!
-    // Whoever dismisses errors has seen so many: with another one they are asked again.
+    // Whoever dismisses errors has seen how many there are: with another one they are asked again.
     const title = isGrave(worst) ? `${whole.title} (${all.length})` : whole.title
     return { ...whole, title, severity: worst.severity, fixHint: hintOf(all) }
   })
