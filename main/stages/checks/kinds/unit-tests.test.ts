@@ -42,7 +42,9 @@ test('adds tax', () => {
 })
 test.skip('later', () => {})\n`,
       'src/torn.test.js': `import './gone'\n`,
-      'src/words.test.js': `${IMPORT}test('says so', () => { throw new Error('No tests found') })\n`,
+      'src/words.test.js': `${IMPORT}test('says so', () => {
+  throw Object.assign(new Error('No tests found'), { errors: { email: { message: 'is missing' } } })
+})\n`,
     },
     { tools: ['vitest'] },
   )

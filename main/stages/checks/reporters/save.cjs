@@ -1,6 +1,10 @@
 // Completes the report that `load.cjs` has begun. All runners' have the form of Jest's: files with their tests.
 
 const { readFileSync, writeFileSync } = require('node:fs')
+const { inspect } = require('node:util')
+
+/** Tests may replace the whole environment. */
+const path = process.env.PLOVIN_REPORT
 
 /** `tests`: { file, fullName, status, failureMessages }. `errors` belong to no test; those with a file kept that from running. */
 exports.save = (tests, errors = [], more = {}) => {
@@ -16,7 +20,6 @@ exports.save = (tests, errors = [], more = {}) => {
   }
   for (const { file, message } of errors)
     if (file) Object.assign(fileOf(file), { status: 'failed', message: message ?? '' })
-  const path = process.env.PLOVIN_REPORT
   const report = {
     ...JSON.parse(readFileSync(path, 'utf8')),
     testResults: [...files.values()],
@@ -27,10 +30,11 @@ exports.save = (tests, errors = [], more = {}) => {
   writeFileSync(path, JSON.stringify(report))
 }
 
-/** A refused connection to "localhost" has its reasons inside: one for each address. */
+/** A refused connection to "localhost" has its reasons inside: one for each address. Products throw anything, and put anything there. */
 exports.textOf = error =>
   error &&
-  [error.stack || error.message || error.code || String(error)]
-    .concat((error.errors ?? []).map(each => each.message))
+  [error.stack || error.message || error.code || inspect(error)]
+    .concat([error.errors].flat().map(each => each?.message ?? []))
     .concat(error.cause?.message ? `Caused by: ${error.cause.message}` : [])
+    .flat()
     .join('\n')
