@@ -78,8 +78,8 @@ const WATCHERS = {
   tsx: /^watch$/,
   cypress: /^open$/,
 }
-/** Tests may need a server, which some other script of the product starts and watches. */
-const isTest = /test|unit/.test(process.env.npm_lifecycle_event ?? 'test')
+/** Tests may need a server, which another script of the product starts, and starts again when a file changes. */
+const isServer = /^(?:dev|start|serve)/.test(process.env.npm_lifecycle_event)
 const COVERAGE = /\/(?:c8\/bin\/c8|nyc\/bin\/nyc)\.js$/
 
 if (folder && !isCovering && require('node:worker_threads').isMainThread) begin()
@@ -93,7 +93,7 @@ function begin() {
   if (runner && !runner.leaves?.test(first)) return again(runner.tool, [...exec, ...runner.command()])
   if (exec.includes('--test')) return again('node', nodeTest())
   if (COVERAGE.test(main) && !/^(?:check-coverage|report|instrument|merge)$/.test(first)) return cover()
-  if (isTest && args.some(arg => WATCHERS[name]?.test(arg))) {
+  if (!isServer && args.some(arg => WATCHERS[name]?.test(arg))) {
     console.error(`${name} watches files, and would go on until it is stopped.`)
     note({ watches: name })
     process.exit(1)
