@@ -16,7 +16,7 @@ import { OrchestrationBoard } from './board/orchestration-board'
 import { NewTeammateDialog } from './new-teammate/new-teammate-dialog'
 import { RemoveTeammateDialog } from './new-teammate/remove-teammate-dialog'
 import { useAgenticTeamOverview } from './overview'
-import { Roster, talkButtonId, waitsForUser } from './roster/roster'
+import { Roster, talkButtonId } from './roster/roster'
 import { TalkDrawer } from './talk'
 import { type Action, filterAssignments, filterTeammates, orchestratorOf } from './words'
 
@@ -38,7 +38,6 @@ export function AgenticTeamScreen() {
   const mayAssign = mayManage || (me?.permissions.canApproveDocuments ?? false)
   const workspace = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
   const isEmpty = data?.teammates.length === 0
-  const failed = !data && !team.loading
 
   const done = (message: string) => {
     setOpen(null)
@@ -73,13 +72,7 @@ export function AgenticTeamScreen() {
           >
             Assign work
           </Button>
-          {/* Elsewhere on the screen is what leads on. */}
-          <Button
-            {...addTeammate}
-            variant={isEmpty || failed || data?.teammates.some(waitsForUser) ? 'secondary' : 'primary'}
-          >
-            New teammate
-          </Button>
+          <Button {...addTeammate}>New teammate</Button>
         </>
       }
       aside={talk.teammate && <TalkDrawer teammate={talk.teammate} onClose={talk.close} onTurn={follow} />}

@@ -162,7 +162,7 @@ function Help({
   const isRefused = ASSIGNS.includes(action) && !mayAssign
   return (
     <Button
-      variant={weightOf(teammate, action)}
+      variant={action === 'resume' || action === 'assign' ? 'primary' : 'secondary'}
       icon={ACTION[action].icon}
       loading={busy}
       disabled={isRefused}
@@ -177,13 +177,4 @@ function Help({
       {ACTION[action].label}
     </Button>
   )
-}
-
-export const waitsForUser = ({ status, paused, primaryAction }: Teammate) =>
-  status === 'waiting' && !paused && primaryAction !== 'nudge'
-
-/** Only what waits for the user stands out; who is at work needs nobody. */
-function weightOf(teammate: Teammate, action: Action) {
-  if (waitsForUser(teammate)) return 'primary'
-  return action === 'open_run' || action === 'pause' ? 'ghost' : 'secondary'
 }

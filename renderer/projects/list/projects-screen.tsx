@@ -34,9 +34,8 @@ export function ProjectsScreen() {
   useEffect(look, [look])
   useNewProjectIntent(() => add('new'))
 
-  const isEmpty = projects.length === 0 && !loading && !error
   return (
-    <Page crumbs={[{ label: 'Projects' }]} actions={<AddButtons badge leads={!isEmpty} onAdd={add} />}>
+    <Page crumbs={[{ label: 'Projects' }]} actions={<AddButtons badge onAdd={add} />}>
       {projects.length > 0 ? (
         <ProjectList projects={projects} onAction={open} onMenu={openMenu} />
       ) : (
@@ -57,7 +56,7 @@ export function ProjectsScreen() {
               icon={FolderPlus}
               title="No projects yet"
               description="Start from a one-line premise. The pipeline takes it through spec, features, identity, design, build, testing and deployment, pausing for your approval at every stage."
-              actions={<AddButtons leads onAdd={add} />}
+              actions={<AddButtons onAdd={add} />}
               className={styles.middle}
             />
           )}
@@ -68,14 +67,7 @@ export function ProjectsScreen() {
   )
 }
 
-interface AddButtonsProps {
-  badge?: boolean
-  /** Nothing else on the screen is what leads on. */
-  leads: boolean
-  onAdd: (kind: 'new' | 'import') => void
-}
-
-function AddButtons({ badge, leads, onAdd }: AddButtonsProps) {
+function AddButtons({ badge, onAdd }: { badge?: boolean; onAdd: (kind: 'new' | 'import') => void }) {
   const { online } = useConnectivity()
   const offline = online ? {} : { disabled: true, title: NEEDS_CONNECTION }
   return (
@@ -83,7 +75,7 @@ function AddButtons({ badge, leads, onAdd }: AddButtonsProps) {
       <Button icon={GitBranch} {...offline} onClick={() => onAdd('import')}>
         Import repository
       </Button>
-      <Button variant={leads ? 'primary' : 'secondary'} icon={Plus} {...offline} onClick={() => onAdd('new')}>
+      <Button variant="primary" icon={Plus} {...offline} onClick={() => onAdd('new')}>
         New project
       </Button>
     </StageActionsGuard>

@@ -59,7 +59,7 @@ export function SecretsVaultScreen() {
     >
       <SettingsActions>
         <Button
-          variant={isEmpty && canManage ? 'secondary' : 'primary'}
+          variant="primary"
           title={state && !canManage ? 'Only admins add secrets.' : undefined}
           {...newSecret}
         />
@@ -96,7 +96,7 @@ export function SecretsVaultScreen() {
               icon={KeyRound}
               title="No secrets yet"
               description={`Add the tokens and keys your stages need. Each value is encrypted on ${OS.thisDevice} before it leaves it, and is never shown again.`}
-              actions={canManage && <Button variant="primary" {...newSecret} />}
+              actions={canManage && <Button {...newSecret} />}
             />
           ) : (
             <SecretsTable

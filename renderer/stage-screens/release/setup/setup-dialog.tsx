@@ -1,15 +1,11 @@
 /** Where production answers, and what the product gets there. */
 import { useState } from 'react'
 import type { DeployRoute } from '../../../../main/deploy/records'
-import type { ProductionConfig } from '../../../../main/stages/release/records'
 import { useKeychain } from '../../../ui/data'
-import { counted } from '../../../ui/format'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { ActionDialog } from '../../common'
-import { Advanced } from '../../common/deploy/advanced'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
 import { PortsField } from '../../common/deploy/ports-field'
-import { portsLabel } from '../../common/deploy/rows'
 import { SwitchRow, TextEntry } from '../../common/deploy/text-entry'
 import type { ReleaseDialogProps } from '../dialogs/deploy-dialog'
 import { type ProductionForm, productionForm, productionInput } from './production-form'
@@ -57,6 +53,31 @@ export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
         placeholder="shop.example.com"
         {...text('hostname')}
       />
+      {onHost && (
+        <>
+          <TextEntry
+            label="DNS target"
+            note="Nginx Proxy Manager’s public address · blank: the test environment’s"
+            placeholder={config?.defaultDnsTarget ?? 'Nginx Proxy Manager’s public address'}
+            {...text('dnsTarget')}
+          />
+          <PortsField
+            value={form.ports}
+            onChange={ports => edit({ ports })}
+            placeholder={{
+              container: String(config?.containerPort ?? 3000),
+              host: config ? `${config.autoHostPorts[0]} (auto)` : 'auto',
+            }}
+            hint={portsHint(config?.autoHostPorts.join(' or ') ?? 'a pair')}
+          />
+        </>
+      )}
+      <TextEntry
+        label="Smoke paths"
+        note="Each must answer 2xx"
+        placeholder="/health /"
+        {...text('smokePaths')}
+      />
       {route !== 'github_actions' && (
         <ProductionVariables
           view={variables}
@@ -72,67 +93,26 @@ export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
         />
       )}
       {onHost && (
-        <TextEntry
-          label="Migration command"
-          note="Runs in the new image before the switch"
-          placeholder="npm run migrate (blank: none)"
-          {...text('migrationCommand')}
-        />
+        <>
+          <TextEntry
+            label="Migration command"
+            note="Runs in the new image before the switch"
+            placeholder="npm run migrate (blank: none)"
+            {...text('migrationCommand')}
+          />
+          <ExtraHostsField
+            value={form.extraHosts}
+            onChange={extraHosts => edit({ extraHosts })}
+            hint="Names the container should resolve, as hostname → IP (or host-gateway for the production host). Independent of the test environment."
+          />
+          <SwitchRow
+            label="Serve through Cloudflare’s proxy"
+            note="HTTPS at Cloudflare’s edge"
+            checked={form.proxied}
+            onChange={proxied => edit({ proxied })}
+          />
+        </>
       )}
-      <Advanced
-        about={onHost ? 'Ports, paths and names' : 'What is asked after a release'}
-        set={config ? setApart(config, onHost) : []}
-      >
-        {onHost && (
-          <>
-            <TextEntry
-              label="DNS target"
-              note="Nginx Proxy Manager’s public address · blank: the test environment’s"
-              placeholder={config?.defaultDnsTarget ?? 'Nginx Proxy Manager’s public address'}
-              {...text('dnsTarget')}
-            />
-            <PortsField
-              value={form.ports}
-              onChange={ports => edit({ ports })}
-              placeholder={{
-                container: String(config?.containerPort ?? 3000),
-                host: config ? `${config.autoHostPorts[0]} (auto)` : 'auto',
-              }}
-              hint={portsHint(config?.autoHostPorts.join(' or ') ?? 'a pair')}
-            />
-          </>
-        )}
-        <TextEntry
-          label="Smoke paths"
-          note="Each must answer 2xx"
-          placeholder="/health /"
-          {...text('smokePaths')}
-        />
-        {onHost && (
-          <>
-            <ExtraHostsField
-              value={form.extraHosts}
-              onChange={extraHosts => edit({ extraHosts })}
-              hint="Names the container should resolve, as hostname → IP (or host-gateway for the production host). Independent of the test environment."
-            />
-            <SwitchRow
-              label="Serve through Cloudflare’s proxy"
-              note="HTTPS at Cloudflare’s edge"
-              checked={form.proxied}
-              onChange={proxied => edit({ proxied })}
-            />
-          </>
-        )}
-      </Advanced>
     </ActionDialog>
   )
 }
-
-/** What was set otherwise than it would be by itself. */
-const setApart = (config: ProductionConfig, onHost: boolean) => [
-  onHost && config.dnsTargetFrom === 'setup' && `DNS to ${config.dnsTarget}`,
-  onHost && config.ports.length > 0 && `ports ${portsLabel(config.ports)}`,
-  config.smokePaths.join() !== '/' && `paths ${config.smokePaths.join(' ')}`,
-  onHost && config.extraHosts.length > 0 && counted(config.extraHosts.length, 'extra host'),
-  onHost && config.proxied && 'through Cloudflare',
-]

@@ -29,6 +29,7 @@ export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
       needsServices
       labels={[`Roll back to ${target?.version ?? '…'}`, 'Starting…']}
       icon={Undo2}
+      variant="danger"
       held={!target}
       run={async () => (target ? s.rollback(target.deploymentId) : null)}
       onClose={onClose}

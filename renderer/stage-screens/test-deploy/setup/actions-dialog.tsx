@@ -2,16 +2,13 @@
 import { useState } from 'react'
 import { OS } from '../../../ui/format'
 import { Field, Select } from '../../../ui/kit'
-import { Advanced } from '../../common/deploy/advanced'
 import { TextEntry } from '../../common/deploy/text-entry'
 import {
-  AddressField,
   cloudflareFor,
+  HostedFields,
   type HostedForm,
   hostedForm,
   hostedInput,
-  PathsField,
-  pathsApart,
   withCloudflare,
 } from './hosted'
 import { type SetupDialogProps, SetupFrame } from './setup-frame'
@@ -60,42 +57,37 @@ export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
         authorized && repository ? { ...hostedInput(form), githubActionsWorkflow: workflow || null } : null
       }
     >
-      <AddressField
+      {workflows.length ? (
+        <Field label="Workflow" note={note}>
+          <Select autoFocus value={workflow} onChange={event => edit({ workflow: event.target.value })}>
+            <option value="">Pick when it deploys ({suggested ?? 'a deploy workflow'})</option>
+            {workflows.map(({ id, name, file }) => (
+              <option key={id} value={file}>
+                {name} ({file})
+              </option>
+            ))}
+          </Select>
+        </Field>
+      ) : (
+        <TextEntry
+          label="Workflow"
+          autoFocus
+          placeholder={suggested ?? 'deploy.yml'}
+          note={note}
+          value={form.workflow}
+          onChange={name => edit({ workflow: name })}
+        />
+      )}
+      <HostedFields
         form={form}
         onEdit={edit}
-        note={`${
+        addressNote={`${
           withCloudflare(s.state)
             ? 'Plovin points it at the GitHub Deployment URL the workflow published (a CNAME in Cloudflare).'
             : 'Point it at the URL the workflow published, in your DNS.'
         } Blank: that GitHub Deployment URL is the test URL.`}
+        pathsNote="Each must answer 2xx (after redirects)."
       />
-      <Advanced
-        about="Its workflow and paths"
-        set={[workflow, pathsApart(config)]}
-        open={!repository || workflow !== form.workflow.trim()}
-      >
-        {workflows.length ? (
-          <Field label="Workflow" note={note}>
-            <Select value={workflow} onChange={event => edit({ workflow: event.target.value })}>
-              <option value="">Pick when it deploys ({suggested ?? 'a deploy workflow'})</option>
-              {workflows.map(({ id, name, file }) => (
-                <option key={id} value={file}>
-                  {name} ({file})
-                </option>
-              ))}
-            </Select>
-          </Field>
-        ) : (
-          <TextEntry
-            label="Workflow"
-            placeholder={suggested ?? 'deploy.yml'}
-            note={note}
-            value={form.workflow}
-            onChange={name => edit({ workflow: name })}
-          />
-        )}
-        <PathsField form={form} onEdit={edit} note="Each must answer 2xx (after redirects)." />
-      </Advanced>
     </SetupFrame>
   )
 }

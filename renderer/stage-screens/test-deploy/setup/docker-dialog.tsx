@@ -2,7 +2,6 @@
 import { useState } from 'react'
 import { counted, OS, pad2 } from '../../../ui/format'
 import { RadioCard } from '../../../ui/kit'
-import { Advanced } from '../../common/deploy/advanced'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
 import { FieldGroup } from '../../common/deploy/field-group'
 import { PortsField } from '../../common/deploy/ports-field'
@@ -13,11 +12,9 @@ import {
   type DockerForm,
   dockerForm,
   dockerInput,
-  needsLook,
   pickDockerfile,
   pickService,
   servicePort,
-  setApart,
 } from './docker-form'
 import { portsHint } from './ports-hint'
 import styles from './setup.module.css'
@@ -53,6 +50,85 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
         note="A name in a zone of your Cloudflare account. Nginx Proxy Manager gets a proxy host for it."
         {...text('hostname')}
       />
+      {(compose || config?.composeFile) && (
+        <FieldGroup label="Runs as" role="radiogroup">
+          <div className={styles.two}>
+            <RadioCard
+              name="runs-as"
+              title={`Compose stack${compose?.services.length ? ` · ${counted(compose.services.length, 'service')}` : ''}`}
+              checked={isCompose === true}
+              onChange={() => edit(pickService(form, facts, service))}
+            />
+            <RadioCard
+              name="runs-as"
+              title="Dockerfile · one container"
+              checked={isCompose === false}
+              onChange={() => edit(pickDockerfile(form, s.state))}
+            />
+          </div>
+        </FieldGroup>
+      )}
+      {isCompose && <ComposeFields form={form} facts={facts} onEdit={edit} />}
+      <PortsField
+        value={form.ports}
+        onChange={ports => edit({ ports: ports.length ? ports : [{ container: '', host: '' }] })}
+        placeholder={{ container: String(own), host: first ? `${first}/${second} (auto)` : 'auto' }}
+        hint={portsHint(form, facts)}
+      />
+      <TextEntry
+        label="Smoke test paths"
+        placeholder="/ /login"
+        note="Each path must answer 200 at the public URL."
+        {...text('smokePaths')}
+      />
+      {!isCompose && (
+        <TextEntry
+          label="Dockerfile"
+          placeholder={facts.dockerfile ?? 'Dockerfile'}
+          note={
+            checkout
+              ? !facts.dockerfile && (
+                  <Warning>
+                    No Dockerfile found in {checkout}. Testing’s “Build & run” check can add one.
+                  </Warning>
+                )
+              : isCompose === null &&
+                'The repository isn’t on this computer yet. If it has a compose file, the first deployment runs its services.'
+          }
+          {...text('dockerfile')}
+        />
+      )}
+      <div className={styles.two}>
+        <TextEntry
+          label="Forward host"
+          placeholder={facts.host?.address ?? 'test host address'}
+          note="How the proxy reaches the test host."
+          {...text('forwardHost')}
+        />
+        <TextEntry
+          label="DNS target"
+          placeholder={facts.proxyManager?.host ?? 'proxy’s public name or IP'}
+          note="A name gets a CNAME, an IP an A record."
+          {...text('dnsTarget')}
+        />
+      </div>
+      <ExtraHostsField
+        value={form.extraHosts}
+        onChange={extraHosts => edit({ extraHosts })}
+        hint="Names the container should resolve, as hostname → IP (or host-gateway for the test host). Docker writes them into /etc/hosts."
+      />
+      <SwitchRow
+        label="Proxy through Cloudflare"
+        note="HTTPS at Cloudflare’s edge. When its SSL mode is Full/Strict, Plovin issues Nginx Proxy Manager’s certificate (Let’s Encrypt)."
+        checked={form.proxied}
+        onChange={proxied => edit({ proxied })}
+      />
+      <SwitchRow
+        label="Build on the test host"
+        note={`Only the commit’s files travel (a few MB, not the images); the host builds natively and keeps its cache. Off: ${OS.thisDevice} builds and sends the images.`}
+        checked={form.buildsOnHost}
+        onChange={buildsOnHost => edit({ buildsOnHost })}
+      />
       <VariablesField
         label="Container variables"
         stored={config?.envKeys ?? []}
@@ -78,91 +154,6 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
           </>
         }
       />
-      <Advanced
-        about="How it is built, its ports, paths and names"
-        set={setApart(s.state)}
-        open={needsLook(form, s.state)}
-      >
-        {(compose || config?.composeFile) && (
-          <FieldGroup label="Runs as" role="radiogroup">
-            <div className={styles.two}>
-              <RadioCard
-                name="runs-as"
-                title={`Compose stack${compose?.services.length ? ` · ${counted(compose.services.length, 'service')}` : ''}`}
-                checked={isCompose === true}
-                onChange={() => edit(pickService(form, facts, service))}
-              />
-              <RadioCard
-                name="runs-as"
-                title="Dockerfile · one container"
-                checked={isCompose === false}
-                onChange={() => edit(pickDockerfile(form, s.state))}
-              />
-            </div>
-          </FieldGroup>
-        )}
-        {isCompose && <ComposeFields form={form} facts={facts} onEdit={edit} />}
-        <PortsField
-          value={form.ports}
-          onChange={ports => edit({ ports: ports.length ? ports : [{ container: '', host: '' }] })}
-          placeholder={{ container: String(own), host: first ? `${first}/${second} (auto)` : 'auto' }}
-          hint={portsHint(form, facts)}
-        />
-        <TextEntry
-          label="Smoke test paths"
-          placeholder="/ /login"
-          note="Each path must answer 200 at the public URL."
-          {...text('smokePaths')}
-        />
-        {!isCompose && (
-          <TextEntry
-            label="Dockerfile"
-            placeholder={facts.dockerfile ?? 'Dockerfile'}
-            note={
-              checkout
-                ? !facts.dockerfile && (
-                    <Warning>
-                      No Dockerfile found in {checkout}. Testing’s “Build & run” check can add one.
-                    </Warning>
-                  )
-                : isCompose === null &&
-                  'The repository isn’t on this computer yet. If it has a compose file, the first deployment runs its services.'
-            }
-            {...text('dockerfile')}
-          />
-        )}
-        <div className={styles.two}>
-          <TextEntry
-            label="Forward host"
-            placeholder={facts.host?.address ?? 'test host address'}
-            note="How the proxy reaches the test host."
-            {...text('forwardHost')}
-          />
-          <TextEntry
-            label="DNS target"
-            placeholder={facts.proxyManager?.host ?? 'proxy’s public name or IP'}
-            note="A name gets a CNAME, an IP an A record."
-            {...text('dnsTarget')}
-          />
-        </div>
-        <ExtraHostsField
-          value={form.extraHosts}
-          onChange={extraHosts => edit({ extraHosts })}
-          hint="Names the container should resolve, as hostname → IP (or host-gateway for the test host). Docker writes them into /etc/hosts."
-        />
-        <SwitchRow
-          label="Proxy through Cloudflare"
-          note="HTTPS at Cloudflare’s edge. When its SSL mode is Full/Strict, Plovin issues Nginx Proxy Manager’s certificate (Let’s Encrypt)."
-          checked={form.proxied}
-          onChange={proxied => edit({ proxied })}
-        />
-        <SwitchRow
-          label="Build on the test host"
-          note={`Only the commit’s files travel (a few MB, not the images); the host builds natively and keeps its cache. Off: ${OS.thisDevice} builds and sends the images.`}
-          checked={form.buildsOnHost}
-          onChange={buildsOnHost => edit({ buildsOnHost })}
-        />
-      </Advanced>
     </SetupFrame>
   )
 }

@@ -2,14 +2,12 @@
 
 import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
-import { counted, OS } from '../../../ui/format'
 import {
   type ExtraHostRow,
   extraHostRows,
   extraHostValues,
   type PortRow,
   portRows,
-  portsLabel,
   portValues,
 } from '../../common/deploy/rows'
 import { pathsOf } from '../../common/deploy/text-entry'
@@ -90,31 +88,6 @@ const withOwnPort = ([first, ...others]: PortRow[], container: number | undefine
   { host: '', container: '', ...first, ...(container && { container: String(container) }) },
   ...others,
 ]
-
-/** What was set otherwise than it would be by itself. */
-export function setApart({ config, facts }: Known) {
-  if (!config) return []
-  const { composeFile, composeService, ports, containerPort, smokePaths, extraHosts } = config
-  return [
-    composeFile && [composeFile, composeService].filter(Boolean).join(' → '),
-    !composeFile && config.dockerfile,
-    ports.length
-      ? `ports ${portsLabel(ports)}`
-      : containerPort !== (facts.exposedPort ?? DEFAULT_PORT) && `port ${containerPort}`,
-    smokePaths.join() !== '/' && `paths ${smokePaths.join(' ')}`,
-    config.forwardHost && `forwards to ${config.forwardHost}`,
-    config.dnsTarget && `DNS to ${config.dnsTarget}`,
-    extraHosts.length > 0 && counted(extraHosts.length, 'extra host'),
-    config.proxied !== facts.cloudflare && `${config.proxied ? '' : 'not '}through Cloudflare`,
-    config.buildOn === 'local' && `built on ${OS.thisDevice}`,
-  ]
-}
-
-/** Something is missing or wrong among what most people never need to see. */
-export const needsLook = (
-  { isCompose, service }: DockerForm,
-  { facts, checkout }: Known & Pick<Stage08View, 'checkout'>,
-) => (isCompose ? !service.trim() || facts.compose?.error != null : !facts.dockerfile && checkout !== null)
 
 // ── What is saved ────────────────────────────────────────────────────────────────────────────────────────────────
 

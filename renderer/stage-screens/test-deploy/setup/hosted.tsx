@@ -21,36 +21,31 @@ export const hostedInput = ({ hostname, smokePaths }: HostedForm): SetupInput =>
   smokePaths: pathsOf(smokePaths),
 })
 
-export interface HostedFieldProps {
+export interface HostedFieldsProps {
   form: HostedForm
   onEdit: (change: Partial<HostedForm>) => void
-  note: string
+  addressNote: string
+  pathsNote: string
 }
 
-export const AddressField = ({ form, onEdit, note }: HostedFieldProps) => (
-  <TextEntry
-    label="Test address (optional)"
-    autoFocus
-    placeholder={EXAMPLE_ADDRESS}
-    note={note}
-    value={form.hostname}
-    onChange={hostname => onEdit({ hostname })}
-  />
+export const HostedFields = ({ form, onEdit, addressNote, pathsNote }: HostedFieldsProps) => (
+  <>
+    <TextEntry
+      label="Test address (optional)"
+      placeholder={EXAMPLE_ADDRESS}
+      note={addressNote}
+      value={form.hostname}
+      onChange={hostname => onEdit({ hostname })}
+    />
+    <TextEntry
+      label="Smoke test paths"
+      placeholder="/ /health"
+      note={pathsNote}
+      value={form.smokePaths}
+      onChange={smokePaths => onEdit({ smokePaths })}
+    />
+  </>
 )
-
-export const PathsField = ({ form, onEdit, note }: HostedFieldProps) => (
-  <TextEntry
-    label="Smoke test paths"
-    placeholder="/ /health"
-    note={note}
-    value={form.smokePaths}
-    onChange={smokePaths => onEdit({ smokePaths })}
-  />
-)
-
-/** Other paths than the one that is asked for by itself. */
-export const pathsApart = (config: SetupView | null) =>
-  config && config.smokePaths.join() !== '/' && `paths ${config.smokePaths.join(' ')}`
 
 export const withCloudflare = ({ stage }: Stage08View): boolean => stage.tools.includes('cloudflare')
 

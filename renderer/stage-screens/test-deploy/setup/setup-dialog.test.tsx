@@ -47,9 +47,6 @@ const open = async (state: Stage08View) => {
   )
 }
 
-/** Opens what most people never need. */
-const advanced = () => page.getByText('Advanced', { exact: true }).click()
-
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (name: string) => page.getByRole('textbox', { name, exact: true })
 const saved = () => callsOf('stage08:save-setup').at(-1)?.[1]
@@ -78,7 +75,6 @@ test('the form follows what is found out until something is typed, and keeps tha
   await open(state)
   await expect.element(field('Test address')).toHaveFocus()
   push('stage08:event', { ...state, facts: { ...state.facts, compose, envExample } })
-  await advanced()
   await expect.element(page.getByRole('radio', { name: 'web, built from the repository' })).toBeChecked()
   await expect.element(field('Container port 1')).toHaveValue('8080')
   await expectAccessible()
@@ -100,27 +96,16 @@ test('the form follows what is found out until something is typed, and keeps tha
   expect(JSON.stringify([localStorage, sessionStorage])).not.toContain('s3cret')
 })
 
-test('what needs a look stands open, and stays so once it is mended', async () => {
+test('one container is asked for from its address to its variables', async () => {
   await open(view08({ config: null, facts: { ...FACTS, dockerfile: null } }))
   await expect.element(page.getByText(/^No Dockerfile found/)).toBeVisible()
-  push('stage08:event', view08({ config: null, facts: { ...FACTS, dockerfile: null, compose } }))
-  await expect.element(page.getByText(/^The test address routes to it\./)).toBeVisible()
-})
-
-test('what was set before is summed up while it is closed', async () => {
-  const ports = [{ container: 8080, host: 9000 }]
-  await open(view08({ config: { ...SETUP, ports, dockerfile: 'deploy/Dockerfile', buildOn: 'local' } }))
-  const sum = page.getByText(/^Set: /)
-  await expect.element(sum).toHaveTextContent('deploy/Dockerfile · ports 8080→9000 · paths / /health')
-  await expect.element(sum).toHaveTextContent(/built on this \w+$/)
-  await expect.element(field('Dockerfile')).not.toBeInTheDocument()
-  push('stage08:event', view08({ config: null }))
-  await expect.element(page.getByText('How it is built, its ports, paths and names')).toBeVisible()
+  const fields = page.getByRole('textbox')
+  await expect.element(fields.first()).toHaveAccessibleName('Test address')
+  await expect.element(fields.last()).toHaveAccessibleName('Container variables')
 })
 
 test('the ports are typed in rows, of which the first stays', async () => {
   await open(view08())
-  await advanced()
   await field('Container port 1').fill('80a80 9')
   await expect.element(field('Container port 1')).toHaveValue('80809')
   for (let rows = 1; rows < 10; rows++) await button('Add port').click()
@@ -160,7 +145,6 @@ test('variables that are set stay, are added to, or are replaced', async () => {
 test('what an agent saves meanwhile stays, whatever else is typed', async () => {
   const state = view08()
   await open(state)
-  await advanced()
   await field('Smoke test paths').fill('/login')
   const ports = [{ container: 8080, host: 80 }]
   push('stage08:event', { ...state, config: { ...SETUP, containerPort: 8080, ports, smokePaths: ['/old'] } })
@@ -207,8 +191,6 @@ test.each<[string, Partial<typeof vercel>, shown: string, team: string | null]>(
   ['unknown', { error: 'It took too long.' }, 'Read when it deploys', 'team_old'],
 ])('on Vercel, the team isn’t asked for when it is %s', async (_, facts, shown, vercelTeam) => {
   await open(onVercel(facts, { ...SETUP, vercelTeam: 'team_old' }))
-  await expect.element(page.getByRole('textbox').first()).toHaveAccessibleName('Test address (optional)')
-  await advanced()
   await expect.element(field('Vercel team')).toHaveValue(shown)
   await field('Vercel project').fill(' Tides ')
   await field('Smoke test paths').fill('health, /login')
@@ -220,7 +202,6 @@ test.each<[string, Partial<typeof vercel>, shown: string, team: string | null]>(
 
 test('on Vercel, a team is chosen among several once it is authorized', async () => {
   await open(onVercel({ authorized: false }))
-  await advanced()
   await expect.element(field('Vercel team')).toHaveValue('—')
   await expect.element(button('Save')).toBeDisabled()
   push('stage08:event', onVercel({ teams: [halden, { id: 'team_2', slug: 'ines', name: 'Ines' }] }))

@@ -4,18 +4,15 @@ import { VERCEL_CNAME } from '../../../../main/core/bridge/test-deploy'
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 import { OS } from '../../../ui/format'
 import { Field, Input, Select } from '../../../ui/kit'
-import { Advanced } from '../../common/deploy/advanced'
 import { TextEntry } from '../../common/deploy/text-entry'
 import { type VariablesEdit, variablesEdit, variablesInput } from '../../common/deploy/variables'
 import { VariablesField } from '../../common/deploy/variables-field'
 import {
-  AddressField,
   cloudflareFor,
+  HostedFields,
   type HostedForm,
   hostedForm,
   hostedInput,
-  PathsField,
-  pathsApart,
   withCloudflare,
 } from './hosted'
 import { type SetupDialogProps, SetupFrame } from './setup-frame'
@@ -74,18 +71,9 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
           : null
       }
     >
-      <AddressField
-        form={form}
-        onEdit={edit}
-        note={`${
-          withCloudflare(s.state)
-            ? 'Plovin points it at Vercel (a CNAME in Cloudflare, DNS only) and assigns it to each new deployment.'
-            : `Point it at ${VERCEL_CNAME} (a CNAME) in your DNS; Plovin assigns it to each new deployment.`
-        } Blank: the deployment’s Vercel URL is the test URL.`}
-      />
-      {teams && teams.length > 1 && (
-        <Field label="Vercel team">
-          <Select value={team} onChange={event => edit({ team: event.target.value })}>
+      <Field label="Vercel team">
+        {teams && teams.length > 1 ? (
+          <Select autoFocus value={team} onChange={event => edit({ team: event.target.value })}>
             <option value="">Choose the team…</option>
             {teams.map(each => (
               <option key={each.id} value={each.id}>
@@ -93,8 +81,28 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
               </option>
             ))}
           </Select>
-        </Field>
-      )}
+        ) : (
+          <Input readOnly value={onlyTeam(vercel)} />
+        )}
+      </Field>
+      <TextEntry
+        label="Vercel project"
+        autoFocus={!teams || teams.length < 2}
+        placeholder={vercel?.suggestedProject || 'my-app'}
+        note={`Created in the team on the first deployment when it doesn’t exist. Blank: ${vercel?.suggestedProject || 'the repository’s name'}.`}
+        value={form.project}
+        onChange={project => edit({ project })}
+      />
+      <HostedFields
+        form={form}
+        onEdit={edit}
+        addressNote={`${
+          withCloudflare(s.state)
+            ? 'Plovin points it at Vercel (a CNAME in Cloudflare, DNS only) and assigns it to each new deployment.'
+            : `Point it at ${VERCEL_CNAME} (a CNAME) in your DNS; Plovin assigns it to each new deployment.`
+        } Blank: the deployment’s Vercel URL is the test URL.`}
+        pathsNote="Each must answer 2xx (after redirects). When Vercel Authentication protects the preview, Plovin uses the project’s automation bypass."
+      />
       <VariablesField
         label="Preview variables"
         stored={config?.envKeys ?? []}
@@ -104,25 +112,6 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
         onEdit={edit}
         note="Set on the Vercel project as encrypted Preview variables before each deployment."
       />
-      <Advanced about="Its project and paths" set={[config?.vercelProject, pathsApart(config)]}>
-        {!(teams && teams.length > 1) && (
-          <Field label="Vercel team">
-            <Input readOnly value={onlyTeam(vercel)} />
-          </Field>
-        )}
-        <TextEntry
-          label="Vercel project"
-          placeholder={vercel?.suggestedProject || 'my-app'}
-          note={`Created in the team on the first deployment when it doesn’t exist. Blank: ${vercel?.suggestedProject || 'the repository’s name'}.`}
-          value={form.project}
-          onChange={project => edit({ project })}
-        />
-        <PathsField
-          form={form}
-          onEdit={edit}
-          note="Each must answer 2xx (after redirects). When Vercel Authentication protects the preview, Plovin uses the project’s automation bypass."
-        />
-      </Advanced>
     </SetupFrame>
   )
 }
