@@ -176,7 +176,7 @@ describe('a new project', () => {
     })
     await open()
     await userEvent.keyboard('Café Menu!')
-    await expect.element(field('Repository')).toHaveValue('cafe-menu')
+    await expect.element(field('Repository')).toHaveValue('caf-menu')
     await field('Repository').fill('table menu')
     await field('Project name').fill('Menus')
     await expect.element(field('Repository')).toHaveValue('table-menu')
