@@ -43,30 +43,30 @@ export const formatCost = (usd: Amount) => (usd && usd > 0 ? `US$${usd.toFixed(2
 const KB = 1024
 const MB = KB * KB
 
-/** Of artifacts: 1023 B; 1.0 KB; 1.0 MB */
+/** For artifacts: 1023 B; 1.0 KB; 1.0 MB */
 export function formatBytes(bytes: Amount) {
   if (bytes == null || !(bytes >= 0)) return '—'
   if (bytes < KB) return `${bytes} B`
   return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
 }
 
-/** Of what the design stages make: 1.5 KB; 2 KB */
+/** For what the design stages make: 1.5 KB; 2 KB */
 export const kb = (bytes: number) => (bytes < KB ? `${bytes} B` : `${short(bytes / KB)} KB`)
 
-/** Of attachments: 2 KB; 1.0 MB */
+/** For attachments: 2 KB; 1.0 MB */
 export function sizeLabel(bytes: number) {
   if (bytes < KB) return `${bytes} B`
   return bytes < MB ? `${Math.round(bytes / KB)} KB` : `${(bytes / MB).toFixed(1)} MB`
 }
 
-/** Of an update: 2 KB; 1.5 MB; 10 MB */
+/** For an update: 2 KB; 1.5 MB; 10 MB */
 export function updateSize(bytes: Amount) {
   if (!bytes || !(bytes > 0)) return null
   if (bytes < MB) return bytes < KB ? `${bytes} B` : `${Math.round(bytes / KB)} KB`
   return `${bytes < 10 * MB ? short(bytes / MB) : Math.round(bytes / MB)} MB`
 }
 
-/** Of a disk, in its makers' units: 9.5 GB free; 120 GB free; 1.2 TB free. */
+/** For a disk, in its makers' units: 9.5 GB free; 120 GB free; 1.2 TB free. */
 export function formatFreeSpace(bytes: Amount) {
   if (bytes == null || !Number.isFinite(bytes)) return null
   const gigabytes = bytes / 1e9

@@ -43,7 +43,7 @@ export interface ComposeFacts {
 export interface ComposeService {
   name: string
   image: string | null
-  /** Its image is built from the repository. */
+  /** The image is built from the repository. */
   build: boolean
   /** Inside the container. */
   ports: number[]

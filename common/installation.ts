@@ -10,5 +10,5 @@ export interface Installation {
   signInWays: readonly SignInWay[]
 }
 
-/** Of a server that doesn't say, as older ones: only trying shows which ways it has. */
+/** For older servers, which don't say: only trying shows which ways they have. */
 export const UNKNOWN_INSTALLATION: Installation = { isNew: false, signInWays: SIGN_IN_WAYS }

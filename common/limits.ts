@@ -12,7 +12,7 @@ export const LONGEST = {
   section: 200,
   /** What somebody does right now: "Reading the SPEC" */
   activity: 160,
-  /** Of an AI teammate, and of what it is given to do. */
+  /** For AI teammates, and for what they are given to do. */
   teammateName: 80,
   teammatePrompt: 8000,
   assignment: 500,

@@ -7,7 +7,7 @@ interface TextPart {
 
 const byLength = (a: string, b: string) => b.length - a.length
 
-/** Of names that begin alike, the longest that fits is meant. */
+/** Where names begin alike, the longest that fits is meant. */
 export function splitMentions(text: string, names: readonly string[]): TextPart[] {
   const whole = [{ text, mention: false }]
   const known = [...new Set(names.map(name => name.trim()))].filter(Boolean).sort(byLength)

@@ -10,14 +10,14 @@ const REASONS: [RegExp, WaitsFor][] = [
   [/^(?:Waiting |Open the stage |The stage failed |The work stands still )/, 'stage'],
 ]
 
-/** Whoever waits for something else has said so in their own words. */
+/** Any other reason is in somebody's own words, and waits for a person. */
 export const waitsForInWords = (reason: string | null): WaitsFor =>
   reason === null ? 'stage' : (REASONS.find(([words]) => words.test(reason))?.[1] ?? 'person')
 
-/** Of a check that was stopped. */
+/** For a check that was stopped. */
 export const isCanceledInWords = ({ status, summary }: { status: string; summary: string | null }): boolean =>
   status === 'failed' && summary === 'Canceled'
 
-/** Of a finding that a newer run has closed, and nobody has decided about. */
+/** For a finding that a newer run has closed, and nobody has decided about. */
 export const isSupersededInWords = (reason: string | null): boolean =>
   reason?.startsWith('Superseded by run #') ?? false

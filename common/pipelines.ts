@@ -26,7 +26,7 @@ interface Stage {
   kind: StageKind
 }
 
-/** Its approved documents are as good in the next iteration. */
+/** The approved documents of such a stage are as good in the next iteration. */
 export const isDocumentStage = ({ kind }: Pick<Stage, 'kind'>) => makes(kind, 'documents')
 
 /** The stages that run in a loop's first iteration only, in their order. Whatever they are, they write documents. */

@@ -1,6 +1,6 @@
 // What projects and their backlogs can be told.
 
-/** Its repository is made for the project; or was there, and is read first ("import") or left aside ("existing"). */
+/** The repository is made for the project; or was there, and is read first ("import") or left aside ("existing"). */
 export const PROJECT_SOURCES = ['create', 'import', 'existing'] as const
 export type ProjectSource = (typeof PROJECT_SOURCES)[number]
 

@@ -7,7 +7,7 @@ export interface Question {
   title?: string
   question: string
   kind: (typeof KINDS)[number]
-  /** Of a "text" question: none. */
+  /** None for a "text" question. */
   options: string[]
   /** The user may write an answer that isn’t among the options. */
   other: boolean

@@ -9,5 +9,8 @@ export const TAKEN_OVER = 'taken_over'
 /** Who asks is no member of the workspace, or no longer. */
 export const ACCESS_DENIED = 'workspace_access_denied'
 
-/** Its reason, where somebody may have been a member before. Others only mean that the workspace can't be opened now. */
+/**
+ * The reason that goes with `ACCESS_DENIED` where somebody may have been a member. Others only mean that the
+ * workspace can't be opened now.
+ */
 export const NOT_A_MEMBER = 'not_a_member'

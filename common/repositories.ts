@@ -12,7 +12,7 @@ const GIT_END = /\.git$/i
 export interface ParsedGitUrl {
   /** What is stored. */
   url: string
-  /** Its last two pieces, "owner/repository". */
+  /** The last two pieces of the address, "owner/repository". */
   name: string
 }
 

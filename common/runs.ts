@@ -7,7 +7,7 @@ export type RunStatus = (typeof RUN_STATUSES)[number]
 export const GONE_MS = 5 * 60_000
 
 const CLOSED: readonly (RunStatus | undefined)[] = ['done', 'failed', 'canceled']
-/** It has ended for good: what is asked for now takes a new one. */
+/** The run has ended for good: what is asked for now takes a new one. */
 export const isClosedRun = (run: { status: RunStatus } | null | undefined): boolean =>
   CLOSED.includes(run?.status)
 

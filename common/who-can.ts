@@ -14,11 +14,11 @@ export type AgentEngine = (typeof AGENTS)[number]
 export interface ToolHere {
   /** In the workspace; null: the service doesn't say. */
   status: IntegrationStatus | null
-  /** Its program or application is on this computer. Missing: it needs none, or nobody has looked. */
+  /** The tool's program or application is on this computer. Missing: it needs none, or nobody has looked. */
   installed?: boolean
-  /** Of the VASK commands: the agents that have them, or get them when a stage begins. */
+  /** For the VASK commands: the agents that have them, or get them when a stage begins. */
   worksIn?: readonly AgentEngine[]
-  /** It has said so itself, and nothing since then speaks against it. */
+  /** The tool has said so itself, and nothing since then speaks against it. */
   signedOut?: boolean
   /** Until when its subscription is over its usage limit. */
   limitedUntil?: string
@@ -55,7 +55,7 @@ function lackOfGemini(here: ToolsHere): Lack | null {
   return isConnected(status) ? null : { toolId: 'gemini', why: 'not_connected' }
 }
 
-/** Whoever has connected Claude Code means it, and hears from itself that it is missing on this computer. */
+/** Once Claude Code is connected, it is chosen also where its program is missing, and says so itself. */
 function lackOfClaude(here: ToolsHere): Lack | null {
   const { status = null, installed, limitedUntil } = here.get('claude_code') ?? {}
   if (!isConnected(status)) return { toolId: 'claude_code', why: 'not_connected' }
@@ -111,7 +111,7 @@ export interface StageAsked {
   kind?: StageKind | null
   mode?: StageMode | null
   tools: readonly string[]
-  /** Of a visual identity: the user has a logo, and needs none drawn. */
+  /** For a visual identity: the user has a logo, and needs none drawn. */
   hasLogo?: boolean
 }
 
@@ -131,7 +131,7 @@ const byAgent: Answer = ({ tools }, here) => {
   return { agent, lacks: lack ? [agent.insteadOf ?? lack] : [] }
 }
 
-/** They run without an agent, or go on without what is missing and say so. */
+/** For stages that run without an agent, or go on without what is missing and say so. */
 const byThemselves: Answer = () => ({ agent: null, lacks: [] })
 
 const WORK: Readonly<Record<StageKind, Answer>> = {

@@ -33,7 +33,7 @@ export type WhoseTurn =
   /** The stage is done, or others come first. */
   | { who: 'nobody' }
 
-/** Their run waits in the queue until a person begins. To release is to approve. */
+/** The run of these stages waits in the queue until a person begins. To release is to approve. */
 const BEGUN_BY_PEOPLE: Partial<Record<StageKind, string | null>> = {
   premise: 'Your go-ahead',
   deploy_production: null,
@@ -44,7 +44,7 @@ export interface StageSeen {
   kind?: StageKind | null
   /** What the services were told that a person has to do. */
   waitsFor?: string | null
-  /** Its newest run. */
+  /** The stage's newest run. */
   run?: Ended | null
   /** Nothing before it is left to do. */
   isNext?: boolean
@@ -82,7 +82,7 @@ export interface StageShown {
   phase?: string
   error?: string | null
   failure?: string | null
-  /** Of a release. */
+  /** For a release. */
   schedule?: { at: string; overdue: boolean } | null
 }
 
@@ -95,7 +95,7 @@ export function turnAt(view: StageShown): WhoseTurn {
   if (phase === 'interrupted' || failure === 'interrupted') return halted('interrupted')
   if (phase === 'failed') return halted('failed')
   const turn = whoseTurn({ ...stage, waitsFor: waits, run, isNext: waits !== null })
-  // Its run is open, and nobody is at it: a turn has failed within it, or somebody has left it.
+  // The run is open, and nobody is at it: a turn has failed within it, or somebody has left it.
   if (stage.status === 'running' && turn.who === 'agent') return halted(error ? 'failed' : 'interrupted')
   return turn
 }

@@ -185,7 +185,7 @@ test('closing finishes the request that is under way and leaves no connection', 
     headers: { 'content-type': 'application/json', 'content-length': body.length, connection: 'keep-alive' },
   })
   sending.write(body.slice(0, 10))
-  // Its head has arrived once the server answers a later request.
+  // The request's head has arrived once the server answers a later request.
   await send('GET', `${server.at.pipeline}/health`)
   const closed = server.services.close()
   const gone = once(unused, 'close')

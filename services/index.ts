@@ -72,7 +72,7 @@ export async function beginServices(options: ServicesOptions) {
       handle = installation.handle
       return installation.firstLink
     })
-    // Whoever doesn't ask learns of a failure from the answers.
+    // A caller that doesn't wait for `ready` learns of a failure from the answers.
     ready.catch(() => {})
 
     return {

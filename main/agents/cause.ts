@@ -20,7 +20,7 @@ export function withCause(result: AgentTurnResult): AgentTurnResult {
     const way = result.way ?? inIntegrations(toolId)
     return { ...result, error: `${limit}, and ${other} couldn’t take over: ${error}`, way }
   }
-  // Whoever has begun can do its work.
+  // An agent that has begun can do its work.
   if (model) return result
   const state = why === 'not_installed' ? 'installed' : 'connected'
   const cause = `${name} isn’t ${state}, and nothing else can do its work here: connect it in Integrations.`

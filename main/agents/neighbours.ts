@@ -38,11 +38,11 @@ export interface Neighbours {
 export type { DeploySetup }
 
 export interface OllamaTarget {
-  /** Of its OpenAI-compatible interface. */
+  /** The address of Ollama's OpenAI-compatible interface. */
   baseURL: string
   model: string
   key: string | null
-  /** It runs on this machine, and costs nothing. */
+  /** The model runs on this machine, and costs nothing. */
   local: boolean
 }
 

@@ -18,7 +18,7 @@ export interface AgentChoice extends AgentPick {
 
 /** What every tool is given. Tools and rules are written as Claude Code names them; the others translate. */
 export interface TurnOptions {
-  /** Of the checkout that the agent works in. */
+  /** The checkout that the agent works in. */
   cwd: string
   prompt: string
   /** In place of the prompt for an agent that doesn't know the conversation: another one, or one whose session is gone. */
@@ -42,7 +42,7 @@ export interface TurnOptions {
   /** Links of the checkout that lead out of it: the agent's file tools stay away from them. */
   linksOut?: readonly string[]
   timeoutMs?: number
-  /** Of the user's login shell. */
+  /** The environment of the user's login shell. */
   env: Env
   signal?: AbortSignal
   onBlock?: (block: TurnBlock) => void
@@ -108,7 +108,7 @@ export type AgentTurnResult = TurnResult & AgentChoice
 
 export const STOPPED = newFailure('canceled', 'Stopped.')
 
-/** Of an agent that only works on files. */
+/** For an agent that only works on files. */
 export const FILE_TOOLS = 'Read,Write,Edit,Glob,Grep'
 export const DEFAULT_TOOLS = `${FILE_TOOLS},WebSearch,WebFetch`
 
@@ -127,7 +127,7 @@ export const endedWith = (failure: Failure | null): Pick<TurnResult, 'ok' | 'err
   way: wayOf(failure),
 })
 
-/** Of one that couldn't even begin. */
+/** For a turn that couldn't even begin. */
 export const failedTurn = (
   failure: Failure,
   { sessionId = null, model = null }: Partial<Pick<TurnResult, 'sessionId' | 'model'>> = {},

@@ -343,7 +343,7 @@ describe('a service', () => {
     await expect.element(page.getByText('Connected to the pipeline')).toBeVisible()
     await expectAccessible()
 
-    // Its server has fallen silent: what was known of it is there at once.
+    // Linear's server has fallen silent: what was known of it is there at once.
     answer({ 'integrations:mcp-status': () => new Promise<never>(() => {}) })
     await page.getByRole('button', { name: /^Linear/ }).click()
     await expect.element(button('Show all 5')).not.toBeInTheDocument()

@@ -27,7 +27,7 @@ export function inboxMatches(item: InboxItem, filter: InboxFilter, query: string
   )
 }
 
-/** Of the whole list, whatever is searched for. */
+/** Counts the whole list, whatever is searched for. */
 export const inboxCounts = (items: readonly InboxItem[]) =>
   Object.fromEntries(INBOX_FILTERS.map(({ id }) => [id, items.filter(PASSES[id]).length])) as Record<
     InboxFilter,

@@ -36,7 +36,7 @@ export function NotificationsInboxScreen() {
     if (!item.read) markRead(item.id)
     openedNotice.set(item)
   }
-  /** Its name, when a press on the notice leads there from this one. */
+  /** The workspace's name, when a press on the notice leads there from this one. */
   const workspaceOf = ({ workspaceId }: InboxItem) =>
     workspaceId && workspaceId !== current?.id
       ? (workspaces.find(({ id }) => id === workspaceId)?.name ?? 'another workspace')

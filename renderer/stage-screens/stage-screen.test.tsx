@@ -28,7 +28,7 @@ test.each([
   ['/pipeline/stage/11', 'Stage 11', 'This project has no such stage.'],
   ['/pipeline/stage/3', '03 · Visual identity', 'This version of Plovin has no screen for this stage.'],
 ])('%s says what is missing, and leads back', async (path, title, text) => {
-  // Of a kind that only a newer version knows.
+  // A kind that only a newer version knows.
   const stages = stagesOf([], { 3: { kind: 'research' as never } })
   answer({ 'pipeline:get-project': () => ok(projectOf(stages)) })
   await router.navigate(path)

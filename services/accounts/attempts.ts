@@ -27,7 +27,7 @@ export async function mayTry(
     if (!may) return null
     const count = (known?.count ?? 0) + 1
     const wait = count < freeTries ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (count - freeTries))
-    // Whoever then keeps away for as long as the longest wait begins anew. A free try names no time: the clock of another
+    // Without a try for as long as the longest wait, counting begins anew. A free try names no time: the clock of another
     // server may be a little behind.
     return { value: { count, until: wait && now + wait }, lastsMs: wait + LONGEST_WAIT_MS }
   })

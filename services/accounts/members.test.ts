@@ -35,7 +35,7 @@ test('an invite is for the address, however it is written, and lasts seven days'
   expect((await admin('POST', '/workspace/members', invite)).error?.code).toBe('conflict')
 
   clock.now = new Date(clock.now.getTime() + 7 * DAY_MS)
-  // Their tokens have expired by now; each request signs a new one.
+  // The members' tokens have expired by now; each request signs a new one.
   expect((await askMe()).error?.code).toBe('workspace_invitation_required')
   expect((await admin('POST', `/workspace/members/${invited.data.id}/resend`)).status).toBe(200)
   expect((await askMe()).data).toMatchObject({
@@ -65,9 +65,9 @@ test('an invite that no mail brings is passed on by whoever may invite, until it
   const path = `/workspace/members/${invited.data.id}`
   const { text } = (await admin('POST', `${path}/letter`)).data
   expect(text).toMatch(/\/account\/password\/[\w-]+\n\nThen sign in as ana@example\.com/)
-  // Whoever has only an application that works alone learns there what connects it.
+  // The letter also says what connects an application that has worked alone so far.
   expect(text).toMatch(/\/docs\/#connect\n/)
-  // It opens an account: no table has it.
+  // The link opens an account: no table has its secret.
   const secret = /password\/([\w-]+)/.exec(text)![1]!
   expect(JSON.stringify(await house.db.selectFrom('answers').selectAll().execute())).not.toContain(secret)
   const reviewer = await member(workspaceId, 'reviewer', 'Rui')

@@ -134,7 +134,7 @@ export function memberRoutes(app: App, house: House): void {
         .set({ removed_at: house.now().toISOString(), joined_at: null, invite_expires_at: null })
         .where('id', '=', member.id)
         .execute()
-      // Their other sessions go on, for what else they belong to. An open account page would begin new ones.
+      // The member's other sessions go on, for what else they belong to. An open account page would begin new ones.
       if (!member.user_id) return
       await tx
         .deleteFrom('sessions')

@@ -29,7 +29,7 @@ async function derive(password: string, salt: Buffer, cost: number): Promise<Buf
       maxmem: 64 * 1024 * 1024,
     })
   } finally {
-    // Whoever waits takes over the place.
+    // The next password that waits takes over the place.
     const next = waiting.shift()
     if (next) next()
     else running--

@@ -22,7 +22,7 @@ export interface Account {
   id: string
   email: string
   displayName: string
-  /** Of the password that was theirs when they proved who they are. */
+  /** The number of the password that was theirs when they proved who they are. */
   passwordNumber: number
 }
 

@@ -29,7 +29,7 @@ export interface ServicesPlan {
 
 /** Goes with each request to the second process. */
 export interface Sent {
-  /** Of the server there. */
+  /** The folder of the server there. */
   folder: string
   plan: HousePlan | ServicesPlan
   now: string
@@ -51,7 +51,7 @@ export async function openHouse(folder: string, { database, letters, embedded }:
     letters: { byMail: true, send: async letter => tell(letters, letter) },
     inBackground(work) {
       background.push(work)
-      // Its failure is the end's.
+      // A failure shows at the end, when all of this is awaited.
       work.catch(() => {})
     },
     passwordCost: 2,

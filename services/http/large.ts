@@ -11,7 +11,7 @@ export const SMALL_BYTES = 16 * 1024
 const LARGEST_BYTES = 16 * 1024 * 1024
 /** Ten thousand lines of a log have fewer. */
 const MOST_VALUES = 100_000
-/** Of one sender. */
+/** So many requests of one sender may wait. */
 const MOST_WAITING = 50
 /** All that one sender has sent is in memory until it is done. */
 const MOST_HELD_BYTES = 4 * LARGEST_BYTES

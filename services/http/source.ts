@@ -32,7 +32,7 @@ export function proxiesAt(places: string[]): BlockList {
 const familyOf = (address: string) => (isIPv4(address) ? 'ipv4' : 'ipv6')
 const isIn = (places: BlockList, address: string) => places.check(address, familyOf(address))
 
-/** Whoever listens for IPv6 too may write an IPv4 address as one of those, which would all be in one network. */
+/** A server that listens for IPv6 too may write IPv4 addresses as such, which would all be in one network. */
 const plain = (address: string) => address.replace(/^::ffff:(?=[\d.]+$)/i, '')
 
 type Asked = [house: Pick<House, 'embedded' | 'proxies'>, c: Pick<Context, 'env' | 'req'>]

@@ -21,7 +21,7 @@ const FILE_BYTES = 64 * 1024 * 1024
 /** Longer texts aren't compared line by line. */
 const COMPARED_BYTES = 4 * 1024 * 1024
 
-// It comes back as a header, which takes no other letters.
+// The content type comes back as a header, which takes no other letters.
 const ContentType = z
   .string()
   .trim()

@@ -28,7 +28,7 @@ export const drivenBy = (before: number, device: string, memberId: string) => ({
   waits_for: null,
 })
 
-/** Whoever works on the run has lost it, and learns so with their next request. */
+/** The computer that works on the run has lost it, and learns so with its next request. */
 export const takenAway = (run: ExpressionBuilder<Tables, 'runs'>) => ({
   drive: run('drive', '+', 1),
   drive_device: null,

@@ -174,7 +174,7 @@ const standingOf = (project: ProjectState) => ({
   stages_total: project.stages.length,
 })
 
-/** It keeps how far it came. Forced to end without a release, it isn't called shipped. */
+/** The iteration keeps how far it came. Forced to end without a release, it isn't called shipped. */
 async function closeIteration(tx: Tx, project: ProjectState): Promise<void> {
   const ended = tx
     .updateTable('iterations')

@@ -89,7 +89,7 @@ export function phaseRoutes(app: App, house: House): void {
           added.push({ ...phase, number: ++last })
         // What is merged was built by the old plan.
         else if (old.status !== 'merged') {
-          // Its name stays: that of its branch is made from it.
+          // The phase's name stays: that of its branch is made from it.
           const change = { ...plannedFields(phase), ...(!isSame && { name: phase.name }) }
           await tx.updateTable('phases').set(change).where('id', '=', old.id).execute()
         }
@@ -120,7 +120,7 @@ export function phaseRoutes(app: App, house: House): void {
     const phase = await phaseFor(db, caller, c.req.param('id'))
     const { externalId, name, status } = await readBody(c, NewTask)
     const row = await asDriver(house, caller, async tx => {
-      // Whoever takes over a run plans the same tasks once more.
+      // A computer that takes over a run plans the same tasks once more.
       const known = tx
         .selectFrom('tasks')
         .selectAll()

@@ -48,7 +48,7 @@ const ProjectChange = z.object({
   name: Name.optional(),
   description: z.string().nullish(),
   branch: z.string().trim().max(300).refine(isBranchName, 'This can’t be the name of a branch.').optional(),
-  /** It has moved, or was mistyped. */
+  /** The repository has moved, or was mistyped. */
   repository: Repository.optional(),
 })
 

@@ -161,7 +161,7 @@ export function runRoutes(app: App, house: House): void {
       const before = await runFor(tx, caller, id)
       const now = house.now().toISOString()
       const run = letGo(caller, before, timed(before, { ...before, ...change(before) }, now))
-      // Its log grows meanwhile, without a look at the project. Writing the id would make the database go through
+      // The run's log grows meanwhile, without a look at the project. Writing the id would make the database go through
       // that whole log.
       const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
       await tx.updateTable('runs').set(row).where('id', '=', id).execute()
@@ -181,7 +181,7 @@ export function runRoutes(app: App, house: House): void {
   }
 }
 
-/** Of an earlier iteration, it is what the stage had been carried over with. */
+/** The run whose result the stage has. One of an earlier iteration is what the stage had been carried over with. */
 async function runWithResult(tx: Tx, project: ProjectState, { project_id, stage_number }: RunState) {
   const rows = await tx
     .selectFrom('runs')

@@ -48,7 +48,7 @@ export interface PipelineTables {
     template_version: number | null
     pipeline_file: string | null
     last_activity: string
-    /** Its line in the project list, written with every change of the project. */
+    /** The project's line in the project list, written with every change of the project. */
     card: string
     /** A deleted project answers nobody any more, nor does anything that belongs to it. */
     deleted_at: string | null
@@ -58,7 +58,7 @@ export interface PipelineTables {
   stages: {
     project_id: string
     number: number
-    /** Its id in the template, by which a newer template finds it again. */
+    /** The stage's id in the template, by which a newer template finds it again. */
     template_stage_id: string
     name: string
     kind: StageKind

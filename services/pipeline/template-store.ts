@@ -10,7 +10,7 @@ import { type Pipeline, pipelineOfTemplate } from './rules/pipeline-form'
 
 export const STANDARD: TemplateStage[] = STAGE_KINDS.map(kind => usualStage(kind))
 
-/** Of a project whose pipeline comes from its repository. */
+/** For a project whose pipeline comes from its repository. */
 export const NO_TEMPLATE = { template_id: null, template_name: null, template_version: null } as const
 
 const BUILT_IN_KEY = 'standard'

@@ -126,7 +126,7 @@ export function templateRoutes(app: App, house: House): void {
   })
 }
 
-/** Whoever names the version that they have seen changes no other one. */
+/** A change that names the version it was made to changes no other one. */
 function checkVersion({ id, name, version }: Row<'templates'>, seen: string | undefined) {
   if (seen !== undefined && seen !== `"${id}:${version}"`) {
     throw new Refusal('precondition_failed', `${name} was saved by someone else meanwhile.`)

@@ -50,7 +50,7 @@ test('more or fewer bytes than announced leave nothing behind', async () => {
   const { offer, send, takeOver, files } = await uploads()
   const endless = new ReadableStream({
     async pull(controller) {
-      // Whoever sends it has to hear the answer meanwhile.
+      // The sender has to hear the answer meanwhile.
       await nextTurn()
       controller.enqueue(new Uint8Array(1000))
     },
@@ -99,6 +99,6 @@ test.runIf(inject('postgres'))('the files of a server that was alone become ever
   expect(await read(house)).toBe('From before')
   await bringFiles(house, new AbortController().signal)
   expect(await read(otherServer)).toBe('From before')
-  // Whoever tries out another database finds the files of the first one again.
+  // The files of another database stay: it may be in use again.
   expect(await files()).toEqual([id, 'blob_elsewhere'])
 })

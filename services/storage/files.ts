@@ -83,7 +83,7 @@ const inDatabase: Files = {
         .where('number', '=', number)
         .executeTakeFirst()
     const first = await piece(0)
-    // It was uploaded when there was one server, which hasn't brought it here yet.
+    // The file was uploaded when there was one server, which hasn't brought it here yet.
     if (!first) return inFolder.read(house, id)
     let next: typeof first | undefined = first
     let number = 0
@@ -137,7 +137,7 @@ export async function bringFiles(house: House, stop: AbortSignal): Promise<void>
       .select(['contents.checksum', 'pieces.number'])
       .where('contents.id', '=', id)
       .executeTakeFirst()
-    // Of another database, which may be in use again tomorrow.
+    // The file belongs to another database, which may be in use again tomorrow.
     if (!known) continue
     if (known.checksum && known.number === null) {
       const file = await open(join(folderOf(house), id))

@@ -57,7 +57,7 @@ function piecesOf(message: unknown): string[] {
 async function listen(url: string, name: string, hear: (text: string) => void) {
   const { default: pg } = await import('pg')
   const connect = async () => {
-    // It only listens, so nothing else tells that the way to the database is gone. The system asks after two hours.
+    // The client only listens: nothing else tells that the database is out of reach. The system asks after two hours.
     const client = new pg.Client({
       connectionString: url,
       keepAlive: true,

@@ -16,7 +16,7 @@ const AWAY_MS = 10 * MINUTE_MS
 /** A code that is over stays known for a while: it doesn't begin anew. */
 const KNOWN_MS = 60 * MINUTE_MS
 
-/** Of a code in any form in which somebody types it. Null: it is none. */
+/** For a code in any form in which somebody types it. Null: it is none. */
 export function hashOfCode(typed: string): string | null {
   const code = normalizeCode(typed)
   return code && createHash('sha256').update(hashedForm(code)).digest('hex')

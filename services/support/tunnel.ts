@@ -152,7 +152,7 @@ export function openTunnel(
   let unread = 0
   socket.on('message', (data, isBinary) => {
     if (isBinary) return
-    // Whoever sends faster than this is done has to wait.
+    // A sender that is faster than the work has to wait.
     if (++unread === MOST_UNREAD) socket.pause()
     void inTurn(() => take(String(data))).then(() => --unread || socket.resume())
   })

@@ -110,7 +110,7 @@ export interface TeamTables {
     /** The member whom it turns to. */
     paired_member_id: string | null
     created_at: string
-    /** Its turns go on counting in the metrics, under its name. */
+    /** The teammate's turns go on counting in the metrics, under its name. */
     removed_at: string | null
   }
   assignments: {
@@ -140,7 +140,7 @@ export interface TeamTables {
     author: TalkThreadMessage['author']
     author_id: string
     text: string
-    /** Of a teammate's words: the message that they answer. Null on old ones. */
+    /** For a teammate's words: the message that they answer. Null on old ones. */
     answers: string | null
     created_at: string
   }

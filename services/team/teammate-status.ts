@@ -5,7 +5,7 @@ import type { WaitsFor } from '../../common/waits-for'
 import type { StageKind } from '../../main/session/records'
 import type { Assignment, AssignmentStatus, StagesOwned, Teammate } from '../../main/team/records'
 
-/** Whoever has something that waits for a person is waiting, whatever else is under way: that is where help is due. */
+/** A teammate with something that waits for a person is waiting, whatever else is under way: there help is due. */
 const ORDER: readonly AssignmentStatus[] = ['waiting_on_human', 'working', 'queued']
 const STATUS: Partial<Record<AssignmentStatus, Teammate['status']>> = {
   waiting_on_human: 'waiting',

@@ -302,7 +302,7 @@ describe('real', () => {
     for (const { body } of asked())
       expect(JSON.stringify((body as { tools?: unknown }).tools)).toContain('"mcp_steps_write_todos"')
 
-    // It takes the administrator's settings only where nobody else could have written them, and complains first.
+    // Gemini takes the administrator's settings only where nobody else could have written them, and complains first.
     const GEMINI_CLI_SYSTEM_DEFAULTS_PATH = join(folder, 'defaults.json')
     writeFileSync(GEMINI_CLI_SYSTEM_DEFAULTS_PATH, '{}')
     const signedOut = { ...env, GEMINI_API_KEY: '', GEMINI_CLI_SYSTEM_DEFAULTS_PATH }

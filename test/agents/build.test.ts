@@ -73,7 +73,7 @@ test.each([
     const row = r.phases[0]!
     expect(row.tasks[0]).toMatchObject({ question: 'Red or blue?', model: expect.stringMatching(model) })
     expect(row.tasks[0]!.steps.map(({ label }) => label)).toContain('Write the basket')
-    // Its events tell of a call also when there is no such tool.
+    // The agent's events tell of a call also when there is no such tool.
     const offered = asked().map(({ body }) => (body as { tools?: unknown } | undefined)?.tools)
     expect(JSON.stringify(offered)).toContain(`"${STEPS[agent]?.tool}"`)
 

@@ -214,7 +214,7 @@ test.each(AGENTS)('%s understands the answers of the tools, lists among them', a
   model.plan(/./, ...steps, { text: 'All read.' })
   const [program = '', ...args] = ask
   const allowed = args.map(arg => (arg === tool ? 'mcp__plovin-sdlc' : arg))
-  // It would ask before each tool that changes something, and nobody is there.
+  // Codex would ask before each tool that changes something, and nobody is there.
   if (agent === 'codex') allowed.splice(1, 0, '--dangerously-bypass-approvals-and-sandbox')
   const child = spawn(program, allowed, { cwd: home, env, stdio: ['ignore', 'pipe', 'pipe'] })
   onTestFinished(() => void child.kill())
@@ -222,7 +222,7 @@ test.each(AGENTS)('%s understands the answers of the tools, lists among them', a
   expect(calls().slice(0, tools.length).toReversed()).toEqual(tools.map(([name]) => `${name}: ok`))
   const heard = JSON.stringify(asked().map(({ body }) => body))
   expect(heard).not.toMatch(/structuredContent|invalid_type|Invalid input|exceeds maximum/i)
-  // Of the list, of the stages, and the end of the log.
+  // From the list, from the stages, and from the end of the log.
   for (const told of ['items', 'stageStatuses', 'pendingGate', '399: I look']) expect(heard).toContain(told)
 })
 

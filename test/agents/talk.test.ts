@@ -73,7 +73,7 @@ test('Claude Code changes a document in a talk, and remembers what was said', as
   expect(await say('What did I want?')).toBe('To know who sells.')
   const last = JSON.stringify(readCalls(log).findLast(({ call }) => call.includes('What did I want')))
   expect(last).toContain('Say who sells')
-  // It isn't told again what it knows.
+  // The agent isn't told again what it knows.
   expect(last).not.toContain('The human:')
   expect(last).not.toContain('the key')
   expect(last).not.toContain('the password')

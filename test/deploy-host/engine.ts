@@ -10,9 +10,9 @@ import { findCompose } from '../../scripts/compose.mjs'
 import { findDeployHost } from '../../scripts/deploy-host.mjs'
 
 export interface TestEngine {
-  /** Its own, removed with it. */
+  /** The engine's own folder, removed with it. */
   folder: string
-  /** Of this process, but `docker` is the one of this engine. */
+  /** This process's environment, but `docker` is the one of this engine. */
   env: Record<string, string>
   /** Runs a docker command and answers what it prints. */
   docker(...args: string[]): string

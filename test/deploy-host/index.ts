@@ -13,7 +13,7 @@ export { freePort, startSshServer, type TestSshServer } from './ssh-server'
 const PATIENCE_MS = 600_000
 
 export interface DeployHost extends TestSshServer {
-  /** It has the image node:22-slim, and no registry. */
+  /** The engine has the image node:22-slim, and no registry. */
   engine: TestEngine
 }
 

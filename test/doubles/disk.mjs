@@ -23,7 +23,7 @@ export function makeDisk(megabytes = 200) {
     try {
       run('umount', '--lazy', path)
     } catch {
-      // It was never mounted.
+      // The disk was never mounted.
     }
     rmSync(folder, { recursive: true, force: true })
   }

@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 const TOOLS = ['search_my_sonarqube_projects', 'get_project_quality_gate_status']
 
-/** Their images work on a folder of this machine, which they know by another name. */
+/** The scanners' images work on a folder of this machine, which they know by another name. */
 const SCANNERS = {
   'semgrep/semgrep': () => import('./semgrep.mjs'),
   'sonarsource/sonar-scanner-cli': () => import('./sonar-scanner.mjs'),

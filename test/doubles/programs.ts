@@ -45,7 +45,7 @@ export type TurnStep =
   | { leave: string }
   | { ignoreSigterm: true }
   | { hang: true }
-  /** Its turn ends, and the program doesn't. */
+  /** The agent's turn ends, and the program doesn't. */
   | { stay: true }
   /** The agent reports that it couldn't go on, with the HTTP status that it got from the model. */
   | { fail: string; status?: number }

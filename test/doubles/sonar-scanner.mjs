@@ -41,7 +41,7 @@ export default async function scanner({ args }) {
   )
 }
 
-/** It knows JavaScript and TypeScript. */
+/** The scanner knows JavaScript and TypeScript. */
 const linesIn = folder =>
   filesIn(folder)
     .filter(path => /\.[cm]?[jt]sx?$/.test(path))

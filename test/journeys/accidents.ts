@@ -41,7 +41,7 @@ function numbers(seed: number): () => number {
 export interface Scene {
   application: Application
   page: Page
-  /** Its way to the services. */
+  /** The application's way to the services. */
   line: Awaited<ReturnType<typeof breakableLine>>
 }
 

@@ -33,7 +33,7 @@ export interface Application {
   open(link: string): Promise<number | null>
   /** The window of whatever has taken this application's place. */
   successor(): Promise<Page>
-  /** Its window in another browser, when the first one has died. */
+  /** The application's window in another browser, when the first one has died. */
   reopened(): Promise<Page>
   /** As the user quits; gives the exit code, and fails when something is still running afterwards. */
   quit(): Promise<number | null>
@@ -91,7 +91,7 @@ export async function signIn(page: Page, email: string, workspace?: string): Pro
   await skipWelcome(page)
 }
 
-/** Whoever names a workspace creates it. */
+/** Creates the workspace when one is named. */
 export async function signInToWelcome(page: Page, email: string, workspace?: string): Promise<void> {
   await page.getByLabel('Email').fill(email)
   await page.getByLabel('Password', { exact: true }).fill(PASSWORD)
@@ -102,7 +102,7 @@ export async function signInToWelcome(page: Page, email: string, workspace?: str
   }
 }
 
-/** It is there only for who signs in here for the first time. */
+/** The welcome is there only for who signs in here for the first time. */
 export async function skipWelcome(page: Page): Promise<void> {
   const skip = page.getByRole('button', { name: 'Skip setup for now' })
   await skip

@@ -26,13 +26,13 @@ export interface BegunProject {
   next: readonly [StageKind, ...StageKind[]]
   /** How its pipeline begins anew after a release; stages go by their kinds. Without it, it runs once. */
   loop?: TemplateLoop
-  /** Of the repository's base branch. */
+  /** What is on the repository's base branch. */
   files: Record<string, string>
   /** For the application, beside what it needs anyway. */
   env?: Record<string, string>
   /** Tools that are connected too, by their ids, and what their forms have collected. */
   tools?: Record<string, object>
-  /** Of the stages that need others than the agent. */
+  /** For the stages that need others than the agent. */
   stageTools?: Partial<Record<StageKind, string[]>>
   /** Where the AI models of the services' operator answer. */
   models?: string

@@ -68,7 +68,7 @@ test('OpenCode runs on the user’s own models, and agents may read their notes'
   await summary.getByText('OpenCode runs on Ollama').waitFor()
   await page.getByRole('checkbox', { name: 'Fall back to the Plovin Platform' }).click()
   await summary.getByText('Falls back to Plovin Platform').waitFor()
-  // It goes on without Plovin.
+  // The application goes on without Plovin.
   app.close()
   expect(await application.quit()).toBe(0)
 })

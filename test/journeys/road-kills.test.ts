@@ -88,7 +88,7 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
   await pen.quit()
   expect(await application.quit()).toBe(0)
 
-  // It is there, once.
+  // The product is there, once.
   expect(await proxy.visit(ADDRESSES.production)).toMatch(/^200 .*Guest book/)
   expect(proxy.hosts.flatMap(site => site.domain_names).toSorted()).toEqual(
     Object.values(ADDRESSES).toSorted(),
@@ -98,7 +98,7 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
     expect.stringMatching(/^plovin-guest-book-test-/),
   ])
 
-  // Its code is whole, and everything in it was done once.
+  // The product's code is whole, and everything in it was done once.
   const repository = github.repository('acme/guest-book')
   say(await repository.git('log', '--graph', '--format=%h %s', 'main'))
   const expected = { ...PRODUCT, 'greet.js': GREETING.replace('Hello', 'Welcome') }

@@ -56,7 +56,7 @@ async function fillIfThere(scope: Locator, label: string, text: string): Promise
 }
 
 export interface Walk {
-  /** Of the two deployments. */
+  /** The addresses of the two deployments. */
   addresses: { test: string; production: string }
   /** Reached when it is true. */
   until: () => Promise<boolean>

@@ -145,7 +145,7 @@ test('two people talk at the same time, and over a line that breaks', async () =
   await ines.getByRole('button', { name: 'Send' }).click()
   for (const page of [ines, rui]) await page.getByRole('button', { name: 'View quay.png' }).waitFor()
 
-  // It arrives, and he doesn't learn of it.
+  // Rui's message arrives, and he doesn't learn of it.
   line.loseAnswers()
   await say(rui, 'At noon.')
   const retry = rui.getByRole('log').getByRole('button', { name: 'Retry' })

@@ -39,6 +39,6 @@ export function rememberHostPlatform(host: SshHost, platform: string): void {
   try {
     file.change({ [label]: platform })
   } catch {
-    // It is asked again next time.
+    // The host is asked again next time.
   }
 }

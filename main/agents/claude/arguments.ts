@@ -19,12 +19,12 @@ export const knowsNoSnapshot = (said: string): boolean =>
 
 /**
  * The repository's own settings could run programs and send the user's account to any server, so that they don't count.
- * Its instructions still do: CLAUDE.md is read because the folder is named once more.
+ * The instructions in it still do: CLAUDE.md is read because the folder is named once more.
  */
 const OWN_SETTINGS = ['--setting-sources', 'user']
 export const READ_INSTRUCTIONS = { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' }
 
-/** They stand above the user's own. */
+/** These settings stand above the user's own. */
 async function settingsOf(options: ClaudeOptions, folder: string): Promise<object> {
   const { linksOut = [], settings } = options
   const within = (path: string) => `./${path.replace(/[\\*?[\]!#]/g, '\\$&')}`
@@ -67,6 +67,6 @@ export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: 
 }
 
 export interface ClaudeOptions extends TurnOptions {
-  /** Of the platform, in place of the user's own account. They stand above the user's settings. */
+  /** The platform's, in place of the user's own account. They stand above the user's settings. */
   settings?: { env: Env }
 }

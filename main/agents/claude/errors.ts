@@ -14,10 +14,10 @@ const SIGNED_OUT = newFailure(
 )
 const RATE_LIMITED = newFailure('quota', 'Claude Code hit its rate limit (429).')
 
-// Its own words.
+// Claude Code's own words.
 const ASKS_FOR_LOGIN = /Not logged in|Please run \/login|Failed to authenticate|Invalid API key/i
 const REFUSES_KEY = /401|403|unauthorized/i
-/** It was held on another computer, with another agent, or long ago. */
+/** The session was held on another computer, with another agent, or long ago. */
 const KNOWS_NO_SESSION = /^No conversation found/
 
 const MINUTE_MS = 60_000
@@ -37,7 +37,7 @@ export function explainClaudeError(said: string, account: Account, tries: number
   return { ...known, message: `Claude Code got no answer from its model in ${tries + 1} tries: ${reason}` }
 }
 
-/** Of the event with which Claude Code tells that it will ask its model again. */
+/** For the event with which Claude Code tells that it will ask its model again. */
 export const waitLine = ({ attempt, max_retries, retry_delay_ms, error_status }: Fields): string => {
   const status = numberOf(error_status)
   const wait = waitText(Math.max(1000, numberOf(retry_delay_ms)))

@@ -6,9 +6,9 @@ export interface LiveInput {
   open(write: (text: string) => void, close: () => void): void
   /** Claude Code has read one of the messages. */
   read(): void
-  /** Something happens: it is still busy. */
+  /** Something happens: the agent is still busy. */
   stir(): void
-  /** It has answered. `finished` is called when nothing is left for it to do. */
+  /** The agent has answered. `finished` is called when nothing is left for it to do. */
   answered(failed: boolean, finished: () => void): void
   close(): void
 }

@@ -64,7 +64,7 @@ async function askedCommands(env: Env): Promise<string[]> {
   return asked.filter(rule => /^Bash\b/.test(rule))
 }
 
-/** Whoever may run any command may write any file of the checkout; others write documents. */
+/** An agent that may run any command may write any file of the checkout; others write documents. */
 export async function permissionSettings(
   { cwd, env, allowedTools = [] }: Pick<TurnOptions, 'cwd' | 'env' | 'allowedTools'>,
   folder: string,

@@ -7,7 +7,7 @@ import { plovinClaudeModel } from '../products'
 import { failedTurn, type TurnOptions, type TurnResult } from '../turn'
 import { runClaudeTurn } from './run'
 
-/** They would lead past the gateway. */
+/** Variables that would lead past the gateway. */
 const OTHER_PROVIDERS = [
   'ANTHROPIC_API_KEY',
   'ANTHROPIC_CUSTOM_HEADERS',

@@ -136,7 +136,7 @@ function claudeStream(
   }
 
   function result(ended: EndedAgent, timeoutMs: number, durationMs: number): TurnResult {
-    // Its time was over while only something in the background went on.
+    // The turn's time was over while only something in the background went on.
     const wasWaiting = background.hasEnded()
     const gaveUp = hopeless !== null && !signal?.aborted
     const failed = gaveUp

@@ -4,10 +4,10 @@
 import type { Env } from '../../core/platform'
 import { readInside } from '../../git'
 
-/** It takes these from any folder, and they lead nowhere else. */
+/** Gemini takes these from any folder, and they lead nowhere else. */
 const HARMLESS = ['GEMINI_API_KEY', 'GOOGLE_API_KEY', 'GOOGLE_CLOUD_PROJECT', 'GOOGLE_CLOUD_LOCATION']
 
-/** It or the programs that search and compare for it. The product's own values in .env may be needed by its tests. */
+/** For Gemini, or programs that search and compare for it. Tests may need the product's own values in .env. */
 const STEERS_GEMINI =
   /^(?:GEMINI_|GOOGLE_|CODE_ASSIST_|CLOUD_SHELL|OTEL_|NODE_|SSL_|GIT_|XDG_|RIPGREP_|LD_|DYLD_|BASH_ENV$|ENV$|(?:HTTPS?|ALL|NO)_PROXY$)/i
 

@@ -51,7 +51,7 @@ function describe(server: McpServer): object {
   return { command, args, ...(env && { env }) }
 }
 
-/** Of turns that ended with the whole computer. */
+/** Folders of turns that ended with the whole computer. */
 async function removeStale(extensions: string): Promise<void> {
   for (const name of await readdir(extensions)) {
     if (!name.startsWith(PREFIX)) continue

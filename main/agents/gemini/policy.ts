@@ -4,7 +4,7 @@ import { commandPrefixes, listedTools, parseRules, type Rule } from '../program/
 import { DEFAULT_TOOLS, type TurnOptions } from '../turn'
 import { STEPS_RULE } from './steps-server'
 
-/** Of older models: the newer ones have what the turn brings along. */
+/** Older models have this tool; the newer ones have what the turn brings along. */
 const STEPS = ['write_todos']
 
 const TOOLS: Readonly<Record<string, readonly string[]>> = {

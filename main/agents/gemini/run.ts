@@ -74,7 +74,7 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
       },
       args: [
         ...['--prompt', '', '--output-format', 'stream-json', '--skip-trust'],
-        // Whoever may run any command is refused "rm -rf" and "ln -s" otherwise. The policy holds all the same.
+        // An agent that may run any command is refused "rm -rf" and "ln -s" otherwise. The policy holds all the same.
         ...['--approval-mode', hasWholeShell(options) ? 'yolo' : 'default'],
         ...['--policy', policy, '--extensions', extension?.name ?? 'none'],
         ...['--allowed-mcp-server-names', ...(names.length ? names.map(geminiServer) : ['plovin-none'])],
@@ -97,7 +97,7 @@ interface GeminiProgram {
   args: string[]
   env: Env
   input: string
-  /** Of the MCP servers. */
+  /** The names of the MCP servers. */
   names: string[]
 }
 

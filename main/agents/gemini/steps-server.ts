@@ -24,7 +24,7 @@ const OFFER = {
   },
 }
 
-/** Whoever calls the tool is heard by the turn, so the server has nothing to keep. */
+/** The turn itself hears of every call, so the server has nothing to keep. */
 const PROGRAM = `
 const answers = {
   initialize: ({ protocolVersion }) => ({

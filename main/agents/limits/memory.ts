@@ -42,7 +42,7 @@ export function rememberHarnessLimit(
   return { until, fresh: running === null, untilLabel: formatWhen(until.toISOString()) }
 }
 
-/** It has just worked, or has another account now. */
+/** The agent has just worked, or has another account now. */
 export function forgetHarnessLimit(product: string): void {
   const { [product]: forgotten, ...others } = file.get()
   if (forgotten !== undefined) file.set(others)

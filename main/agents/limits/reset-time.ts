@@ -35,7 +35,7 @@ export function parseResetAt(error: string, now: number): number | null {
   const iso = Date.parse(ISO.exec(error)?.[1] ?? '')
   if (!Number.isNaN(iso)) return iso
   const left = timeLeft(error)
-  // It is rounded, and a turn takes longer than seconds.
+  // The time left is rounded, and a turn takes longer than seconds.
   if (left !== null) return now + Math.max(left, MINUTE_MS)
   return datedReset(error, now) ?? timeOfDayReset(error, now)
 }

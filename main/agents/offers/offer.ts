@@ -19,7 +19,7 @@ export interface IntegrationOffer {
 
 export interface OfferContext {
   project: Pick<Project, 'id'>
-  /** Of the checkout. */
+  /** The checkout's folder. */
   cwd: string
   env: Env
   purpose: TurnPurpose

@@ -33,7 +33,7 @@ export async function noteDesign(
     opened: { opened: committed },
     written: { opened: committed, written: here },
     replaced: { ...known, replaced: true },
-    // It is still what is shown, or what that began with.
+    // The saved file is still what is shown, or what that began with.
     kept: { ...known, written: here },
   }
   const design = changes[what]

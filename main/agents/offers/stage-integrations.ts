@@ -56,7 +56,7 @@ export const NO_INTEGRATIONS: IntegrationKit = {
 export interface IntegrationsRequest {
   project: Pick<Project, 'id' | 'stages'>
   stage: Pick<Stage, 'number' | 'tools'>
-  /** Of the checkout. */
+  /** The checkout's folder. */
   cwd: string
   env: Env
   purpose: TurnPurpose

@@ -75,7 +75,7 @@ function wordsOf(
   }
 }
 
-/** It was held on another computer, or long ago. OpenCode ends before its first event then. */
+/** The session was held on another computer, or long ago. OpenCode ends before its first event then. */
 export const isSessionGone = (said: string): boolean => /^(?:Error: )?Session not found/im.test(said)
 
 const isBrokenSession = (message: string): boolean => BROKEN_SESSION.test(message)

@@ -26,7 +26,7 @@ export async function withoutOwnSettings(env: Env, folder: string): Promise<Env>
   return {
     ...Object.fromEntries(Object.entries(env).filter(([name]) => !STEERS_OPENCODE.test(name))),
     XDG_CONFIG_HOME: settings,
-    // It looks for settings in the home folder as well. What it runs still has the user's.
+    // OpenCode looks for settings in the home folder as well. What it runs still has the user's.
     OPENCODE_TEST_HOME: folder,
   }
 }

@@ -91,7 +91,7 @@ interface OpenCodeProgram {
   /** As people are shown it. */
   model: string
   config: string
-  /** Of this turn alone. */
+  /** For this turn alone. */
   folder: string
 }
 

@@ -47,5 +47,5 @@ function isOutside(path: string): boolean {
 /** As much of a link's name as the pattern takes from a text. */
 const beginning = (link: string): string => withoutSlashes(plain(link).split(/[\s"'`]/, 1)[0] ?? '')
 
-/** They divide folders, or keep a sign from meaning something. */
+/** Slashes divide folders, or keep a sign from meaning something. */
 const withoutSlashes = (path: string): string => path.replace(/[\\/]/g, '')

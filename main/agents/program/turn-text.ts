@@ -28,7 +28,7 @@ export function toolBlock(name: string, input: Fields, cwd: string, withCommand 
   return { kind: 'tool', name, summary: about ? `${name} ${about}` : name, input }
 }
 
-/** Of a usage as Claude Code reports it. Null when it says nothing. */
+/** For a usage as Claude Code reports it. Null when it says nothing. */
 export function usageOf(usage: Fields): TurnUsage | null {
   const read = {
     inputTokens: numberOf(usage.input_tokens) + numberOf(usage.cache_creation_input_tokens),

@@ -11,7 +11,7 @@ export interface VaskPrompt {
   args: string
 }
 
-/** Of a prompt that is nothing but a command. */
+/** For a prompt that is nothing but a command. */
 export function vaskPrompt(prompt: string): VaskPrompt | null {
   const [, command, args = ''] = /^\/vask:([\w:-]+)(?:\s+([\s\S]*))?$/.exec(prompt.trim()) ?? []
   return command ? { command, args } : null

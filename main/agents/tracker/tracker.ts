@@ -24,7 +24,7 @@ export class TurnTracker {
   readonly files = new Set<string>()
   /** The same, of those that were read. */
   readonly filesRead = new Set<string>()
-  /** Whoever takes them may set them back to zero. */
+  /** Who has counted these may set them back to zero. */
   tokens = 0
   model: string | null = null
   steps: TurnStep[] = []
@@ -33,7 +33,7 @@ export class TurnTracker {
 
   private readonly cwd: string
   private readonly tokensOf = new Map<string, number>()
-  /** Of the calls that have no result yet. */
+  /** The tools whose calls have no result yet. */
   private readonly tools = new Map<string, string>()
   private readonly created = new Map<string, TurnStep>()
   private reads: { line: TrackerLine; paths: string[] } | null = null

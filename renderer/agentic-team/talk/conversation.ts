@@ -27,7 +27,7 @@ const NEW: Conversation = { messages: null, loading: true, resetting: false, err
 
 const conversations = new Map<string, SharedValue<Conversation>>()
 
-/** Of the user and the workspace of this moment. */
+/** For the user and the workspace of this moment. */
 export function conversationWith(teammateId: string): SharedValue<Conversation> {
   const key = `${apiCacheScope()} ${teammateId}`
   const known = conversations.get(key) ?? sharedValue(NEW)

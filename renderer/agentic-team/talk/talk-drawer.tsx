@@ -53,7 +53,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
 
   useOnReconnect(useCallback(() => void load(id), [id]))
 
-  // Whoever opens a conversation writes next.
+  // The user who opens a conversation writes next.
   const opened = useRef(false)
   const takeFocus = useCallback((drawer: HTMLElement | null) => {
     if (!drawer || opened.current) return

@@ -18,7 +18,7 @@ export interface TalkMessageProps {
   writer: { name: string; isYou: boolean }
   /** Whom the teammate answers, when that isn't the user. */
   to: string | null
-  /** Its turn is still running. */
+  /** The teammate's turn is still running. */
   pending: boolean
   listening: boolean
   onListening: (id: string, listening: boolean) => void

@@ -314,7 +314,7 @@ describe('a comment', () => {
     const link = { projectId: 'prj_tidewatch', stageNumber: 1, afterRun: 4 }
     expect(callsOf('comments:mark-sent')).toEqual([[comment.id, link]])
 
-    // Its run begins later, and with it the stage works again.
+    // The comment's run begins later, and with it the stage works again.
     answer({
       ...first({ status: 'running' }, inReview()),
       'comments:list': () => ok([{ ...comment, sentAsChangeRequest: true, runId: 'run_5' }]),

@@ -7,7 +7,7 @@ import type { CommentedArtifact } from './use-comments'
 export interface CommentThreadsProps extends Pick<CommentThreadProps, 'comments' | 'changeRequest'> {
   threads: Thread[]
   artifact: CommentedArtifact
-  /** Of the section that they are about. */
+  /** The section that the threads are about. */
   title?: string | null
 }
 

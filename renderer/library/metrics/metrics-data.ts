@@ -24,7 +24,7 @@ export function useMetrics(projectId: string, period: MetricsPeriod, agent: stri
   const [last, setLast] = useState(loaded.data)
   if (loaded.data && loaded.data !== last) setLast(loaded.data)
   return {
-    /** Of the period and the agent that are chosen. */
+    /** Only for the period and the agent that are chosen. */
     current: loaded.data,
     shown: loaded.data ?? (loaded.loading ? last : null),
     busy: loaded.loading || loaded.refreshing,

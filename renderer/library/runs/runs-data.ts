@@ -36,7 +36,7 @@ export function useRuns({ projectId, stage, status }: RunFilters) {
       cursor,
     })
   const [more, setMore] = useState<More | null>(null)
-  // Whoever has read on is not thrown back to the first page.
+  // A user who has read on is not thrown back to the first page.
   const furtherThan = (page: RunPage | null) => (more?.after === `${key}:${page?.nextCursor}` ? more : null)
   const { data, ...first } = useApi(key, () => request(), [], {
     failure: 'Couldn’t load the runs.',

@@ -71,7 +71,7 @@ interface RunRowProps extends Pick<RunsTableProps, 'onOpen'> {
   /** Null until it is known where the run leads to. */
   stageName: string | null
   kind: StageKind | undefined
-  /** Its runs are told apart by their iterations, too. */
+  /** The project's runs are told apart by their iterations, too. */
   inLoop: boolean
 }
 

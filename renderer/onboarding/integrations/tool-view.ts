@@ -27,7 +27,7 @@ export interface ToolView {
   detail: string
   ready: boolean
   action?: ToolAction
-  /** It can't be set up yet. */
+  /** The tool can't be set up yet. */
   later?: boolean
 }
 
@@ -56,7 +56,7 @@ const notInstalled = (detail: string, action = 'Install'): ToolView => ({
 export interface KnownTool extends Pick<IntegrationRow, 'toolId' | 'setup' | 'config'> {
   /** Null until the workspace has answered. */
   status: IntegrationStatus | null
-  /** Of the Plovin Platform: what it serves whoever is signed in to Plovin. */
+  /** For the Plovin Platform: what it serves whoever is signed in to Plovin. */
   models?: ToolHere['models']
 }
 
@@ -92,7 +92,7 @@ export function viewOf(
   return serviceView(scan.mcp, usable)
 }
 
-/** It works here: the rest is up to the workspace. */
+/** The view of a tool that works here: the rest is up to the workspace. */
 type Usable = (detail: string) => ToolView
 
 function standing(status: IntegrationStatus | null, detail: string): ToolView {

@@ -110,7 +110,7 @@ test('a project whose answer was lost is not made twice, nor is its repository',
     'pipeline:list-projects': () => ok([card('Tidewatch'), card('Menus', [], { repository: 'Ines/menus' })]),
     'repos:check-name': () => ok({ available: false, reason: 'It exists.' }),
   })
-  // It ends once more, and goes on with what there is by now.
+  // The window ends once more, and goes on with what there is by now.
   await cleanup()
   await render(<App />)
   await finish.click()

@@ -13,7 +13,7 @@ export interface ProviderRowProps {
   /** The detail is why it doesn’t work. */
   problem?: boolean
   action?: ReactNode
-  /** It is connected and works. */
+  /** The provider is connected and works. */
   active?: boolean
   /** What was opened under it. */
   children?: ReactNode

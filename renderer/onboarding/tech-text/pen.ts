@@ -3,7 +3,7 @@ import type { GlyphSprite } from './sprites'
 import type { Box, Point } from './word'
 
 export interface Pen {
-  /** Its colors are the accent's, its units the display's pixels, counted from the corner of the container. */
+  /** The canvas has the accent's colors, and the display's pixels as units, counted from the container's corner. */
   context: CanvasRenderingContext2D
   ratio: number
   /** How many of those pixels the canvas reaches out of the container on each side. */

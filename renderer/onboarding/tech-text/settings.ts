@@ -9,7 +9,7 @@ export interface TechTextSettings {
   /** In em. */
   letterSpacing: number
   color: string
-  /** Of everything that isn't a letter. */
+  /** For everything that isn't a letter. */
   accentColor: string
   align: 'left' | 'center' | 'right'
   /** The radius of the "area" lens. */

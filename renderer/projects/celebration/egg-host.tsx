@@ -5,7 +5,7 @@ import { findEgg } from './names'
 
 export interface CelebrationProps {
   projectName: string
-  /** It has ended, or was skipped. */
+  /** The celebration has ended, or was skipped. */
   onDone: () => void
 }
 

@@ -15,7 +15,7 @@ export const useGitHubApp = (): { app: GitHubApp | null; reload: () => void } =>
 
 export interface GitHubAppFormProps {
   app: GitHubApp
-  /** It is kept, and counts at once. */
+  /** The app is kept, and counts at once. */
   onSaved: () => void
   onCancel?: () => void
 }

@@ -48,7 +48,7 @@ export function RepositoryPicker({
   )
   const shown = matches.slice(0, MAX_ROWS)
   const isUsed = ({ name }: GitHubRepository) => used.some(other => sameRepository(other, name))
-  /** Of all rows, Tab reaches one; the arrows reach the others. */
+  /** Tab reaches one of the rows; the arrows reach the others. */
   const tabStop =
     shown.find(({ id }) => id === selected?.id) ?? shown.find(repository => !onlyNew || !isUsed(repository))
   return (
@@ -103,7 +103,7 @@ export function RepositoryPicker({
   )
 }
 
-/** Whoever has just connected the provider had the focus on what is gone now. */
+/** When the provider has just been connected, the focus was on what is gone now. */
 function goOnHere(field: HTMLInputElement | null) {
   if (document.activeElement === document.body) field?.focus()
 }

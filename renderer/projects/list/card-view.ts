@@ -19,7 +19,7 @@ export interface ToolCount {
   total: number
 }
 
-/** Whoever may not approve reads that somebody else has to. */
+/** Users who may not approve read that somebody else has to. */
 export function cardView(
   card: ProjectCard,
   tools: ToolCount | null,

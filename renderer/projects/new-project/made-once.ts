@@ -12,7 +12,7 @@ import { sameRepository } from '../import/repository-names'
 
 interface Begun {
   repository: string
-  /** It was made for the project, and its name counts as taken since. */
+  /** The repository, if it was made for the project: its name counts as taken since. */
   home: CreatedRepository | null
   /** What it was to be. With anything else it would be another project. */
   asked: string

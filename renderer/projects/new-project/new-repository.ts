@@ -29,7 +29,7 @@ export function useNewRepository(projectName: string, existingRepos: readonly st
 
   return {
     status,
-    /** Whoever has just connected GitHub isn't asked to do it again while that is looked at. */
+    /** After GitHub was connected, the user isn't asked to do it again while the connection is checked. */
     loading: loading || (refreshing && !status?.github.valid),
     owners,
     owner,

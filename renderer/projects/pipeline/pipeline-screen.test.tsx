@@ -252,7 +252,7 @@ test('a project that can’t be loaded can be tried again', async () => {
   await expect.element(page.getByText('The Pipeline API is resting.')).toBeVisible()
   answer({ 'pipeline:get-project': () => ok(projectOf(stagesOf([]), { name: 'Tidewatch 2' })) })
   await button('Try again').click()
-  // Its new name is taken over everywhere.
+  // The project's new name is taken over everywhere.
   await expect.element(button('Project Tidewatch 2')).toBeVisible()
 })
 

@@ -107,7 +107,7 @@ export function addPhase(draft: TemplateDraft, afterPhaseId: string | null = nul
   }
 }
 
-/** Its stages go to the phase before it. */
+/** The phase's stages go to the one before it. */
 export function removePhase(draft: TemplateDraft, phaseId: string): TemplateDraft {
   const at = phaseAt(draft, phaseId)
   const phases = draft.loop?.phases ?? []

@@ -141,7 +141,7 @@ export function McpServerSettingsScreen() {
   )
 }
 
-/** Of several things to copy, only the last says that it was. */
+/** Where several things can be copied, only the last says that it was. */
 function useCopiedOne() {
   const [last, setLast] = useState<string | null>(null)
   const { copied, copy } = useCopied()

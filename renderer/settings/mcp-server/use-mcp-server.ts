@@ -32,7 +32,7 @@ export function useMcpServer() {
     if (answer.enabled && !answer.running) setNotice({ tone: 'danger', text: NOT_LISTENING })
     return answer
   }
-  // Its token isn’t for the disk.
+  // The server's token isn’t for the disk.
   const { data: status, set } = useApi(
     'mcpServer.status',
     plain(() => server.status().then(warn)),

@@ -17,7 +17,7 @@ export interface OllamaPanelProps {
   app: ConnectorStatus['app']
   access: OllamaAccess
   status: IntegrationStatus
-  /** Its `configure` also tells the workspace. */
+  /** The tool's `configure` also tells the workspace. */
   tool: McpToolController
 }
 

@@ -18,7 +18,7 @@ export interface RowProps {
   meta?: ReactNode
   metaTone?: 'muted' | 'warning'
   actions?: ReactNode
-  /** It is connected and works. */
+  /** What the row shows is connected and works. */
   active?: boolean
   /** The panels under it. */
   children?: ReactNode

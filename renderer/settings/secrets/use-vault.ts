@@ -31,7 +31,7 @@ export function useVault() {
     const result = await ask(request, NO_ANSWER_FROM_APP)
     setBusy(null)
     if (!result.ok) {
-      // It may have happened all the same, with an answer that was lost.
+      // The change may have happened all the same, with an answer that was lost.
       loaded.look()
       return result.error.message
     }

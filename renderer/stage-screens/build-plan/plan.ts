@@ -77,7 +77,7 @@ export interface Place {
 /** Null: the feature stands there already. */
 export function moveTo(phases: Phases, featureId: string, { phase, index }: Place): PlanDecision | null {
   const from = phases.find(({ number }) => number === phase)?.features.indexOf(featureId) ?? -1
-  // It leaves its old place first.
+  // The feature leaves its old place first.
   const place = from >= 0 && from < index ? index - 1 : index
   return place === from ? null : { kind: 'move', featureId, phase, index: place }
 }

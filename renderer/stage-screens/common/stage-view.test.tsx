@@ -101,7 +101,7 @@ test('what can’t be shown of the time before is in nobody’s way', async () =
   localStorage.setItem(kept(), JSON.stringify({ at: 1, data: older }))
   await open()
 
-  // Of this very version, it fails once, and React tells of it.
+  // A view that this very version has kept fails once, and React tells of it.
   const told = vi.spyOn(console, 'error').mockReturnValue()
   localStorage.setItem(kept(), JSON.stringify({ ...JSON.parse(localStorage.getItem(kept())!), data: older }))
   const failing = await render(<App />)
@@ -223,7 +223,7 @@ test('a stage that another computer works on is left to it, or continued here', 
   expect(callsOf('pipeline:take-over').at(-1)).toEqual(['run_1'])
   expect(callsOf('pipeline:stage01-start')).toEqual([])
 
-  // Whoever had it was only there: the stage waits for a person, as it did before.
+  // The other computer had only opened the stage: it waits for a person, as it did before.
   push('pipeline:stage01-event', away)
   let asked = 0
   const waiting = { ...answering, waits: 'Your answers' }
@@ -233,7 +233,7 @@ test('a stage that another computer works on is left to it, or continued here', 
   await expect.element(button('Continue here')).not.toBeInTheDocument()
   expect(callsOf('pipeline:stage01-retry')).toHaveLength(1)
 
-  // It was over when the user wanted to go on: there is nothing to take.
+  // The run was over when the user wanted to go on: there is nothing to take.
   push('pipeline:stage01-event', away)
   answer({ 'pipeline:stage01-state': () => ok(view01()) })
   await button('Continue here').click()

@@ -10,7 +10,7 @@ export const shortSha = (sha: string) => sha.slice(0, 7)
 
 type Next = Pick<Stage, 'number' | 'name'> | null
 
-/** Of a step of a stage, by the kind that its view tells. */
+/** For a failed step of a stage, by the kind that its view tells. */
 export const FAILURE_TITLE: Record<FailureKind | 'interrupted', string> = {
   exit: 'The agent stopped with an error',
   crash: 'The agent stopped unexpectedly',

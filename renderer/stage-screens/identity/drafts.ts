@@ -33,7 +33,7 @@ function useTyped<T>(key: string, inputsOf: number | null, onTaken?: () => void)
 
 export interface Draft<T> {
   value: T
-  /** It isn’t what the stage has. */
+  /** The value isn’t what the stage has. */
   changed: boolean
   edit: (value: T) => void
   /** A run begins with it. */

@@ -68,7 +68,7 @@ export const StartButton = ({
   </OnlineButton>
 )
 
-/** Its pull request can’t be merged: what leads on stands in the report, which the approval would only open, too. */
+/** The pull request can’t be merged: what leads on stands in the report, which the approval would only open, too. */
 const isHeldUp = ({ report, current }: Pick<Stage06View, 'report' | 'current'>) =>
   report !== null && report.phase === current && report.problems.length > 0
 
@@ -91,7 +91,7 @@ function ReportButton({ state, onReport }: { state: Stage06View; onReport: () =>
   )
 }
 
-/** Of what a later stage has sent back. */
+/** For what a later stage has sent back. */
 function FixRound({ s }: { s: LoadedStage06 }) {
   const { working, fixes, loopReturn, error } = s.state
   const { product } = useStageAgent()

@@ -113,7 +113,7 @@ export const checkOf = (name: string, more: Partial<CheckEntry> = {}): CheckEntr
   ...more,
 })
 
-/** Of phase 2, with every check passed. */
+/** For phase 2, with every check passed. */
 export const reportOf = (more: Partial<PullRequestReport> = {}): PullRequestReport => ({
   phase: 2,
   number: 18,

@@ -14,7 +14,7 @@ export interface Viewed {
   home: number | null
   phase: PhaseView | null
   task: TaskView | null
-  /** Its output comes with the view, and needn’t be asked for. */
+  /** The task's output comes with the view, and needn’t be asked for. */
   inFocus: boolean
   /** The mending of the phase’s pull request, in the place of a task. */
   fix: Stage06View['fix']

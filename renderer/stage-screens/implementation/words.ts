@@ -26,7 +26,7 @@ export const currentPhase = (state: Phases & Pick<Stage06View, 'current'>) =>
 export const taskOf = (phase: PhaseView | null, vaskId: string | null | undefined) =>
   phase?.tasks.find(task => task.vaskId === vaskId) ?? null
 
-/** Its last task is done, and the work ended before the phase was ready for its review. */
+/** The phase's last task is done, and the work ended before the phase was ready for its review. */
 export function isCutShort(state: Stage06View): boolean {
   const phase = currentPhase(state)
   return state.phase === 'review' && phase?.status === 'review' && phase.finishedAt === null

@@ -267,7 +267,7 @@ describe('a document', () => {
     await field('SPEC.md (Markdown)').fill('# Saved')
     await first.unmount()
 
-    // It was stored, but the window had no time to forget what was typed.
+    // The text was stored, but the window had no time to forget what was typed.
     answer({
       'pipeline:stage01-state': () => ok({ ...reviewing, spec: artifactOf('SPEC.md', 3) }),
       'pipeline:get-artifact-content': () => ok('# Saved'),

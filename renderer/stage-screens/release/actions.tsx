@@ -151,9 +151,9 @@ function Releases({ s, onDialog }: Actions10Props) {
   const failed = phase === 'failed'
   const canRetry = failed && hasBegun(s.state)
   const isSame = canRetry && image?.version === deployment?.version
-  // It goes out by itself; what has missed its time has its own button, in the notice that says so.
+  // A planned version goes out by itself; one that has missed its time has its own button, in the notice that says so.
   const isPlanned = schedule !== null && schedule.version === image?.version
-  // Whoever has just gone back from a version isn't led to it again.
+  // After going back from a version, the user isn't led to it again.
   const isTempting = !isSame && !isPlanned && !(phase === 'live' && deployment?.rollbackOf)
   return (
     <>

@@ -197,7 +197,7 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
   }
 }
 
-/** Its member has left or may only look by now: the application that worked on it may well be open. */
+/** The run's member has left or may only look by now: the application that worked on it may well be open. */
 const isLeft = ({ run }: Stage10View): boolean => run?.status === 'running' && !run.drive
 
 /** In the words of the buttons: “Roll back” leads to an older version than the one that was live. */

@@ -151,7 +151,7 @@ test.each([
   const told = (status: 'failed' | 'running') =>
     gateOf({ ...state, run: { ...state.run!, status, drive: null } }, true, () => {}).description
   expect(told('failed')).toBe(`The app quit while it ran. ${text}`)
-  // Its member may only look from now on, say.
+  // The run's member may only look from now on, say.
   expect(told('running')).toBe(`Nobody works on it any more. ${text}`)
 })
 

@@ -185,7 +185,7 @@ export const ready = view04({
   },
 })
 
-/** Of the thirteen features, the fallback has no screen to its end. */
+/** One of the thirteen features, the fallback, has no screen to its end. */
 export const review: Stage04View = {
   ...ready,
   covered: 12,

@@ -67,7 +67,7 @@ export const PenMissing = ({ s }: { s: LoadedStage04 }) => (
   </ToolProblem>
 )
 
-/** Of an import: no design can be read. */
+/** For an import: no design can be read. */
 export const NoSource = ({ s }: { s: LoadedStage04 }) => (
   <ToolProblem s={s} toolId="pen_dev" title="No design can be read here yet" lead stacked>
     Set up Pen.dev or Figma, or change to a pipeline without this stage.

@@ -69,7 +69,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
   const [tab, setTab] = useState<Tab>('screens')
   const [picked, setPicked] = useState<string[]>([])
   const [dialog, setDialog] = useState<Open | null>(null)
-  // It outlives a dialog that a slip has closed.
+  // The feedback outlives a dialog that a slip has closed.
   const [feedback, setFeedback] = useDraft(`feedback:stage04:${project.id}`, '')
   const close = () => setDialog(null)
 

@@ -15,7 +15,7 @@ export interface Actions08Props {
   onDialog: (dialog: Dialog08) => void
 }
 
-/** Whoever is at work on the failure mustn’t have it changed under them. */
+/** While the agent works on a failure, nothing else may change it. */
 export const isHeld = (s: LoadedStage08) =>
   s.held ||
   s.state.diagnosis?.status === 'running' ||

@@ -238,7 +238,7 @@ export const interrupted = view09({
   gateReasons: ['The validation is still running.'],
 })
 
-/** Its plan stays. */
+/** A canceled run keeps its plan. */
 export const canceled = view09({
   ...{ run: runOf(17, { status: 'canceled', finishedAt: ago(4) }), scenarios: failed.scenarios },
   ...{ product: 'PRODUCT.md v3', outputs: running.outputs },

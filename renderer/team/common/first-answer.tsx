@@ -6,7 +6,7 @@ import { Button, EmptyState, Loading } from '../../ui/kit'
 
 export interface FirstAnswerProps {
   loaded: Pick<Loaded<unknown>, 'loading' | 'error' | 'errorCode' | 'reload'>
-  /** Of the screen: "Agentic team" */
+  /** The screen's name: "Agentic team" */
   name: string
   className?: string
 }

@@ -457,7 +457,7 @@ describe('a conversation is opened', () => {
     answer({ 'team:conversation': () => ok({ ...WITH_JONAS, id: 'cnv_new', title: 'Rui' }) })
     await button('Try again').click()
     await expect.element(page.getByRole('heading', { name: 'Rui' })).toBeVisible()
-    // It doesn't know its messages either.
+    // The messages of the new conversation can't be loaded either.
     await expect.element(page.getByText('Couldn’t load the conversation')).toBeVisible()
     await expect.element(field).toBeDisabled()
   })

@@ -21,7 +21,7 @@ interface Notice {
   text: string
 }
 
-/** Of the times in the list. */
+/** How often the times in the list are renewed. */
 const TICK_MS = 30_000
 
 export function TeamMessagesScreen() {

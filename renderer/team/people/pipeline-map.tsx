@@ -10,7 +10,7 @@ import styles from './pipeline-map.module.css'
 
 const MIN_COLUMNS = 10
 const MOST_FACES = 3
-/** Of the first column, as its style has it, and the least of each other: beside them the grid scrolls. */
+/** The first column's width, as its style has it, and the least of each other: beside them the grid scrolls. */
 const PROJECT_WIDTH = 220
 const STAGE_WIDTH = 80
 /** As many as are seen without scrolling. */

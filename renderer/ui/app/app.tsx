@@ -60,7 +60,7 @@ function AuthGate() {
   const { phase } = useAuth()
   useEffect(() => {
     if (phase !== 'unauthenticated') return
-    // Whoever signs in next starts afresh.
+    // The next user starts afresh.
     forgetSelectedProject()
     void router.navigate('/', { replace: true })
   }, [phase])

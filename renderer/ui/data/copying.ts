@@ -11,7 +11,7 @@ export function useCopied() {
     return () => clearTimeout(timer)
   }, [copied])
 
-  /** Of what the main process has put there. */
+  /** The main process has put something on the clipboard. */
   const tellCopied = () => setCopied(last => last + 1)
 
   /** False when the clipboard refuses. */

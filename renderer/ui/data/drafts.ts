@@ -33,7 +33,7 @@ const holders = new Set<Listener>()
 /** A draft that another part of the window may be showing. */
 export const keptDraft = <T>(key: string): T | null => read<T | null>(draftName(key), null)
 
-/** It has been taken, or is given up. */
+/** The draft has been taken, or is given up. */
 export function dropDraft(key: string) {
   const name = draftName(key)
   write(name, null, null)

@@ -40,7 +40,7 @@ export function publishEcosystem(patch: EcosystemPatch) {
 type Timed = Pick<Run, 'startedAt' | 'finishedAt'>
 const timeOf = (run: Timed) => run.finishedAt ?? run.startedAt
 
-/** Of the runs, those since Monday, 00:00. */
+/** Counts the runs since Monday, 00:00. */
 export function weekRunCount(runs: readonly Timed[], now = new Date()): number {
   const sinceMonday = (now.getDay() + 6) % 7
   const monday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - sinceMonday).getTime()

@@ -184,7 +184,7 @@ export function useApi<T>(
   })
 
   const listen = useEffectEvent(() => follow?.(data => set(data, 'pushed')))
-  /** Whoever comes back without a connection finds it as it was left, and not as it once was. */
+  /** A user who comes back without a connection finds the data as it was left, and not as it once was. */
   const leave = useEffectEvent((left: string, scope: string) => {
     if (follow && keep && shown.key === left && shown.data !== undefined && !shown.remembered)
       writeApiCache(left, shown.data, scope)

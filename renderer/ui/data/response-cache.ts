@@ -21,7 +21,7 @@ export function setApiCacheScope(userId?: string | null, workspaceId?: string | 
   scope = userId && workspaceId ? `${userId}:${workspaceId}` : '_'
 }
 
-/** Whoever loads asks first, and writes under this scope: by the time of the answer another user may be signed in. */
+/** Ask for it before loading, and write under it: by the time of the answer another user may be signed in. */
 export const apiCacheScope = () => scope
 
 /** A short key for a request that is named by `source`, with what it depends on. */

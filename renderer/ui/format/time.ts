@@ -114,7 +114,7 @@ function spelled(seconds: number) {
   return `${Math.floor(minutes / 60)}h ${pad2(minutes % 60)}m`
 }
 
-/** Of short steps: 0.42s; 1.3s. */
+/** For short steps: 0.42s; 1.3s. */
 export function seconds(ms: number | null | undefined) {
   if (ms == null) return ''
   return ms < 1000

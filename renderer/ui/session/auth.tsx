@@ -78,7 +78,7 @@ function operationsOn(show: (session: Session) => void) {
   }
   /** Whether or not the main process can tell the service, nobody is signed in here afterwards. */
   async function leave(signedOutReason: string | null) {
-    // It may take seconds while the service doesn't answer.
+    // Signing out may take seconds while the service doesn't answer.
     show(LOADING)
     await ask(auth => auth.logout())
     setApiCacheScope()

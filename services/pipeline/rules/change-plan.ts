@@ -138,7 +138,7 @@ function effectOf(from: StageState, to: TemplateStage): PlannedChange['effect'] 
   return from.mode === to.mode ? 'next_run' : 'restart'
 }
 
-/** Its number must stay free when there is work in it. */
+/** The removed stage's number must stay free when there is work in it. */
 function removal(stage: StageState, count: number): PlannedChange {
   const blocked = isBusy(stage) || (hasWork(stage) && stage.number <= count)
   return {

@@ -14,7 +14,7 @@ import {
   type Todo,
 } from './project-state'
 
-/** It checks or delivers the code, so that new code needs it again. */
+/** The stage checks or delivers the code, so that new code needs it again. */
 const worksOnCode = ({ kind }: StageState) => makes(kind, 'findings', 'deployment')
 
 export interface Completed {

@@ -77,7 +77,7 @@ export interface ApprovalFacts {
   openFindings: number
   /** Something that was found has been mended in the code. */
   mended: boolean
-  /** Of the build plan; none when there is no plan. */
+  /** The build plan's; none when there is no plan. */
   phases: { merged: number; all: number }
 }
 
@@ -90,7 +90,7 @@ export function refusedApproval(project: ProjectState, stage: StageState, facts:
   const before = project.stages.find(({ number, status }) => number < stage.number && status !== 'done')
   if (before) return no(`Approve stage ${pad2(before.number)} first.`)
 
-  // Its run may have ended with the application while the last phase was merged: the phases are what counts.
+  // The run may have ended with the application while the last phase was merged: the phases are what counts.
   const { merged, all } = facts.phases
   if (stage.kind === 'implementation' && all > 0 && stage.status !== 'done') {
     return merged === all ? null : no(`Merge every phase first: ${merged} of ${all} are.`)

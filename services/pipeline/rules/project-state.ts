@@ -50,7 +50,7 @@ export interface Outcome {
 
 export type Todo =
   | { do: 'queue run'; stage: number; returned?: ReturnOrigin; attempt?: number }
-  /** Its gate opened by itself: what it made counts as approved. */
+  /** The run's gate opened by itself: what it made counts as approved. */
   | { do: 'accept run'; run: string }
   /** The open ones of stages that start over. */
   | { do: 'cancel runs'; stages: number[] }
@@ -104,7 +104,7 @@ export const NOT_STARTED = {
   carried_from: null,
 } satisfies Partial<StageState>
 
-/** Its last run says nothing about it any more. */
+/** The stage's last run says nothing about it any more. */
 export const STARTED_OVER = { ...NOT_STARTED, last_run_id: null } satisfies Partial<StageState>
 
 /** Done before, and back in review because somebody edited what it made. */

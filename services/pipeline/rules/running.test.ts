@@ -26,7 +26,7 @@ test.each<[stage: number, status: RunStatus, first: RunStatus, after: string]>([
   [4, 'canceled', 'needs_review', 'dddv------'],
   [4, 'failed', 'done', 'dddv------'],
   [4, 'canceled', 'done', 'dddv------'],
-  // Its result is about code that has changed since.
+  // The run's result is about code that has changed since.
   [7, 'failed', 'needs_review', 'ddddddf---'],
   [7, 'canceled', 'done', 'dddddd----'],
 ])('a rework of stage %i that is %s, after a run that is %s, leaves %s', (stage, status, first, after) => {

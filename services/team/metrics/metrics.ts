@@ -74,7 +74,7 @@ async function recordedIn(db: Db, projectId: string, window: Window): Promise<Re
   }
 }
 
-/** Of this iteration, like the plan's estimates. A stage is listed once something was expected of it or done for it. */
+/** For this iteration, like the estimates. A stage is listed once something was expected of it or done for it. */
 export async function deliveryOf(db: Db, project: ProjectState): Promise<AgentMetrics['delivery']> {
   const estimates = await db
     .selectFrom('estimates')

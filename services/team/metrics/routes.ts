@@ -29,7 +29,7 @@ const NewReport = z.object({
 /** What is kept of each is text. */
 const FORMATS = {
   pdf: {
-    // Its fonts are large, and few ever make one.
+    // The fonts of a PDF are large, and few ever make one.
     write: async (content: ReportContent) =>
       (await (await import('./pdf')).pdfOf(content)).toString('base64'),
     // The oldest were text themselves.

@@ -73,7 +73,7 @@ export async function claudeTurn({ args, folder, state, version, commands }) {
   return code
 }
 
-/** They steer other programs. */
+/** Files that steer other programs. */
 const ASKED_FOR = /[\\/](?:\.npmrc|\.gitmodules|\.gitattributes|\.mcp\.json|\.husky[\\/].*|\.vscode[\\/].*)$/
 
 const ownSettings = () => {
@@ -91,8 +91,8 @@ const isNamed = (rules, tool, command = '') =>
 const isElsewhere = file => relative(process.cwd(), file).split(sep)[0] === '..'
 
 /**
- * It asks before it writes some files, and outside the working folder, and before whatever the user's own settings name: a hook
- * of the turn may answer.
+ * Claude Code asks before it writes some files, and outside the working folder, and before whatever the user's own settings
+ * name: a hook of the turn may answer.
  */
 function refuses(tool, tool_input, settings) {
   const { file_path = '', command = '' } = tool_input

@@ -11,11 +11,11 @@ const MODEL = 'gemini-3-pro'
 
 const OWN_NAME = { Write: 'write_file', Read: 'read_file', Edit: 'replace', Bash: 'run_shell_command' }
 
-/** It wants a person to confirm them. */
+/** Files that Gemini changes only when a person confirms it. */
 const BUILD_FILE =
   /(?:^|[\\/])(?:(?:package(?:-lock)?|Dockerfile|Containerfile|[Mm]akefile|go|pyproject|Cargo)(?:\.[\w.]+)?|pom\.xml|yarn\.lock|pnpm-lock\.yaml)$/
 
-/** Of an MCP server that no extension of this turn names. */
+/** For a tool of an MCP server that no extension of this turn names. */
 function lacks(tool, args) {
   const [, server] = /^mcp_([^_]+)_/.exec(tool) ?? []
   if (!server) return false

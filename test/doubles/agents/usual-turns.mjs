@@ -55,7 +55,7 @@ const TURNS = [
     /^(?:You finished|Earlier in this build phase, VASK task) /,
     () => [{ say: 'It is in the code as you see it.' }],
   ],
-  // It has said all that it had to say.
+  // The agent has said all that it had to say.
   [/^Your last message doesn’t say how your work has ended/, () => []],
   [/^Fix pull request #(\d+) \(/, ([, number]) => fix(`pull request ${number}`)],
   [
@@ -73,7 +73,7 @@ const TURNS = [
   ],
   [/as the planner of stage 09/, () => [answer(VALIDATION)]],
   [/as the verifier of stage 09/, (_, prompt) => [answer(checks(prompt))]],
-  // Of an earlier review in stage 07.
+  // The verifier of an earlier review in stage 07.
   [/\bverifier\b/, (_, prompt) => [LOOK, answer(verdicts(prompt))]],
   [
     /as the release-notes writer of stage 10/,
@@ -219,7 +219,7 @@ const DIAGNOSIS = {
   ],
 }
 
-/** It says what the scenarios say, and nothing of a requirement that none of them tries. */
+/** The verifier says what the scenarios say, and nothing of a requirement that none of them tries. */
 function checks(prompt) {
   const part = tag => JSON.parse(new RegExp(`<${tag}>\\n([\\s\\S]*?)\\n</${tag}>`).exec(prompt)?.[1] ?? '[]')
   const failed = part('results').filter(({ status }) => status === 'failed')

@@ -43,7 +43,7 @@ export class Repository {
   /** How its pull requests may be merged. */
   mergeMethods: MergeMethod[] = ['merge', 'squash', 'rebase']
   squashMessage: SquashMessage = 'COMMIT_MESSAGES'
-  /** They change by pull requests alone. */
+  /** These branches change by pull requests alone. */
   readonly protectedBranches = new Set<string>()
   /** In bytes. */
   largestFile = 100 * 2 ** 20

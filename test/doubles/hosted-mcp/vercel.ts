@@ -8,7 +8,7 @@ import type { Tools } from './tools'
 
 interface Body {
   name: string
-  /** Its id. */
+  /** The project's id. */
   project: string
   files: { file: string; sha: string; size: number }[]
   target?: string
@@ -35,7 +35,7 @@ interface Project {
 export function vercelAccount(...teams: string[]) {
   const account = {
     projects: [] as Project[],
-    /** Of all uploads, by their digests. */
+    /** The files of all uploads, by their digests. */
     files: new Map<string, string>(),
     uploads: 0,
     deployments: [] as VercelDeployment[],

@@ -22,7 +22,7 @@ export interface Reply {
   error?: { status: number; message: string }
   /** The connection breaks off after the first half of the answer. */
   breaksOff?: boolean
-  /** Of an image model, in place of a mark in the colors that the prompt names. */
+  /** For an image model, in place of a mark in the colors that the prompt names. */
   picture?: { b64_json: string } | { url: string }
   /** How long the model thinks. */
   afterMs?: number

@@ -18,16 +18,16 @@ export interface ServedModel {
   size?: number
   /** "2026-03-01T10:00:00Z" */
   modified?: string
-  /** It runs in Ollama's cloud. */
+  /** The model runs in Ollama's cloud. */
   remote?: boolean
-  /** It is in memory, with so many tokens of context. */
+  /** The model is in memory, with so many tokens of context. */
   loaded?: number
 }
 
 export interface OllamaDouble {
   url: string
   models: ServedModel[]
-  /** Whoever hasn't got it is refused. */
+  /** Who comes without this key is refused. */
   key: string | null
   /** "POST /api/show", in order. */
   calls: string[]

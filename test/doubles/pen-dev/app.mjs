@@ -98,7 +98,7 @@ writeFileSync(join(folder, 'pid'), String(process.pid))
 try {
   if (first) open(first)
 } catch {
-  // It shows its dashboard then.
+  // The application shows its dashboard then.
 }
 server.listen(socket)
 // A test that was stopped doesn't close it.

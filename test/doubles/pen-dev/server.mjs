@@ -16,7 +16,7 @@ if (state().trouble === 'ends') {
   process.exit(1)
 }
 
-/** It looks for the application once; without one, or when that has ended, it reaches none anymore. */
+/** The server looks for the application once; without one, or when that has ended, it reaches none anymore. */
 let isAttached = await attach(folder, () => {
   isAttached = false
 }).then(
@@ -61,7 +61,7 @@ server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
   }
 })
 
-// Whoever has started it closes its input, and waits until it has ended.
+// Whoever has started the server closes its input, and waits until it has ended.
 process.stdin.once('end', () => process.exit())
 await server.connect(new StdioServerTransport())
 if (isAttached) console.error('received client ID: 1')

@@ -158,7 +158,7 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
     const host = { ...wanted, id: nextId(hosts), enabled: true, owner_user_id: USER }
     return nginx.change(() => {
       hosts.push(host)
-      // It is answered as it was before nginx has tried it.
+      // The host is answered as it was before nginx has tried it.
       return configured(c, host, { ...host }, 201)
     })
   })
@@ -177,7 +177,7 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
     if (host.enabled === enabled) return refuse(c, 400, `Host is already ${enabled ? 'enabled' : 'disabled'}`)
     nginx.change(() => {
       host.enabled = enabled
-      // It comes back without its access list.
+      // The host comes back without its access list.
       if (enabled) nginx.configure(host, false)
       else nginx.remove(host)
     })
@@ -194,7 +194,7 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
     )
     nginx.change(() => nginx.lend(lenders, domain_names))
     await pause(world.issuingMs)
-    // They come back without their access lists.
+    // The hosts come back without their access lists.
     nginx.change(() => {
       for (const host of lenders) nginx.configure(host, false)
     })

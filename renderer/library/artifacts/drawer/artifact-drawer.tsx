@@ -22,7 +22,7 @@ export interface ArtifactDrawerProps {
   /** The build’s newest. */
   run: BuildRun | null
   actions: ArtifactActions
-  /** Whoever opened it goes on here, also without a mouse. */
+  /** The user who opened the drawer goes on in it, also without a mouse. */
   takesFocus: boolean
   onClose: () => void
   /** Stands under the details. */

@@ -18,7 +18,7 @@ export interface HistoryItem {
 
 export interface HistoryProps {
   items: readonly HistoryItem[]
-  /** Of the current one. */
+  /** For the current item. */
   tone: string
 }
 

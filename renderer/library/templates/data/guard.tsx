@@ -7,7 +7,7 @@ import { ConfirmDialog } from '../../../ui/kit'
 export interface GuardOptions {
   /** Whether there is something to lose. */
   on: boolean
-  /** Of the template with the changes. */
+  /** The template with the changes. */
   name: string
   discard: () => void
 }

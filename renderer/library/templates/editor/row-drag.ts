@@ -10,7 +10,7 @@ interface Drag {
   pos: 'before' | 'after'
 }
 
-/** Its own kind of data: dropped into a field, a text would be typed there. */
+/** A kind of data of our own: a text that is dropped into a field would be typed there. */
 const ROW = 'application/x-plovin-stage'
 
 export function dropIndex({ from, over, pos }: Drag) {

@@ -161,7 +161,7 @@ describe('phases', () => {
     await button('More for Plan phase').click()
     await item('07 · Testing').click()
     await phase('Deploy').click()
-    // Its target still stands before it.
+    // The stage to return to still stands before the Test phase.
     await expect.element(target).toBeValid()
     await button('More for Deploy phase').click()
     await item(/· Testing/).click()

@@ -23,7 +23,7 @@ import { PhaseEditor } from './phase-editor'
 import { phaseIcon, phaseName } from './phase-icon'
 import styles from './phase-list.module.css'
 
-/** They stay the same functions, so that a row is drawn again only when something in it has changed. */
+/** The functions stay the same, so that a row is drawn again only when something in it has changed. */
 export interface PhaseEvents {
   edit: (change: (draft: TemplateDraft) => TemplateDraft) => void
   onToggle: (phaseId: string) => void

@@ -32,7 +32,7 @@ export interface RowDrag {
 
 export interface TemplateStageRowProps extends StageEvents {
   stage: TemplateStage
-  /** Its place in the whole template, from 0. */
+  /** The stage's place in the whole template, from 0. */
   index: number
   total: number
   expanded: boolean

@@ -12,7 +12,7 @@ import { byFile, describedAs, extOf, iconOf, typeLabel } from './files'
 export interface BuildPhase {
   id: string
   number: number
-  /** Of an iteration that is over. */
+  /** Only for an iteration that is over. */
   iteration?: number
   name: string
   status: 'pending' | 'planning' | 'building' | 'review' | 'merged'

@@ -158,7 +158,7 @@ export function missingFor(
   return lack ? { reason: lackText(lack), toolId: lack.toolId } : null
 }
 
-/** It has never run, and nothing holds it: starting it is what leads on. */
+/** The stage has never run, and nothing holds it: starting it is what leads on. */
 export const startsNext = ({ status }: Pick<Stage, 'status'>, block: StartBlock | null): boolean =>
   status === 'not_started' && block?.reason === null
 

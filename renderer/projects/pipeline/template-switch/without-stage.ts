@@ -4,7 +4,7 @@ import type { Result } from '../../../../main/core/result'
 import type { PipelineTemplate, Project, Stage } from '../../../../main/session/records'
 import { draftOf, draftProblem, removeStage, TEMPLATE_NAME_MAX, templateInputOf } from '../../template-model'
 
-/** Its id, once it is published. One that was made before is taken again. Null: there is nothing that could be copied. */
+/** The copy's id, once it is published. One that was made before is taken again. Null: there is nothing to copy. */
 export async function publishWithout(
   { templateId }: Pick<Project, 'templateId'>,
   stage: Pick<Stage, 'number' | 'kind' | 'name'>,

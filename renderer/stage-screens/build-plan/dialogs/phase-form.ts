@@ -37,7 +37,7 @@ export function problemOf({ name, weeks, exitCriteria, risks }: PhaseForm): stri
   return linesOf(risks).length > MOST_LINES ? 'A phase has up to three risks.' : null
 }
 
-/** Of a form without a problem. */
+/** Takes a form without a problem. */
 export function changesOf(form: PhaseForm, phase: PhaseFields): Partial<PhaseFields> {
   const fields: PhaseFields = {
     name: form.name.trim(),

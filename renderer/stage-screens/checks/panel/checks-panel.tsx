@@ -45,7 +45,7 @@ const CheckRow = memo(function CheckRow({ check, selected, onSelect }: CheckRowP
     <ListRow
       data-status={word}
       title={summary ?? undefined}
-      // Its word stands behind the name, where it is read out with it.
+      // The check's word stands behind the name, where it is read out with it.
       sign={<Sign state={checkIcon(check)} aria-hidden />}
       name={
         <>

@@ -36,7 +36,7 @@ export interface AutoFixBarProps {
   words: { on: string; off: string }
   /** Who may have it fixed. */
   allow: StageActionsGuardProps['allow']
-  /** It can’t go on before this is answered. */
+  /** The fixing can’t go on before this is answered. */
   question?: { title: string; text: string } | null
   onSwitch: (enabled: boolean) => void
   onStop: () => void

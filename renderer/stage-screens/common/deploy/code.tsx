@@ -20,7 +20,7 @@ export const Code = ({ text, title }: CodeProps) => (
   </Terminal>
 )
 
-/** Of a line of a unified diff. The names of its files stay plain. */
+/** For a line of a unified diff. The names of its files stay plain. */
 export function toneOf(line: string): TermTone {
   if (line.startsWith('@@')) return 'muted'
   if (line.startsWith('+') && !line.startsWith('+++')) return 'success'

@@ -11,7 +11,7 @@ export interface Side<Key extends string> {
   /** With the row's place behind it. */
   id: string
   name: string
-  /** Of the first row, then of every other. */
+  /** For the first row, then for every other. */
   placeholders: readonly [string, string?]
 }
 

@@ -9,7 +9,7 @@ export interface PortsFieldProps {
   onChange: (rows: PortRow[]) => void
   disabled?: boolean
   hint: ReactNode
-  /** Of the first row. */
+  /** For the first row. */
   placeholder?: PortRow
 }
 

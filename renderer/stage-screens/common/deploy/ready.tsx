@@ -10,7 +10,7 @@ export const ReadyList = ({ children }: { children: ReactNode }) => (
 
 export interface ReadyProps {
   ok: boolean
-  /** It can do without. */
+  /** The deployment can do without it. */
   warn?: boolean
   title: string
   detail: string

@@ -19,11 +19,11 @@ const TONE: Record<StepLine['level'], TermTone> = {
 const AGAIN_MS = 3000
 
 export interface StepLogProps {
-  /** Of the step. */
+  /** The step's name. */
   label: string
-  /** Its end, as far as the view brings it. */
+  /** The end of the log, as far as the view brings it. */
   lines?: readonly StepLine[]
-  /** All of it. */
+  /** Reads the whole log. */
   load: () => Promise<Result<readonly StepLine[]>>
   /** Another one means that there is more to read. */
   stamp: string
@@ -92,7 +92,7 @@ export function StepLog({
 interface LogBoxProps {
   lines: readonly StepLine[]
   label: string
-  /** It may be long, and has a height of its own. */
+  /** The log may be long, and has a height of its own. */
   scrolls: boolean
 }
 

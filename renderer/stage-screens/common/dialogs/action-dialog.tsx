@@ -19,7 +19,7 @@ export interface ActionDialogProps
   variant?: ButtonProps['variant']
   /** What the button says that closes the dialog. */
   dismissal?: string
-  /** It can't be done now. */
+  /** The action can't be done now. */
   held?: boolean
   /** Why not, where the dialog doesn't tell already. */
   reason?: string
@@ -65,7 +65,7 @@ export function ActionDialog({
       setBusy(false)
       setError(refusal.message)
     })
-    // It has lost the focus while nothing could be typed.
+    // The field has lost the focus while nothing could be typed.
     field?.focus({ preventScroll: true })
   }
 

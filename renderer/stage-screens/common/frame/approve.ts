@@ -25,7 +25,7 @@ export function useApprove(
     async approve() {
       const from = place()
       const approved = await during(approveShown())
-      // It takes seconds, and who has gone elsewhere meanwhile isn’t fetched back.
+      // Approving takes seconds, and who has gone elsewhere meanwhile isn’t fetched back.
       if (approved && place() === from && next && hasStageScreen(next)) await navigate(stagePath(next))
     },
   }

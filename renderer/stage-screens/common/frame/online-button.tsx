@@ -4,7 +4,7 @@ import { NEEDS_CONNECTION, useConnectivity } from '../../../ui/data'
 import { Button, type ButtonProps } from '../../../ui/kit'
 
 export interface OnlineButtonProps extends ButtonProps {
-  /** Of a start that nobody here could follow: what is missing for it. */
+  /** What is missing here for the work that the button starts. */
   lacks?: readonly Lack[]
 }
 

@@ -21,7 +21,7 @@ export function OpenStage({ number, size, variant = 'primary' }: OpenStageProps)
 export const notApproved = (number: number) => `Stage ${pad2(number)} isn’t approved yet`
 
 export interface LockedStageProps {
-  /** Of the stage that has to be approved first. */
+  /** The stage that has to be approved first. */
   number: number
   /** What this one makes of it. */
   children: ReactNode

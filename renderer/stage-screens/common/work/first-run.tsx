@@ -17,7 +17,7 @@ export interface FirstRunProps {
   icon: KitIcon
   title: string
   description: ReactNode
-  /** Of the button. */
+  /** What the button says. */
   label: string
   startIcon?: KitIcon
   /** What is missing for it here. */

@@ -24,7 +24,7 @@ export interface BriefPanelProps {
   /** The user has a brand, or may have one. */
   showKit: boolean
   onShowKit: () => void
-  /** Of the button that sends what was edited. */
+  /** On the button that sends what was edited. */
   sendLabel: string
   editing: boolean
   onEditing: (editing: boolean) => void

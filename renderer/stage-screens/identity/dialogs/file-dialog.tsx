@@ -22,7 +22,7 @@ export interface FileDialogProps {
   file: Deliverable
   /** Whose file it is. */
   direction: ShownDirection
-  /** Its last saved version. */
+  /** The file's last saved version. */
   artifact: Artifact | null
   changeRequest: ChangeRequest
   onClose: () => void

@@ -10,7 +10,7 @@ import styles from './directions.module.css'
 export interface DirectionCardProps {
   direction: ShownDirection
   selected: boolean
-  /** It is being made anew. */
+  /** The direction is being made anew. */
   locked: boolean
   selectable: boolean
   onSelect: () => void

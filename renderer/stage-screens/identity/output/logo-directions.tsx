@@ -12,7 +12,7 @@ export const isOwnLogo = (directions: readonly Pick<ShownDirection, 'imageBy'>[]
 
 export interface LogoDirectionsProps {
   s: LoadedStage03
-  /** Of whoever is at work. */
+  /** The name of whoever is at work. */
   who: string
   editable: boolean
 }

@@ -78,9 +78,9 @@ const tabOf = (strip: HTMLElement | null, phase: number | null) =>
 interface PhaseTabProps extends PhaseFlags {
   phase: PhaseView
   column: number
-  /** Its words leave room for a button. */
+  /** The tab's words leave room for a button. */
   deployable: boolean
-  /** It is being built. */
+  /** The phase is being built. */
   current: boolean
   selected: boolean
   /** The tabulator key stops here. */

@@ -5,11 +5,11 @@ import type { SegmentState, SignState } from '../../../ui/kit'
 import { countDone, phaseNumbered } from '../words'
 
 export interface PhaseFlags {
-  /** The agent works on it. */
+  /** The agent works on the phase. */
   live: boolean
-  /** It waits for the user. */
+  /** The phase waits for the user. */
   waiting: boolean
-  /** Its pull request can’t be merged as it is. */
+  /** The pull request can’t be merged as it is. */
   blocked: boolean
   /** The phase before is merged. */
   ready: boolean

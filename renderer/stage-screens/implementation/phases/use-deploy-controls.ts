@@ -19,7 +19,7 @@ export function useDeployControls(projectId: string, stage: number | null) {
     async onDeploy(phase) {
       setError(null)
       const answer = await deploy(phase)
-      // It begins once the environment is set up, which that stage asks for.
+      // A deployment begins once the environment is set up, which the stage of test deployments asks for.
       if (answer.ok || answer.setup) onOpen()
       else setError(answer.error)
     },

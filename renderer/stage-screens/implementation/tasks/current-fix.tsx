@@ -74,7 +74,7 @@ export const fixTitle = ({ name }: Pick<ReturnFixTask, 'name'>) => name.replace(
 
 export interface CurrentFixTaskProps {
   task: ReturnFixTask
-  /** Its place in the list, from 1. */
+  /** The task's place in the list, from 1. */
   n: number
   live: boolean
   testingStage: number | null

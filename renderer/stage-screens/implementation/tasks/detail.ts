@@ -5,9 +5,9 @@ import type { SignState } from '../../../ui/kit'
 import { shortSha } from '../../common/words'
 
 export interface TaskFlags {
-  /** The agent works on it. */
+  /** The agent works on the task. */
   live: boolean
-  /** Its turn is a reply to the user. */
+  /** The task's turn is a reply to the user. */
   talking: boolean
   /** The agent waits for the user on it. */
   waiting: boolean

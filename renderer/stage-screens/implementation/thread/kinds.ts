@@ -28,7 +28,7 @@ type Task = Pick<TaskView, 'label' | 'question' | 'status'>
 export interface AtWork {
   /** What the agent does for this task now. */
   here: Stage06View['working']
-  /** It works on something, be it on another computer. */
+  /** The agent works on something, be it on another computer. */
   anywhere: boolean
 }
 

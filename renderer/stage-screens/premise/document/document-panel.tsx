@@ -19,7 +19,7 @@ export interface DocumentPanelProps {
   projectId: string
   brainstorm: Artifact | null
   spec: Artifact | null
-  /** They are what was known at an earlier time. */
+  /** The documents are what was known at an earlier time. */
   remembered: boolean
   doc: DocumentName
   onDoc: (doc: DocumentName) => void

@@ -7,7 +7,7 @@ export interface OpenEdit {
   /** The version that it began as. */
   base: number
   etag: string | null
-  /** It says what that version does. */
+  /** The text is still what that version says. */
   untouched?: boolean
 }
 

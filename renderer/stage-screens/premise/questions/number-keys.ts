@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent } from 'react'
 const WRITING = 'input:not([type="radio"], [type="checkbox"]), textarea, select, [contenteditable]'
 const LAYER = '[data-layer="dialog"], [popover]:popover-open'
 
-/** Of several, only the one that came last listens. */
+/** Where several want the keys, only the one that came last gets them. */
 const listening: ((index: number) => void)[] = []
 
 function give(event: KeyboardEvent) {

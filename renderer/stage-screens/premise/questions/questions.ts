@@ -10,7 +10,7 @@ export const OTHER = -1
 export interface QuestionDraft {
   /** Options by their place in the list, in the order in which they were chosen. */
   picked: number[]
-  /** Of a "rank" question: every option, the most important first. */
+  /** For a "rank" question: every option, the most important first. */
   order: number[]
   other: string
   text: string

@@ -73,7 +73,7 @@ export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProp
   )
 }
 
-/** It was made on another computer. */
+/** The screen was made on another computer. */
 function noPicture(state: Stage04View): string {
   const ran = `the ${OS.device} that ran the stage`
   return isInFigma(state)

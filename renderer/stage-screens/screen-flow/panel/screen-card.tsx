@@ -12,7 +12,7 @@ export interface ScreenCardProps {
   thumbnail: string | null
   selected: boolean
   selectable: boolean
-  /** It is being drawn anew. */
+  /** The screen is being drawn anew. */
   busy: boolean
   onToggle: () => void
   onOpen: () => void

@@ -93,7 +93,7 @@ function AboutSource({ option: { toolId, ready, reason } }: { option: ImportOpti
           <Button
             variant="link"
             onClick={event => {
-              // It is about the tool, and chooses nothing.
+              // The link is about the tool, and chooses nothing.
               event.preventDefault()
               openIntegrations(toolId)
             }}

@@ -120,7 +120,7 @@ test('a reply tells what it has changed, and asks for what only the user can set
   const key = page.getByLabelText('TIDES_API_KEY', { exact: true })
   await expect.element(button('Save to setup')).toBeDisabled()
   await key.fill(' s3cret ')
-  // It is still there after a look at the environment.
+  // The value is still there after a look at the environment.
   await page.getByRole('tab', { name: 'Test environment' }).click()
   await showConversation()
   answer({ 'stage08:agent-set-variables': () => refused('Wait for the deployment to finish.', 'busy') })

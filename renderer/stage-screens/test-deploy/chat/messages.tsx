@@ -70,7 +70,7 @@ const Request = memo(function Request({ message: { by, at, text } }: MessageProp
   )
 })
 
-/** It stays while a deployment prints line after line: what is said doesn’t change. */
+/** A reply isn't drawn again while a deployment prints line after line: what is said doesn’t change. */
 const Reply = memo(function Reply({ message, product }: MessageProps & { product: string }) {
   const { model, kind = 'answer', at, costUsd, text, change } = message
   const { label, tone } = TAG[kind]

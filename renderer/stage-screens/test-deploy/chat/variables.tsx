@@ -15,7 +15,7 @@ export interface VariablesProps {
 
 export function Variables({ s, variables }: VariablesProps) {
   const { canDeploy } = useStageAccess()
-  /** They are set, and get another value. */
+  /** Variables that are set, and get another value. */
   const [editing, setEditing] = useState<readonly string[]>([])
   const asked = variables.filter(({ name, set }) => !set || editing.includes(name)).map(({ name }) => name)
   const { error, save, input, saveButton } = useTypedVariables(s, asked, () => setEditing([]))

@@ -2,7 +2,7 @@
 import type { AgentCommit, DeployChatMessage, Stage08View } from '../../../../main/stages/test-deploy/records'
 import { shortSha } from '../../common/words'
 
-/** Of a reply, by its kind. */
+/** For a reply, by its kind. */
 export const TAG: Record<NonNullable<DeployChatMessage['kind']>, { label: string; tone: string }> = {
   answer: { label: 'answered', tone: 'muted' },
   changed: { label: 'changed', tone: 'success' },

@@ -61,7 +61,7 @@ interface FixCardProps {
   s: LoadedStage08
   fix: DiagnosisFix
   number: number
-  /** Its change to the code is on show. */
+  /** The fix's change to the code is on show. */
   open: boolean
   onPatch: () => void
 }

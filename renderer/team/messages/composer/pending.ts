@@ -16,7 +16,7 @@ interface PendingItem {
   item?: ComposerItem
 }
 
-/** Of what was picked in a window that is gone, only what was uploaded is left. */
+/** When the window is gone, only what was uploaded is left of what was picked in it. */
 export const pendingOf = keptLists<PendingItem>('team.attached', items =>
   items.filter(({ state }) => state === 'ready'),
 )

@@ -28,7 +28,7 @@ export interface BubbleProps {
   mine: boolean
   /** Who wrote it and when stands above it: it is the first of several. */
   showMeta: boolean
-  /** Of the members, to find those who are mentioned. */
+  /** The names of the members, to find those who are mentioned. */
   names: readonly string[]
   /** The id of the file that is being saved. */
   savingFile: string | null

@@ -18,7 +18,7 @@ export interface ComposerItem {
 }
 
 export interface Me {
-  /** Of the workspace's membership. */
+  /** The id of the user's membership in the workspace. */
   id: string
   name: string
 }

@@ -84,7 +84,7 @@ export interface Thread extends Pick<Shown, 'loading' | 'error' | 'hasOlder' | '
   notifyTyping: () => void
 }
 
-/** Its component is made anew for each conversation. */
+/** The component that uses this is made anew for each conversation. */
 export function useThread(id: string, me: Me | null): Thread {
   const [shown, setShown] = useState(() => begin(id))
   const [round, setRound] = useState(0)

@@ -29,7 +29,7 @@ export interface ListRowProps extends Omit<ComponentProps<'li'>, 'onClick'> {
   pick?: ReactNode
   /** How it stands, usually a `Sign`. */
   sign?: ReactNode
-  /** Its place in an order. */
+  /** The row's place in an order. */
   number?: number
   name: ReactNode
   detail?: ReactNode

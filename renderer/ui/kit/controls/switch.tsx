@@ -6,7 +6,7 @@ import styles from './choice.module.css'
 export interface SwitchProps extends Omit<ComponentProps<'button'>, 'onChange'> {
   checked: boolean
   onChange: (next: boolean) => void
-  /** Its name for assistive technology; the text beside it is the caller's. */
+  /** The switch's name for assistive technology; the text beside it is the caller's. */
   label: string
 }
 

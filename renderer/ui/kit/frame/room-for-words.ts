@@ -38,7 +38,7 @@ export function useRoomForWords(bar: RefObject<HTMLElement | null>, words: strin
       subtree: true,
       attributeFilter: ['title', 'data-variant'],
     })
-    // Of the bar alone: what is in it changes its size by being arranged.
+    // Only the bar itself is watched: what is in it changes its size by being arranged.
     const resized = new ResizeObserver(arrange)
     resized.observe(own)
     arrange()

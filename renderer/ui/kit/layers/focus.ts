@@ -12,7 +12,7 @@ export function focusables(root: Element): HTMLElement[] {
   )
 }
 
-/** Of a group of radio buttons, Tab reaches only the chosen one. */
+/** In a group of radio buttons, Tab reaches only the chosen one. */
 function isPassedOver(element: HTMLElement, root: Element) {
   if (!(element instanceof HTMLInputElement) || element.type !== 'radio' || element.checked) return false
   return root.querySelector(`input[type="radio"][name="${CSS.escape(element.name)}"]:checked`) !== null

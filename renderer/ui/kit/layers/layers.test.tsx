@@ -71,7 +71,7 @@ function Opened({ children, ...dialog }: Partial<ComponentProps<typeof Dialog>>)
   )
 }
 
-/** Its question is answered after the row has gone. */
+/** The question about a row is answered after the row has gone. */
 function Deletable() {
   const [rows, setRows] = useState(['One', 'Two'])
   const [asked, setAsked] = useState<string | null>(null)
