@@ -37,7 +37,7 @@ export async function runSingle(context: StepContext, hostPort: number, kept?: K
     ...{ echo: false, input, timeoutMs: START_MS },
   })
   throwIfCanceled(context.signal)
-  const said = `${stdout}\n${stderr}`.replace(/^See 'docker run --help'.*$/m, '')
+  const said = `${stdout}\n${stderr}`
   throwIfNotWritten(context, { stdout, stderr })
   const count = Object.keys(env).length
   if (count && !kept) {

@@ -12,12 +12,15 @@ export const sizeText = (bytes: number): string =>
 export const setupName = ({ environment }: Pick<StepContext, 'environment'>): string =>
   environment === 'production' ? 'production setup' : 'environment setup'
 
+/** Behind whatever has gone wrong. */
+const DOCKERS_ADVICE = /^(?:See|Run) 'docker [\w ]+ --help'/
+
 /** The last lines that say something. */
 export const tail = (text: string, lines: number): string =>
   stripAnsi(text)
     .split('\n')
     .map(line => line.trimEnd())
-    .filter(Boolean)
+    .filter(line => line && !DOCKERS_ADVICE.test(line))
     .slice(-lines)
     .join('\n')
 
