@@ -2,7 +2,15 @@
 // with a compose file.
 
 import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, test } from 'vitest'
@@ -19,6 +27,18 @@ import { HOST_STEPS } from './steps'
 
 /** Without it, Docker waits ten seconds whenever it stops the container. */
 export const ENDS = `process.on('SIGTERM', () => process.exit())\n`
+
+/** Has a shell do something before each of the host's docker commands. Answers what ends that. */
+export function beforeDocker({ folder }: TestEngine, first: string): () => void {
+  const docker = join(folder, 'bin', 'docker')
+  const real = readlinkSync(docker)
+  rmSync(docker)
+  writeFileSync(docker, `#!/bin/sh\n${first}\nexec ${real} "$@"\n`, { mode: 0o755 })
+  return () => {
+    rmSync(docker)
+    symlinkSync(real, docker)
+  }
+}
 
 /** An image like that of a version that has passed the test environment. The program is all that is in it, so it takes no build. */
 export function passedImage(

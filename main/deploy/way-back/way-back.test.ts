@@ -1,15 +1,13 @@
 // Deployments on a real host behind a proxy that really forwards: whatever fails, the address shows what it showed.
 
 import { once } from 'node:events'
-import { readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
-import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../test/deploy-host'
 import { type GitProject, gitProject } from '../../git/for-tests'
 import { smokeTest } from '../checks/smoke-test'
 import { buildImage } from '../host/build-image'
-import { ENDS } from '../host/for-tests'
+import { beforeDocker, ENDS } from '../host/for-tests'
 import { startContainer } from '../host/start-container'
 import { cleanUp } from '../publish/clean-up'
 import { configureProxy } from '../publish/configure-proxy'
@@ -48,17 +46,6 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
   }
   const containers = () =>
     engine.docker('ps', '-a', '--format', '{{.Names}} {{.State}}').split('\n').filter(Boolean).sort()
-  /** Has the host do something before each of its commands. */
-  const slowDocker = (first: string) => {
-    const docker = join(engine.folder, 'bin', 'docker')
-    const real = readlinkSync(docker)
-    rmSync(docker)
-    writeFileSync(docker, `#!/bin/sh\n${first}\nexec ${real} "$@"\n`, { mode: 0o755 })
-    return () => {
-      rmSync(docker)
-      symlinkSync(real, docker)
-    }
-  }
   /** What another computer, or this one after a crash, knows of it. */
   const afterCrash = (step: TestStep) =>
     testStep({ ...step, sha: step.plan.sha, setup: step.setup ?? undefined, plan: step.saved })
@@ -152,7 +139,7 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     await expect.poll(world.visit).toBe('200 1')
 
     const late = new AbortController()
-    const restore = slowDocker(`case "$*" in run*) sleep 1;; start*) sleep 3;; esac`)
+    const restore = beforeDocker(engine, `case "$*" in run*) sleep 1;; start*) sleep 3;; esac`)
     const add = (text: string) => {
       if (text.includes(' docker run ')) setTimeout(() => late.abort(), 500)
     }

@@ -1,5 +1,6 @@
 // Whether a deployment is still this computer's to go on with.
 
+import { setTimeout as wait } from 'node:timers/promises'
 import { mayPass } from '../../../core/may-pass'
 import { Failed, fail, type Result } from '../../../core/result'
 import { retry } from '../../../core/retry'
@@ -106,10 +107,23 @@ export const isCanceledOnly = (journey: Journey): Promise<boolean> =>
 
 /**
  * The run's member may only look from now on, and nobody has gone on with it yet. Others may have no way to the host: what was changed from
- * this computer is put back from it.
+ * this computer is put back from it, however often that takes. `putBack` answers whether all is done.
  */
-export async function isLeftAlone(journey: Journey): Promise<boolean> {
-  const me = await soon(readMe())
+export async function whileLeftAlone(journey: Journey, putBack: () => Promise<boolean>): Promise<void> {
+  for (
+    let waitMs = FIRST_WAIT_MS;
+    await isLeftAlone(journey);
+    waitMs = Math.min(waitMs * 2, LONGEST_WAIT_MS)
+  ) {
+    if (await putBack()) return
+    await wait(waitMs)
+  }
+}
+
+async function isLeftAlone(journey: Journey): Promise<boolean> {
+  const me = await retry(() => soon(readMe()), {
+    afterAnswer: (answer, attempt) => (!answer.ok && mayPass(answer.error) ? WAKING_MS[attempt - 1] : null),
+  })
   if (!me.ok || me.data.permissions?.canDeploy !== false) return false
   // Others may have runs of the stage beside one that is borrowed.
   return journey.run.isBorrowed

@@ -5,7 +5,7 @@ import type { Deployment, ReleaseOptions } from '../../../deploy/records'
 import { inDrive, path } from '../../../session'
 import { openRepository } from '../../common/deploying/commit'
 import { problemOf, stepsOf } from '../../common/deploying/journey'
-import { afterStop, isCanceledOnly, isLeftAlone, Overtaken } from '../../common/deploying/ours'
+import { afterStop, isCanceledOnly, Overtaken, whileLeftAlone } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
 import { isTakenOver, QUITTING, start } from '../../common/work'
@@ -198,10 +198,11 @@ async function endEarly(
   if (isTakenOver(signal)) {
     if (!journey) throw error
     if (!run.isBorrowed && (await isCanceledOnly(journey))) return inDrive(null, () => fail(journey, null))
-    if (await isLeftAlone(journey)) {
+    await whileLeftAlone(journey, async () => {
       run.say('Putting production back…')
       await putBack(journey)
-    }
+      return !journey.context.plan.changes.length
+    })
     throw error
   }
   if (!journey || error instanceof Overtaken) {

@@ -5,7 +5,7 @@ import { cpSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../test/deploy-host'
-import { ENDS } from '../../../deploy/host/for-tests'
+import { beforeDocker, ENDS } from '../../../deploy/host/for-tests'
 import { call } from '../../../session'
 import type { WorkspaceMember } from '../../../session/account-records'
 import { must } from '../../../session/for-tests'
@@ -109,11 +109,15 @@ await describeOnHost('whoever deploys has to stop in the middle of it', host => 
       await release(t, ines)
       expect(await ines.idle('deploy_production')).toMatchObject({ phase: 'live' })
     }
-    const { previous } = (await ben.view('deploy_production', true)).production
+    const { live, previous } = (await ben.view('deploy_production', true)).production
+    // The first try to start it fails, and Ben sees nothing more of the project.
+    const failsOnce = `case "$*" in "start "*${live?.version}*) [ -e "$0.failed" ] || { echo >"$0.failed"; exit 1; };; esac`
+    const restore = beforeDocker(host.engine, failsOnce)
     await ben.ask('deploy_production.rollback', t.id, previous?.deploymentId)
     await expect.poll(t.buy).toMatch(/^502/)
     await becomes('reviewer')
     await expect.poll(t.buy).toBe('200 two')
+    restore()
     expect((await ben.idle('deploy_production')).error).toContain('An admin has changed your role')
   })
 })

@@ -9,7 +9,7 @@ import { isStageDone, settleBefore } from '../../../pipeline'
 import { inDrive, path } from '../../../session'
 import { fetchNewest, hasCommit, openRepository, unlessAborted } from '../../common/deploying/commit'
 import { problemOf } from '../../common/deploying/journey'
-import { afterStop, isCanceledOnly, isLeftAlone, isWaiting, Overtaken } from '../../common/deploying/ours'
+import { afterStop, isCanceledOnly, isWaiting, Overtaken, whileLeftAlone } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
 import { isTakenOver, QUITTING, start } from '../../common/work'
@@ -202,7 +202,7 @@ async function endEarly(
   if (isTakenOver(signal)) {
     if (!journey) throw error
     if (await isCanceledOnly(journey)) return inDrive(null, () => fail(journey, CANCELED))
-    if (await isLeftAlone(journey)) await bringLiveBack(journey)
+    await whileLeftAlone(journey, () => bringLiveBack(journey))
     throw error
   }
   if (!journey || error instanceof Overtaken) {
@@ -219,11 +219,16 @@ async function endEarly(
   await fail(journey, problemOf(error, running?.key ?? null))
 }
 
-/** Nobody here goes on with it. Where the live version was stopped for one that doesn't answer yet, it is started again. */
-async function bringLiveBack(journey: Journey): Promise<void> {
+/**
+ * Nobody here goes on with it. Where the live version was stopped for one that doesn't answer yet, it is started again. False: that hasn't
+ * worked yet.
+ */
+async function bringLiveBack(journey: Journey): Promise<boolean> {
   const { plan, deployment } = journey.context
   const known = journey.r.deployments.find(({ id }) => id === deployment.id)
-  if (!isLiveStopped(plan, known ?? { steps: [] })) return
+  if (!isLiveStopped(plan, known ?? { steps: [] })) return true
   await putBack(journey)
-  if (!plan.changes.some(({ kind }) => kind === 'container')) noteRestored(deployment.id)
+  const isBack = !plan.changes.some(({ kind }) => kind === 'container')
+  if (isBack) noteRestored(deployment.id)
+  return isBack
 }
