@@ -1,10 +1,8 @@
 // Releases on a real host behind a proxy that really forwards: whatever happens to one, a version that works answers.
 
-import { readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../../test/deploy-host'
-import { ENDS } from '../../../../deploy/host/for-tests'
+import { beforeDocker, ENDS } from '../../../../deploy/host/for-tests'
 import { runSingle } from '../../../../deploy/host/run-single'
 import { silence } from '../../../../deploy/host/silence'
 import { type TestStep, testSetup } from '../../../../deploy/steps/for-tests'
@@ -101,15 +99,11 @@ await describeOnHost('production on a host', host => {
     await release(first)
     const second = version(server(2), { setup, liveVersion: first.plan.version })
     // On a full disk, neither of them would start again.
-    const program = join(engine.folder, 'bin/docker')
-    const real = readlinkSync(program)
-    rmSync(program)
     const full = `case "$1" in create|run|start) echo 'write /data/link: no space left on device' >&2; exit 1;; esac`
-    writeFileSync(program, `#!/bin/sh\n${full}\nexec ${real} "$@"\n`, { mode: 0o755 })
+    const makeRoom = beforeDocker(engine, full)
     await expect(release(second)).rejects.toThrow('testhost ran out of disk space.')
     expect(await visit()).toBe(`200 1 ${KEY}`)
-    rmSync(program)
-    symlinkSync(real, program)
+    makeRoom()
 
     const { add } = second
     second.add = (text, level) => {
