@@ -260,6 +260,7 @@ test.each([
   ],
   ['node --test gone.js || true', false, 'failed', 'node couldn’t run'],
   ['node --test left.js', false, 'needs_review', 'No unit test ran'],
+  ['node --test --test-only only.js', false, 'needs_review', '“.only” keeps other tests from running'],
   ['node --test data.js', false, 'failed', 'The tests need a service that doesn’t run: localhost:5432'],
   ['node --test server.js', true, 'failed', '1 of 1 test failed'],
   // With a runner that nobody knows, the words count.
@@ -286,7 +287,7 @@ require('node:child_process').execFileSync('node', ['--version'], { env: { PATH 
     'server/node_modules/nodemon/bin.js': '',
     ...{ 'passes.js': `console.log('3 tests passed')`, 'fails.js': `console.log('3 passed, 1 failed')` },
     'broken.js': nodeTest(`throw new Error('No money')`),
-    'left.js': nodeTest('', 'test.skip'),
+    ...{ 'left.js': nodeTest('', 'test.skip'), 'only.js': nodeTest('', 'test.only') },
     ...{ 'data.js': refused(5432), 'server.js': refused(8080) },
     'node_modules/nodemon/bin/nodemon.js': 'setInterval(() => {}, 1000)',
   })

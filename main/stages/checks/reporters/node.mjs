@@ -11,7 +11,11 @@ const LAST_PRINTED = 4000
 
 // Where the run is forced to end, nobody waits for the last events.
 process.on('exit', () =>
-  save(tests, errors, { measures: process.execArgv.includes('--experimental-test-coverage') }),
+  save(tests, errors, {
+    measures: process.execArgv.includes('--experimental-test-coverage'),
+    // Later versions don't name the tests that weren't picked.
+    isOnly: process.execArgv.includes('--test-only'),
+  }),
 )
 
 export default async function* (source) {
