@@ -25,7 +25,7 @@ export const IpcChannels = channels(
     /** Null: there is none anymore. */
     keepText: tell<(name: string, text: string | null) => void>(),
     authBootstrap: ask<() => AuthState>(),
-    authInstallation: ask<() => Installation>(),
+    authInstallation: ask<() => Installation | null>(),
     authSignInPassword: ask<(input: PasswordSignIn) => SignInResult>(),
     authSignInGoogle: ask<(input: SignInChoice) => SignInResult>(),
     authSignInPasskey: ask<(input: SignInChoice) => SignInResult>(),

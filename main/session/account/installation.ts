@@ -8,14 +8,14 @@ import { exchange, recordOf } from './exchange'
 /** Nobody waits longer for a sign-in screen because of it. */
 const LIMIT_MS = 2000
 
-export async function getInstallation(): Promise<Installation> {
+/** Null: it couldn't be asked. */
+export async function getInstallation(): Promise<Installation | null> {
   const asked = exchange(`${config().accountsUrl}/api/config/installation`).then(
-    ({ ok, json }) => (ok ? installationIn(recordOf(json.data)) : UNKNOWN_INSTALLATION),
-    () => UNKNOWN_INSTALLATION,
+    ({ ok, status, json }) =>
+      ok ? installationIn(recordOf(json.data)) : status < 500 ? UNKNOWN_INSTALLATION : null,
+    () => null,
   )
-  const late = new Promise<Installation>(resolve =>
-    setTimeout(resolve, LIMIT_MS, UNKNOWN_INSTALLATION).unref(),
-  )
+  const late = new Promise<null>(resolve => setTimeout(resolve, LIMIT_MS, null).unref())
   return Promise.race([asked, late])
 }
 
@@ -24,7 +24,7 @@ const EITHER = new Intl.ListFormat('en-GB', { type: 'disjunction' })
 
 /** "email and password, Google or Microsoft": what an error may recommend, without those of the named that aren't to be had. */
 export async function passwordOr(...named: (keyof typeof NAMES)[]): Promise<string> {
-  const { signInWays } = await getInstallation()
+  const { signInWays } = (await getInstallation()) ?? UNKNOWN_INSTALLATION
   const others = named.filter(way => signInWays.includes(way)).map(way => NAMES[way])
   return EITHER.format(['email and password', ...others])
 }

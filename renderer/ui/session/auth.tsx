@@ -16,6 +16,7 @@ import { setApiCacheScope } from '../data'
 import { restoreTexts } from '../data/kept-texts'
 
 const RETRY_MS = 30_000
+const ASK_AGAIN_MS = 2000
 
 interface Session {
   phase: 'loading' | AuthState['status']
@@ -24,8 +25,8 @@ interface Session {
   sessionCheck: { message: string; retryAt: number } | null
   /** Why the main process has signed the user out. */
   signedOutReason: string | null
-  /** Known once nobody is signed in. */
-  installation: Installation
+  /** Known once nobody is signed in and the server has answered. */
+  installation: Installation | null
 }
 
 const LOADING: Session = {
@@ -33,7 +34,7 @@ const LOADING: Session = {
   user: null,
   sessionCheck: null,
   signedOutReason: null,
-  installation: UNKNOWN_INSTALLATION,
+  installation: null,
 }
 const SIGNED_OUT: Session = { ...LOADING, phase: 'unauthenticated' }
 
@@ -45,7 +46,7 @@ const sessionOf = ({ status, user, error, retryAfterMs = RETRY_MS }: AuthState):
       ? { message: error?.message ?? 'We couldn’t check your session.', retryAt: Date.now() + retryAfterMs }
       : null,
   signedOutReason: (status === 'unauthenticated' && error?.message) || null,
-  installation: UNKNOWN_INSTALLATION,
+  installation: null,
 })
 
 type AuthBridge = NonNullable<Window['plovin']>['auth']
@@ -64,11 +65,10 @@ async function ask<T>(request: (auth: AuthBridge) => Promise<T>): Promise<T | ty
   }
 }
 
-async function knowingInstallation(session: Session): Promise<Session> {
-  if (session.phase !== 'unauthenticated') return session
-  const installation = await window.plovin!.auth.installation().catch(() => UNKNOWN_INSTALLATION)
-  return { ...session, installation }
-}
+const askInstallation = () => window.plovin!.auth.installation().catch(() => null)
+
+const knowingInstallation = async (session: Session): Promise<Session> =>
+  session.phase === 'unauthenticated' ? { ...session, installation: await askInstallation() } : session
 
 function operationsOn(show: (session: Session) => void) {
   async function signIn(request: (auth: AuthBridge) => Promise<SignInResult>): Promise<SignInResult> {
@@ -112,6 +112,7 @@ function operationsOn(show: (session: Session) => void) {
 }
 
 interface Auth extends Session, Omit<ReturnType<typeof operationsOn>, 'checkSession'> {
+  installation: Installation
   retrying: boolean
   retrySession: () => Promise<void>
 }
@@ -139,8 +140,28 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     return () => clearTimeout(timer)
   }, [sessionCheck, retrySession])
 
+  // The server may start after the application, or be reached only once a network is up.
+  const isUnasked = session.phase === 'unauthenticated' && !session.installation
+  useEffect(() => {
+    if (!isUnasked) return
+    const timer = setInterval(async () => {
+      const installation = await askInstallation()
+      if (installation) setSession(last => ({ ...last, installation }))
+    }, ASK_AGAIN_MS)
+    return () => clearInterval(timer)
+  }, [isUnasked])
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: the operations never change
-  const auth = useMemo(() => ({ ...session, ...operations, retrying, retrySession }), [session, retrying])
+  const auth = useMemo(
+    () => ({
+      ...session,
+      ...operations,
+      installation: session.installation ?? UNKNOWN_INSTALLATION,
+      retrying,
+      retrySession,
+    }),
+    [session, retrying],
+  )
   return <AuthContext value={auth}>{children}</AuthContext>
 }
 

@@ -117,7 +117,8 @@ function SignInForm({
   const [password, setPassword] = useState('')
   // There is no one yet who could help after a slip: the new password is there to be read.
   const { isNew } = auth.installation
-  const [shown, setShown] = useState(isNew)
+  const [wanted, setShown] = useState<boolean | null>(null)
+  const shown = wanted ?? isNew
   const [mailing, setMailing] = useState(false)
   const busy = waiting !== null
 

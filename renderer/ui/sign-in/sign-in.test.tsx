@@ -48,11 +48,11 @@ describe('signing in', () => {
   })
 
   test('on a new installation makes the first account, with a password that can be read', async () => {
-    answer({
-      'auth:installation': () => ({ isNew: true, signInWays: ['passkey'] }),
-      'auth:sign-in-password': never,
-    })
+    // The server starts after the application.
+    answer({ 'auth:installation': () => null, 'auth:sign-in-password': never })
     await render(<App />)
+    await expect.element(button('Sign in')).toBeVisible()
+    answer({ 'auth:installation': () => ({ isNew: true, signInWays: ['passkey'] }) })
     await expect.element(page.getByRole('heading', { name: 'Create your account' })).toBeVisible()
     await expect.element(page.getByText(/Any email and a new password make your account/)).toBeVisible()
     await expect.element(button('Continue with Google')).not.toBeInTheDocument()
