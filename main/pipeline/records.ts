@@ -22,6 +22,11 @@ export interface Comment {
   createdAt: string
 }
 
+/** What somebody has said of a stage's document, and nobody has settled or sent to its agent. */
+export interface OpenComment extends Pick<Comment, 'id' | 'author' | 'text'> {
+  fileName: string
+}
+
 /** What a comment is about, as far as its author has said it. */
 export interface CommentAnchor {
   section: string | null

@@ -19,6 +19,7 @@ export async function openProjectScreen(path: string, answers: Parameters<typeof
     'auth:bootstrap': () => SIGNED_IN,
     'workspace:resolve': () => ok({ status: 'ready', me: me() }),
     'pipeline:list-projects': () => ok([card(name)]),
+    'comments:open': () => ok([]),
     ...answers,
   })
 }

@@ -1,12 +1,14 @@
 // Comments on artifacts.
 
 import type { ChangeRequestLink, NewComment } from '../../pipeline/comments/input'
-import type { Comment } from '../../pipeline/records'
+import type { Comment, OpenComment } from '../../pipeline/records'
 import type { Result } from '../result'
 import { ask, channels, news } from './operations'
 
 export const CommentsChannels = channels('comments:', {
   list: ask<(artifactId: string) => Result<Comment[]>>(),
+  /** What stands against an approval of the stage. */
+  open: ask<(projectId: string, stageNumber: number) => Result<OpenComment[]>>(),
   create: ask<(artifactId: string, input: NewComment) => Result<Comment>>(),
   resolve: ask<(commentId: string, resolved: boolean) => Result<Comment>>(),
   remove: ask<(commentId: string, artifactId: string) => Result<null>>(),

@@ -15,7 +15,7 @@ async function withSpec() {
 }
 
 test('a comment is written, answered, settled and removed, and every window hears of it', async () => {
-  const { ask, spec, pushed } = await withSpec()
+  const { ask, id, spec, pushed } = await withSpec()
   const first = must(
     await ask('comments:create', spec.id, { text: ' Why? ', anchor: { section: ' ', line: 0 }, version: 1 }),
   )
@@ -26,7 +26,11 @@ test('a comment is written, answered, settled and removed, and every window hear
     author: 'Ines',
   })
   const answer = must(await ask('comments:create', spec.id, { text: 'Because.', parentId: first.id }))
+  const objections = async (stage: number) => must(await ask('comments:open', id, stage))
+  expect(await objections(1)).toEqual([{ id: first.id, author: 'Ines', text: 'Why?', fileName: 'SPEC.md' }])
+  expect(await objections(2)).toEqual([])
   expect(must(await ask('comments:resolve', first.id, true)).resolved).toBe(true)
+  expect(await objections(1)).toEqual([])
   expect(must(await ask('comments:list', spec.id)).map(({ id }) => id)).toEqual([first.id, answer.id])
   expect(must(await ask('comments:remove', answer.id, '../x'))).toBeNull()
   expect(must(await ask('comments:list', spec.id))).toHaveLength(1)
@@ -43,6 +47,7 @@ test('a change request is tied to the run that takes it up', async () => {
     sentAsChangeRequest: true,
     runId: null,
   })
+  expect(must(await ask('comments:open', id, 1))).toEqual([])
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   await vi.waitFor(
     async () => expect(must(await ask('comments:list', spec.id))).toMatchObject([{ runId: run.id }]),

@@ -8,13 +8,14 @@ import {
   activeWorkspaceId,
   call,
   callOnce,
+  getArtifacts,
   inWorkspace,
   listStageRuns,
   orGone,
   path,
   readPages,
 } from '../../session'
-import type { Comment } from '../records'
+import type { Comment, OpenComment } from '../records'
 import { type ChangeRequestLink, cleanComment, cleanLink, isId, type NewComment, refused } from './input'
 
 const PAGES = { size: '100', most: 20 }
@@ -25,6 +26,7 @@ const LINK_POLL_MS = 1000
 
 export function registerCommentsHandlers(): void {
   handle(CommentsChannels.list, (_, artifactId) => list(artifactId))
+  handle(CommentsChannels.open, (_, projectId, stageNumber) => openComments(projectId, stageNumber))
   handle(CommentsChannels.create, (_, artifactId, input) => create(artifactId, input))
   handle(CommentsChannels.resolve, (_, id, resolved) => resolve(id, resolved))
   handle(CommentsChannels.remove, (_, id, artifactId) => remove(id, artifactId))
@@ -43,6 +45,22 @@ async function list(artifactId: string): Promise<Result<Comment[]>> {
     { maxPages: PAGES.most, each: complete },
   )
   return read.ok ? ok(read.data.sort(byTime)) : read
+}
+
+/** Whoever approves the stage is told of them before. */
+export async function openComments(projectId: string, stageNumber: number): Promise<Result<OpenComment[]>> {
+  if (!isId(projectId)) return refused('Unknown project.')
+  const artifacts = await getArtifacts(projectId)
+  if (!artifacts.ok) return artifacts
+  const open: OpenComment[] = []
+  for (const { id: artifactId, fileName, approval, ...artifact } of artifacts.data) {
+    if (artifact.stageNumber !== stageNumber || approval === 'superseded') continue
+    const comments = await list(artifactId)
+    if (!comments.ok) return comments
+    for (const { id, author, text, parentId, resolved, sentAsChangeRequest } of comments.data)
+      if (!parentId && !resolved && !sentAsChangeRequest) open.push({ id, author, text, fileName })
+  }
+  return ok(open)
 }
 
 const byTime = (one: Comment, other: Comment) =>

@@ -5,7 +5,7 @@ import { kindOf } from '../../../common/stage-kinds'
 import type { StageView } from '../../core/bridge/stage-view'
 import { fail, ok, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
-import { driverOf, type ShownApproval, viewStage, waitsFor } from '../../pipeline'
+import { driverOf, openComments, type ShownApproval, viewStage, waitsFor } from '../../pipeline'
 import { getArtifacts, getProject } from '../../session'
 import type { Project, Stage, StageKind } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
@@ -52,6 +52,8 @@ export interface UpForApproval {
   mark: string
   /** What goes along though neither the application nor an agent has made it: a sentence, or nothing. */
   ownWork: string
+  /** The comments that nobody has settled: a sentence, or nothing. */
+  objections: string
   /** An agent is changing it. */
   stopsWork: boolean
   /** For a stage that is approved phase by phase. */
@@ -101,6 +103,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
     ownWork: clip(ownWorkIn(ownCommits)[0]),
+    objections: await objectionsAt(project.id, stage.number),
     stopsWork,
     ...phase,
     approve: said => approveShown(project.id, mark, { ...said, ...phase }),
@@ -109,11 +112,11 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
 
 export const approvalQuestion = (
   { stage, kind }: StageAt,
-  { projectName, stageName, subject, ownWork, stopsWork }: UpForApproval,
+  { projectName, stageName, subject, ownWork, objections, stopsWork }: UpForApproval,
   continueNext = true,
 ) => ({
   title: `Approve ${stageName} of “${projectName}”?`,
-  detail: `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.${ownWork && ` ${ownWork}`}${stopsWork ? ' The agent that is changing it stops.' : ''}${followsOf(kind, continueNext)}`,
+  detail: `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.${ownWork && ` ${ownWork}`}${objections && ` ${objections}`}${stopsWork ? ' The agent that is changing it stops.' : ''}${followsOf(kind, continueNext)}`,
 })
 
 /** On its screen the user sees that, and may decide otherwise. */
@@ -164,6 +167,20 @@ export async function recordHumanApproval(
 }
 
 const MOST_NAMED = 6
+const MOST_OBJECTIONS = 3
+
+async function objectionsAt(projectId: string, stageNumber: number): Promise<string> {
+  const open = await openComments(projectId, stageNumber)
+  if (!open.ok) return 'Whether there are open comments couldn’t be read.'
+  const said = open.data
+    .slice(0, MOST_OBJECTIONS)
+    .map(
+      ({ author, fileName, text }) =>
+        `${clip(author, LONGEST_NAME)} on ${clip(fileName, LONGEST_NAME)}: “${clip(text)}”`,
+    )
+  const more = open.data.length > said.length ? ` and ${open.data.length - said.length} more` : ''
+  return said.length ? `Open comments: ${said.join('; ')}${more}.` : ''
+}
 
 /** " (PRODUCT.md v3, DESIGN.md v1)", as far as that isn't said already. */
 async function versionsAt(projectId: string, stageNumber: number, said: string): Promise<string> {

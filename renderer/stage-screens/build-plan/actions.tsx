@@ -2,7 +2,14 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
-import { ApproveButton, ApprovedActions, OnlineButton, unfinished, useLacks } from '../common'
+import {
+  ApproveButton,
+  type ApproveButtonProps,
+  ApprovedActions,
+  OnlineButton,
+  unfinished,
+  useLacks,
+} from '../common'
 import type { LoadedStage05 } from './use-stage05'
 
 /** Why a plan in review can’t be approved; null: it can. */
@@ -28,12 +35,12 @@ export interface Actions05Props {
   /** What the user has written for the next run. */
   unsent: string
   approving: boolean
-  onApprove: () => void
+  onApprove: ApproveButtonProps['onApprove']
   next: Stage | null
 }
 
 export function Actions05({
-  s: { state, busy },
+  s,
   canRegenerate,
   onGenerate,
   onRegenerate,
@@ -42,6 +49,7 @@ export function Actions05({
   onApprove,
   next,
 }: Actions05Props) {
+  const { state, busy } = s
   const lacks = useLacks(state.stage)
   const regenerate = canRegenerate && (
     <OnlineButton icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
@@ -62,6 +70,7 @@ export function Actions05({
         <>
           {regenerate}
           <ApproveButton
+            s={s}
             label="Approve Build-plan.md"
             busy={busy || !state.plan}
             approving={approving}

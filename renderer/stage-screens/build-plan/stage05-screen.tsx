@@ -10,6 +10,7 @@ import {
   FailedElsewhere,
   Freezable,
   isShown,
+  type MarkShown,
   Panes,
   SentBack,
   StageLoading,
@@ -50,7 +51,8 @@ export function Stage05Screen(props: Stage05ScreenProps) {
   return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
 }
 
-type Open = { dialog: 'approve' | 'preview' } | { dialog: 'phase'; phase: CuratedPhase }
+type Open =
+  { dialog: 'preview' } | { dialog: 'approve'; shown?: MarkShown } | { dialog: 'phase'; phase: CuratedPhase }
 
 function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s: LoadedStage05 }) {
   const { state, busy, remembered } = s
@@ -120,7 +122,9 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
               unsent={feedback}
               approving={approval.approving}
               onApprove={
-                openAssumptions(plan).length ? () => setOpen({ dialog: 'approve' }) : approval.approve
+                openAssumptions(plan).length
+                  ? shown => setOpen({ dialog: 'approve', shown })
+                  : approval.approve
               }
               next={next}
             />
@@ -183,7 +187,7 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
           onClose={close}
         />
       )}
-      {open?.dialog === 'approve' && <ApproveDialog s={s} next={next} onClose={close} />}
+      {open?.dialog === 'approve' && <ApproveDialog s={s} shown={open.shown} next={next} onClose={close} />}
       {open?.dialog === 'preview' && (
         <PreviewDialog state={state} changeRequest={changeRequest} onClose={close} />
       )}

@@ -24,14 +24,26 @@ export { FeedbackField } from './dialogs/feedback-field'
 export { CommentableMarkdown } from './document/commentable-markdown'
 export { useActiveTime } from './frame/active-time'
 export { useApprove } from './frame/approve'
-export { ApproveButton, ApprovedActions, ApproveUnavailable } from './frame/approved-actions'
+export {
+  ApproveButton,
+  type ApproveButtonProps,
+  ApprovedActions,
+  ApproveUnavailable,
+} from './frame/approved-actions'
 export { useAutoStart } from './frame/auto-start'
 export { useFeedbackDraft } from './frame/feedback-draft'
 export { OnlineButton } from './frame/online-button'
 export { openTab } from './frame/open-tab'
 export { type GateContext, StageHead } from './frame/stage-head'
 export { StagePage } from './frame/stage-page'
-export { isShown, type Shown, type StageActions, type StageHandle, useStageView } from './frame/stage-view'
+export {
+  isShown,
+  type MarkShown,
+  type Shown,
+  type StageActions,
+  type StageHandle,
+  useStageView,
+} from './frame/stage-view'
 export { Missing, StageLoading, TopBar } from './frame/top-bar'
 export { TurnBadge } from './frame/turn-badge'
 export { CarriedBanner } from './notices/carried-banner'

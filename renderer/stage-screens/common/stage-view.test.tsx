@@ -139,6 +139,33 @@ test('an approval is of what is seen: edits come first, and whatever is newer is
   expect(callsOf('pipeline:stage02-approve').at(-1)).toEqual(['prj_tidewatch', 'list-3'])
 })
 
+test('an approval that passes over a colleague’s objection asks before, and is of what was there at the click', async () => {
+  const objection = { id: 'cmt_1', author: 'Ben', text: 'Please don’t approve yet.', fileName: 'PRODUCT.md' }
+  answer({
+    'pipeline:stage02-state': () => ok(decided),
+    'comments:open': () => ok([objection]),
+    'pipeline:stage02-approve': () => refused('The feature list changed. Look at it, then approve.'),
+  })
+  await render(<App />)
+  await button('Approve PRODUCT.md').click()
+  const question = page.getByRole('dialog')
+  await expect.element(question).toHaveTextContent('Ben on PRODUCT.md: “Please don’t approve yet.”')
+  await expectAccessible()
+  await button('Go back').click()
+  expect(callsOf('pipeline:stage02-approve')).toEqual([])
+
+  await button('Approve PRODUCT.md').click()
+  await expect.element(question).toBeVisible()
+  push('pipeline:stage02-event', {
+    ...decided,
+    features: [...decided.features, featureOf('Rota')],
+    approves: { what: '', mark: 'list-3' },
+  })
+  await expect.element(page.getByText('Rota')).toBeInTheDocument()
+  await button('Approve anyway').click()
+  await expect.poll(() => callsOf('pipeline:stage02-approve')).toEqual([['prj_tidewatch', 'list-2']])
+})
+
 test('whoever comes back during an approval sees it go on, and is led on by it', async () => {
   const approval = later<Result<Stage02View>>()
   answer({ 'pipeline:stage02-approve': () => approval.promise })

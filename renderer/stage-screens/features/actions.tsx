@@ -92,6 +92,7 @@ export function Actions02({
         <>
           {regenerate}
           <ApproveButton
+            s={s}
             label={label}
             busy={busy}
             approving={approving}

@@ -72,6 +72,7 @@ export function Actions03({
         <>
           {regenerate}
           <ApproveButton
+            s={s}
             label="Approve logo + styleguide"
             busy={busy}
             approving={approving}

@@ -33,6 +33,7 @@ export function Actions({ s, onChange, next }: ActionsProps) {
             Ask for changes
           </Button>
           <ApproveButton
+            s={s}
             label={`${approve} brainstorm`}
             busy={s.busy}
             approving={brainstorm.approving}
@@ -50,6 +51,7 @@ export function Actions({ s, onChange, next }: ActionsProps) {
             Request changes
           </Button>
           <ApproveButton
+            s={s}
             label={`${approve} SPEC.md`}
             busy={s.held}
             approving={spec.approving}

@@ -2,7 +2,7 @@
 import { ExternalLink, Import, RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import { Button, type ButtonProps } from '../../ui/kit'
-import { ApproveButton, ApprovedActions, OnlineButton, unfinished } from '../common'
+import { ApproveButton, type ApproveButtonProps, ApprovedActions, OnlineButton, unfinished } from '../common'
 import type { LoadedStage04 } from './use-stage04'
 import { designToolOf, isInFigma } from './words'
 
@@ -14,7 +14,7 @@ export interface Actions04Props {
   /** What the user has written for the next run. */
   unsent: string
   approving: boolean
-  onApprove: () => void
+  onApprove: ApproveButtonProps['onApprove']
   next: Stage | null
 }
 
@@ -47,6 +47,7 @@ export function Actions04({
         <>
           <OpenDesign s={s} />
           <ApproveButton
+            s={s}
             label={isInFigma(state) ? 'Approve DESIGN.md' : 'Approve design.pen + DESIGN.md'}
             busy={busy || !screens.length}
             approving={approving}

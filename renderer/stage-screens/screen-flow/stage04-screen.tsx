@@ -9,6 +9,7 @@ import {
   CarriedBanner,
   FailedElsewhere,
   isShown,
+  type MarkShown,
   Panes,
   SentBack,
   StageLoading,
@@ -59,7 +60,7 @@ export function Stage04Screen(props: Stage04ScreenProps) {
   return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
 }
 
-type Open = 'add' | 'reimport' | 'regenerate' | 'approve' | ShownScreen
+type Open = 'add' | 'reimport' | 'regenerate' | { approve: MarkShown | null } | ShownScreen
 
 function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenProps & { s: LoadedStage04 }) {
   const { state, busy } = s
@@ -72,6 +73,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
   // The feedback outlives a dialog that a slip has closed.
   const [feedback, setFeedback] = useDraft(`feedback:stage04:${project.id}`, '')
   const close = () => setDialog(null)
+  const isApproval = dialog !== null && typeof dialog === 'object' && 'approve' in dialog
 
   const selected = picked.filter(id => screens.some(screen => screen.id === id))
   const stale = phase === 'approved' && stage.stale
@@ -98,7 +100,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
   const approval = useApprove(s, next, async mark => {
     const refusal = await s.approve(false, mark)
     // The design was read again for the approval, and lacks something that nobody has seen yet.
-    if (refusal?.code === 'gaps_unacknowledged') setDialog('approve')
+    if (refusal?.code === 'gaps_unacknowledged') setDialog({ approve: null })
     else if (refusal) s.tell(refusal)
     return refusal === null
   })
@@ -136,7 +138,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
               onRegenerate={() => setDialog(mode === 'import' ? 'reimport' : 'regenerate')}
               unsent={feedback}
               approving={approval.approving}
-              onApprove={gaps.length ? () => setDialog('approve') : approval.approve}
+              onApprove={gaps.length ? approve => setDialog({ approve }) : approval.approve}
               next={next}
             />
           </StageActionsGuard>
@@ -198,10 +200,16 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
         />
       )}
       {/* A colleague may close the gaps meanwhile. */}
-      {dialog === 'approve' && gaps.length > 0 && (
-        <ApproveDialog s={s} next={next} onGenerateGaps={generateGaps} onClose={close} />
+      {isApproval && gaps.length > 0 && (
+        <ApproveDialog
+          s={s}
+          shown={dialog.approve}
+          next={next}
+          onGenerateGaps={generateGaps}
+          onClose={close}
+        />
       )}
-      {dialog && typeof dialog === 'object' && (
+      {dialog && typeof dialog === 'object' && !isApproval && (
         <ScreenDialog
           s={s}
           screen={screens.find(({ id }) => id === dialog.id) ?? dialog}

@@ -1,11 +1,11 @@
 /** What can be done with stage 09 as a whole, in the top bar. */
-import { Check, Download, RefreshCw, Rocket, Sparkles, Square } from 'lucide-react'
+import { Download, RefreshCw, Rocket, Sparkles, Square } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Stage } from '../../../main/session/records'
 import { pad2 } from '../../ui/format'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { OnlineButton, TestSettingsButton, useApprove } from '../common'
+import { ApproveButton, OnlineButton, TestSettingsButton, useApprove } from '../common'
 import type { LoadedStage09 } from './use-stage09'
 import { canStart09, isNew, wayOn } from './words'
 
@@ -26,7 +26,7 @@ export function Actions09({ s, next, onSettings }: Actions09Props) {
     return (
       <>
         {settings}
-        <ApproveButton s={s} next={next} />
+        <Approve s={s} next={next} />
       </>
     )
   }
@@ -41,7 +41,7 @@ export function Actions09({ s, next, onSettings }: Actions09Props) {
           <StageActionsGuard badge>
             <Control s={s} />
           </StageActionsGuard>
-          <ApproveButton s={s} next={next} />
+          <Approve s={s} next={next} />
         </>
       ) : (
         <>
@@ -106,21 +106,19 @@ const Rerun = ({ s }: { s: LoadedStage09 }) => (
   </OnlineButton>
 )
 
-function ApproveButton({ s, next }: Pick<Actions09Props, 's' | 'next'>) {
+function Approve({ s, next }: Pick<Actions09Props, 's' | 'next'>) {
   const { phase, gateReasons, autoFix } = s.state
   const { approving, approve } = useApprove(s, next, s.approve)
   return (
     <StageActionsGuard allow="canApprove">
-      <OnlineButton
-        variant="primary"
-        icon={Check}
-        loading={approving}
-        disabled={!approving && (s.held || phase !== 'ready' || autoFix.active !== null)}
-        title={gateReasons.join('\n') || undefined}
-        onClick={approve}
-      >
-        Approve and go to production
-      </OnlineButton>
+      <ApproveButton
+        s={s}
+        label="Approve and go to production"
+        busy={s.held || phase !== 'ready' || autoFix.active !== null}
+        approving={approving}
+        held={gateReasons.join('\n') || null}
+        onApprove={approve}
+      />
     </StageActionsGuard>
   )
 }

@@ -6,18 +6,21 @@ import type { Stage } from '../../../../main/session/records'
 import { useDraft } from '../../../ui/data'
 import { counted, pad2 } from '../../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Textarea } from '../../../ui/kit'
-import { useApprove } from '../../common'
+import { type MarkShown, useApprove } from '../../common'
 import { openAssumptions } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
 import styles from './dialogs.module.css'
 
 export interface ApproveDialogProps {
   s: LoadedStage05
+  /** What was on the screen when the user began to approve it; else it is what is there now. */
+  shown?: MarkShown
   next: Stage | null
   onClose: () => void
 }
 
-export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ s, shown: before, next, onClose }: ApproveDialogProps) {
+  const [shown] = useState(() => before ?? s.markShown())
   const open = openAssumptions(s.state.plan)
   const [note, setNote] = useDraft(`approval:stage05:${s.state.projectId}`, '')
   const [refusal, setRefusal] = useState<string | null>(null)
@@ -42,7 +45,7 @@ export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
       subtitle={`${goes} into Build-plan.md with your note, for the coding agent to check before building what depends on ${them}${next ? ` in stage ${pad2(next.number)}` : ''}.`}
       busy={approving}
       onClose={onClose}
-      onSubmit={approve}
+      onSubmit={() => approve(shown)}
       footer={
         <>
           <Button icon={X} disabled={approving} onClick={onClose}>

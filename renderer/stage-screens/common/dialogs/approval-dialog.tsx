@@ -1,12 +1,14 @@
 /** Approves what the stage shows, with a note. */
+import { useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { Failure } from '../../../../main/core/result'
-import { useDraft } from '../../../ui/data'
+import { ask, useApi, useDraft } from '../../../ui/data'
 import { Field, Textarea } from '../../../ui/kit'
 import type { Shown, StageHandle } from '../frame/stage-view'
 import { OwnCommits } from '../git/own-commits'
 import { ActionDialog, type ActionDialogProps } from './action-dialog'
 import styles from './dialogs.module.css'
+import { OpenComments } from './open-comments'
 
 export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServices'> {
   s: Shown<Pick<StageHandle, 'markShown' | 'state'>>
@@ -19,14 +21,23 @@ export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'ne
 export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
   const { projectId, stage } = s.state
   const [note, setNote] = useDraft(`approval:${projectId}:${stage.number}`, '')
+  // Nobody sees what changes behind the dialog.
+  const [shown] = useState(s.markShown)
+  const comments = useApi(
+    'comments.open',
+    async () => ({ ok: true, data: await ask(() => window.plovin!.comments.open(projectId, stage.number)) }),
+    [projectId, stage.number],
+    { keep: false },
+  )
   async function run() {
-    const refusal = await approve(note.trim() || null, (await s.markShown()) ?? '')
+    const refusal = await approve(note.trim() || null, (await shown) ?? '')
     if (!refusal) setNote('')
     return refusal
   }
   return (
     <ActionDialog {...dialog} needsServices run={run}>
       {children}
+      {comments.data && <OpenComments comments={comments.data} />}
       <OwnCommits view={s.state} />
       <Field label="Note (optional)">
         <Textarea

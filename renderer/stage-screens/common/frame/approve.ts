@@ -2,7 +2,7 @@
 import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
 import { hasStageScreen, stagePath } from '../../../ui/format'
-import type { StageHandle } from './stage-view'
+import type { MarkShown, StageHandle } from './stage-view'
 import { useUnderWay } from './under-way'
 
 /** The address without what a screen remembers in it. */
@@ -10,21 +10,21 @@ const place = () => window.location.hash.split('?')[0]
 
 /** `approve` sends the mark of what is shown, and tells whether it was taken. */
 export function useApprove(
-  { state, markShown }: Pick<StageHandle, 'state' | 'markShown'>,
+  { state }: Pick<StageHandle, 'state'>,
   next: Stage | null,
   approve: (mark: string) => Promise<boolean>,
 ) {
   const navigate = useNavigate()
   const [approving, during] = useUnderWay(`approval:${state?.projectId}:${state?.stage.number}`)
-  async function approveShown() {
-    const mark = await markShown()
+  async function approveShown(shown: MarkShown) {
+    const mark = await shown
     return mark !== null && (await approve(mark))
   }
   return {
     approving,
-    async approve() {
+    async approve(shown: MarkShown) {
       const from = place()
-      const approved = await during(approveShown())
+      const approved = await during(approveShown(shown))
       // Approving takes seconds, and who has gone elsewhere meanwhile isn’t fetched back.
       if (approved && place() === from && next && hasStageScreen(next)) await navigate(stagePath(next))
     },

@@ -2,13 +2,18 @@
 import { ArrowLeft, ArrowRight, Check } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useNavigate } from 'react-router'
+import type { Result } from '../../../../main/core/result'
+import type { OpenComment } from '../../../../main/pipeline/records'
 import type { Stage } from '../../../../main/session/records'
+import { ask } from '../../../ui/data'
 import { hasStageScreen, pad2, stagePath } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { UnsentDialog } from '../dialogs/unsent-dialog'
+import { ApprovalQuestion } from '../dialogs/approval-question'
+import { isSettled } from '../dialogs/open-comments'
 import styles from './frame.module.css'
 import { OnlineButton } from './online-button'
+import type { MarkShown, Shown, StageHandle } from './stage-view'
 
 /** `again`: what makes an outdated result anew. */
 export function ApprovedActions({ next, again }: { next: Stage | null; again?: ReactNode }) {
@@ -36,6 +41,7 @@ export function ApprovedActions({ next, again }: { next: Stage | null; again?: R
 }
 
 export interface ApproveButtonProps {
+  s: Shown<Pick<StageHandle, 'state' | 'markShown'>>
   /** "Approve SPEC.md" */
   label: string
   busy: boolean
@@ -44,25 +50,51 @@ export interface ApproveButtonProps {
   held: string | null
   /** What the user has written to the agent and not sent. */
   unsent?: string
-  onApprove: () => void
+  /** Gets what was on the screen at the click: there may be something newer once a question is answered. */
+  onApprove: (shown: MarkShown) => void
 }
 
-export function ApproveButton({ label, busy, approving, held, unsent = '', onApprove }: ApproveButtonProps) {
-  const [asking, setAsking] = useState(false)
+export function ApproveButton({
+  s,
+  label,
+  busy,
+  approving,
+  held,
+  unsent = '',
+  onApprove,
+}: ApproveButtonProps) {
+  const [question, setQuestion] = useState<{ shown: MarkShown; comments: Result<OpenComment[]> } | null>(null)
+  const [looking, setLooking] = useState(false)
   const text = unsent.trim()
+  async function begin() {
+    const { projectId, stage } = s.state
+    const shown = s.markShown()
+    setLooking(true)
+    const comments = await ask(() => window.plovin!.comments.open(projectId, stage.number))
+    setLooking(false)
+    if (text || !isSettled(comments)) setQuestion({ shown, comments })
+    else onApprove(shown)
+  }
   return (
     <>
       <OnlineButton
         variant="primary"
         icon={Check}
-        loading={approving}
+        loading={approving || looking}
         disabled={!approving && (busy || held !== null)}
         title={held ?? undefined}
-        onClick={text ? () => setAsking(true) : onApprove}
+        onClick={begin}
       >
         {label}
       </OnlineButton>
-      {asking && <UnsentDialog text={text} onApprove={onApprove} onClose={() => setAsking(false)} />}
+      {question && (
+        <ApprovalQuestion
+          unsent={text}
+          comments={question.comments}
+          onApprove={() => onApprove(question.shown)}
+          onClose={() => setQuestion(null)}
+        />
+      )}
     </>
   )
 }

@@ -20,6 +20,9 @@ export interface StageBridge<View> {
   onState: (listener: (view: View) => void) => () => void
 }
 
+/** What was up for approval when somebody asked for it; null: an edit that was on its way has been refused. */
+export type MarkShown = Promise<string | null>
+
 export interface StageHandle<View extends StageView = StageView> {
   state: View | null
   /** The view is from an earlier time: there to be read, until the real one is known. */
@@ -40,8 +43,8 @@ export interface StageHandle<View extends StageView = StageView> {
   /** Has the stage read anew, and gives what it is now. */
   reload: () => Promise<View | null>
   clearError: () => void
-  /** What is up for approval. Edits that are on their way come first; null when one of them was refused. */
-  markShown: () => Promise<string | null>
+  /** What is up for approval. Edits that are on their way come first. */
+  markShown: () => MarkShown
 }
 
 /** With something to show. */

@@ -6,7 +6,7 @@ import type { Failure } from '../../../../main/core/result'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { Button, Checkbox, Dialog, InlineAlert, reveal } from '../../../ui/kit'
-import { useApprove } from '../../common'
+import { type MarkShown, useApprove } from '../../common'
 import { OpenDesign } from '../actions'
 import { Gaps } from '../gaps'
 import type { LoadedStage04 } from '../use-stage04'
@@ -15,18 +15,23 @@ import styles from './dialogs.module.css'
 
 export interface ApproveDialogProps {
   s: LoadedStage04
+  /** What was on the screen when the user began to approve it; null: what is there now. */
+  shown: MarkShown | null
   next: Stage | null
   onGenerateGaps: () => void
   onClose: () => void
 }
 
-export function ApproveDialog({ s, next, onGenerateGaps, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ s, shown: before, next, onGenerateGaps, onClose }: ApproveDialogProps) {
   const { gaps, mode } = s.state
   /** The gaps that were acknowledged: others are news. */
   const [known, setKnown] = useState<string | null>(null)
   const [error, setError] = useState<Failure | null>(null)
   const shown = JSON.stringify(gaps)
   const isKnown = known === shown
+  /** Other gaps are seen here, and acknowledged with the design that has them. */
+  const [seen, setSeen] = useState(() => ({ gaps: shown, mark: before ?? s.markShown() }))
+  if (seen.gaps !== shown) setSeen({ gaps: shown, mark: s.markShown() })
   const { approve, approving } = useApprove(s, next, async mark => {
     setError(null)
     const refusal = await s.approve(true, mark)
@@ -42,7 +47,7 @@ export function ApproveDialog({ s, next, onGenerateGaps, onClose }: ApproveDialo
       subtitle={`${standing(s.state)} What’s missing goes to the next stages as known gaps.`}
       busy={approving}
       onClose={onClose}
-      onSubmit={() => isKnown && void approve()}
+      onSubmit={() => isKnown && void approve(seen.mark)}
       footer={
         <>
           {mode !== 'import' && (

@@ -1,0 +1,55 @@
+/** Asks before an approval passes over what the user hasn’t sent to the agent, or what others have said. */
+import { MessageSquareText } from 'lucide-react'
+import type { Result } from '../../../../main/core/result'
+import type { OpenComment } from '../../../../main/pipeline/records'
+import { Button, Dialog } from '../../../ui/kit'
+import { useStageAgent } from '../agent/stage-agent'
+import { OnlineButton } from '../frame/online-button'
+import styles from './dialogs.module.css'
+import { OpenComments } from './open-comments'
+
+export interface ApprovalQuestionProps {
+  /** What the user has written to the agent and not sent. */
+  unsent: string
+  comments: Result<OpenComment[]>
+  onApprove: () => void
+  onClose: () => void
+}
+
+export function ApprovalQuestion({ unsent, comments, onApprove, onClose }: ApprovalQuestionProps) {
+  const agent = useStageAgent()
+  return (
+    <Dialog
+      size="sm"
+      icon={MessageSquareText}
+      title={unsent ? `${agent.name} hasn’t had your words yet` : 'Not everybody agrees yet'}
+      onClose={onClose}
+      footer={
+        <>
+          <Button autoFocus onClick={onClose}>
+            Go back
+          </Button>
+          <OnlineButton
+            variant="primary"
+            onClick={() => {
+              onClose()
+              onApprove()
+            }}
+          >
+            {unsent ? 'Approve without them' : 'Approve anyway'}
+          </OnlineButton>
+        </>
+      }
+    >
+      <div className={styles.body}>
+        {unsent && (
+          <div>
+            <p>You wrote this and didn’t send it. An approval doesn’t take it into account:</p>
+            <blockquote className={styles.unsent}>{unsent}</blockquote>
+          </div>
+        )}
+        <OpenComments comments={comments} />
+      </div>
+    </Dialog>
+  )
+}
