@@ -14,7 +14,7 @@ import { renderLogos } from '../identity/render-logos'
 import { sanitizeSvg } from './clean'
 import { inOneColor } from './in-one-color'
 import { type TracedMark, traceMark, vectorize } from './trace'
-import { pictureOf } from './tracing/decode'
+import { asPicture, pictureOf } from './tracing/decode'
 import { setTraceWorker } from './tracing/thread'
 import { logoVariants } from './variants'
 
@@ -349,6 +349,11 @@ test.each([
   expect(await difference(Buffer.from(traced.svg), picture)).toBeLessThan(0.01)
 })
 
+test('a small JPEG whose edges became thin lines of another color is refused', async () => {
+  const squares = '<path d="M15 15H75V75H15Z" fill="#D7263D"/><path d="M45 45H105V105H45Z" fill="#1B998B"/>'
+  expect(await vectorize(await drawn(squares, [120, 120]).jpeg({ quality: 50 }).toBuffer())).toBe('differs')
+})
+
 test.each([
   [
     'a gradient',
@@ -408,6 +413,36 @@ test.each([
     expect(await difference(Buffer.from(svg), logo)).toBeLessThan(0.015)
   },
 )
+
+test('nor do the squares of one that became a JPEG after that', async () => {
+  const small = await drawn(
+    `<circle cx="30" cy="30" r="22" fill="#2E9E4F"/><g transform="translate(60 10)">${text('#1B2A4A', 30, 'Nordkap', BOLD)}</g>`,
+    [220, 60],
+  ).toBuffer()
+  const picture = await sharp(small).resize(660, 180, { kernel: 'nearest' }).jpeg({ quality: 60 }).toBuffer()
+  const { svg, colors } = await logoFrom(picture)
+  expect(colors).toHaveLength(2)
+  // Seven letters and a disc, with five holes.
+  expect(svg.match(/M/g)).toHaveLength(12)
+})
+
+test('a gradient that was enlarged in squares has smooth edges in one color', async () => {
+  const inner = `<linearGradient id="a"><stop stop-color="#F59E0B"/><stop offset="1" stop-color="#DB2777"/></linearGradient><circle cx="200" cy="200" r="170" fill="url(#a)"/>`
+  const small = await sharp(await clear(inner).toBuffer())
+    .resize(120)
+    .toBuffer()
+  const picture = await sharp(small).resize(360, 360, { kernel: 'nearest' }).toBuffer()
+  expect(await vectorize(picture)).toBe('differs')
+  const oneColor = await inOneColor((await asPicture(picture))!)
+  expect(oneColor?.match(/M/g)).toHaveLength(1)
+})
+
+test('straight edges that lie in squares by chance hide no faint drawing', async () => {
+  const faint =
+    '<path d="M30 30H370V370H30Z" fill="#1D4ED8"/><path d="M97 191L113 161L133 193Z" fill="#3B66E0"/>'
+  const { colors } = await logoFrom(await drawn(faint, [400, 400]).toBuffer())
+  expect(colors).toEqual(['#1D4ED8', '#3B66E0'])
+})
 
 const DISC = '<circle cx="200" cy="150" r="120" fill="#2E9E4F"/>'
 

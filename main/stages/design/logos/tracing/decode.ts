@@ -1,7 +1,7 @@
 // Reads the pixels of a PNG, JPEG or WebP file.
 
 import type { Rgb } from '../../../../core/bridge/brand'
-import { timesEnlarged } from './enlarged'
+import { squaresOf, timesEnlarged } from './enlarged'
 import { cornersOf } from './palette'
 import { distance, PAPER, type Picture } from './pixels'
 
@@ -45,7 +45,8 @@ export async function decodeLogo(bytes: Uint8Array, onDark: boolean): Promise<Lo
   if (!whole) return null
   const seen = await withoutClearEdge(whole)
   const { isClear, around } = groundFor(seen)
-  const picture = await asSmallAsItWas(await flattened(seen, around))
+  const flat = await flattened(seen, around)
+  const picture = await madeSmaller(flat, 3, timesEnlarged(flat))
   const corners = cornersOf(picture)
   const isPlain = !isClear && (onDark || Math.min(...corners) >= PAPER)
   const ground = isPlain ? (corners.map(Math.round) as Rgb) : around
@@ -94,8 +95,12 @@ export async function shapeOf(bytes: Uint8Array): Promise<Uint8Array | null> {
 
 /** As it is, within an SVG. Null unless it has a clear ground: the other would be a box around the logo. */
 export async function asPicture(bytes: Uint8Array): Promise<string | null> {
-  const picture = await read(bytes)
-  if (!picture || !groundFor(picture).isClear) return null
+  const whole = await read(bytes)
+  if (!whole) return null
+  const { isClear, around } = groundFor(whole)
+  if (!isClear) return null
+  // In one color, the steps of its edges would be a drawing of their own.
+  const picture = await madeSmaller(whole, 4, squaresOf(await flattened(whole, around)) ?? 1)
   const { default: sharp } = await import('sharp')
   const { data, info } = await sharp(picture.pixels, { raw: { ...picture, channels: 4 } })
     .resize(LONGEST_KEPT, LONGEST_KEPT, { fit: 'inside', withoutEnlargement: true })
@@ -150,12 +155,11 @@ async function flattened({ width, height, pixels }: Picture, ground: Rgb): Promi
   return { width, height, pixels: await flat.raw().toBuffer() }
 }
 
-async function asSmallAsItWas(picture: Picture): Promise<Picture> {
-  const times = timesEnlarged(picture)
+async function madeSmaller(picture: Picture, channels: 3 | 4, times: number): Promise<Picture> {
   if (times === 1) return picture
   const { default: sharp } = await import('sharp')
   const [width, height] = [picture.width, picture.height].map(side => Math.max(1, Math.round(side / times)))
-  const small = sharp(picture.pixels, { raw: { ...picture, channels: 3 } }).resize(width, height, {
+  const small = sharp(picture.pixels, { raw: { ...picture, channels } }).resize(width, height, {
     fit: 'fill',
   })
   return { width: width!, height: height!, pixels: await small.raw().toBuffer() }

@@ -13,32 +13,47 @@ const LEAST = 1.55
 /** Softer edges are meant to be soft. */
 const MOST = 12
 const PARTS = 10
+/** How much brighter or darker the next pixel is, of 255. */
+const ANY = 0.1
+/** The noise of a JPEG picture lies within the squares, too, but is fainter than its edges. */
+const NEARLY_ALL = 0.99
+/** A few straight edges lie between squares by chance, and a faint drawing between them would be lost. */
+const FEW_PLACES = 12
 
 /** 1: it wasn't. */
-export const timesEnlarged = (picture: Picture): number => {
-  const side = squareOf(picture)
-  return side > 1 && side <= MOST ? side : softnessOf(picture)
-}
+export const timesEnlarged = (picture: Picture): number => squaresOf(picture) ?? softnessOf(picture)
 
-/** How large the squares are that each pixel has become, where nothing was smoothed. */
-function squareOf({ width, height, pixels }: Picture): number {
-  let side = 0
-  for (let y = 0; y < height; y++)
-    for (let x = 0; x < width; x++) {
-      const at = (y * width + x) * 3
-      const changes = (before: number) =>
-        pixels[at] !== pixels[before] ||
-        pixels[at + 1] !== pixels[before + 1] ||
-        pixels[at + 2] !== pixels[before + 2]
-      if (x % (side || width) && changes(at - 3)) side = commonDivisor(side, x)
-      if (y % (side || height) && changes(at - width * 3)) side = commonDivisor(side, y)
-      if (side === 1) return 1
+/** How large the squares are that each pixel has become. Null where there are none, as after smoothing. */
+export const squaresOf = (picture: Picture): number | null =>
+  squareOf(picture, ANY, 1) ?? squareOf(picture, EDGE, NEARLY_ALL)
+
+/** The largest squares between which `share` of all changes in brightness lie that are as strong as `least`. */
+function squareOf({ width, height, pixels }: Picture, least: number, share: number): number | null {
+  const brightness = Float32Array.from({ length: width * height }, (_, place) => {
+    const at = place * 3
+    return 0.3 * pixels[at]! + 0.59 * pixels[at + 1]! + 0.11 * pixels[at + 2]!
+  })
+  /** By their place along either side. */
+  const changes = new Uint32Array(Math.max(width, height))
+  let count = 0
+  const compare = (along: number, place: number, before: number) => {
+    if (!along || Math.abs(brightness[place]! - brightness[before]!) < least) return
+    changes[along]!++
+    count++
+  }
+  for (let y = 0, place = 0; y < height; y++)
+    for (let x = 0; x < width; x++, place++) {
+      compare(x, place, place - 1)
+      compare(y, place, place - width)
     }
-  return side
+  if (changes.filter(Boolean).length <= FEW_PLACES) return null
+  for (let side = changes.length - 1; side > 1; side--) {
+    let between = 0
+    for (let along = side; along < changes.length; along += side) between += changes[along]!
+    if (between >= count * share) return side <= MOST ? side : null
+  }
+  return null
 }
-
-const commonDivisor = (one: number, other: number): number =>
-  other ? commonDivisor(other, one % other) : one
 
 /** How wide its edges are, in pixels. */
 function softnessOf({ width, height, pixels }: Picture): number {

@@ -40,6 +40,9 @@ const MOST_OF_IT = 0.95
 /** In pixels. */
 const SPECK = 4
 const LONGEST_SPECK = 500
+/** In pixels: what is as long and thinner than one is the edge of another color. */
+const SLIVER = 8
+const FEW_SLIVERS = 2
 const FEW_SPECKS = 10
 /** The share of specks among all shapes. */
 const MOST_SPECKS = 1 / 6
@@ -69,19 +72,21 @@ function finelyTraced(picture: Picture, ground: Rgb, colors: readonly string[]):
   return null
 }
 
-/** In JPEG pictures, the edges of letters may look like another shade of the logo in places. */
+/** In JPEG pictures, the edges of letters and shapes may look like another shade of the logo in places. */
 function hasSpecks({ layers, frame }: TracedMark, width: number): boolean {
   const shapes = layers.flatMap(({ d }) => d.split('M').slice(1))
-  const smallest = (SPECK * frame[2]) / width
-  const specks = shapes.filter(shape => {
-    if (shape.length > LONGEST_SPECK) return false
+  const sizes = shapes.map(shape => {
+    if (shape.length > LONGEST_SPECK) return [Infinity, Infinity]
     const places = shape.match(/-?[\d.]+/g)!.map(Number)
-    return [0, 1].every(part => {
+    const sides = [0, 1].map(part => {
       const along = places.filter((_, at) => at % 2 === part)
-      return Math.max(...along) - Math.min(...along) < smallest
+      return ((Math.max(...along) - Math.min(...along)) * width) / frame[2]
     })
-  })
-  return specks.length > Math.max(FEW_SPECKS, shapes.length * MOST_SPECKS)
+    return sides.toSorted((one, other) => one - other)
+  }) as [thick: number, long: number][]
+  const specks = sizes.filter(([, long]) => long < SPECK)
+  const slivers = sizes.filter(([thick, long]) => thick < 1 && long > SLIVER)
+  return slivers.length > FEW_SLIVERS || specks.length > Math.max(FEW_SPECKS, shapes.length * MOST_SPECKS)
 }
 
 /** Along each side of a pixel. */
