@@ -42,6 +42,7 @@ const STOPPED = 'Somebody stopped this stage. Assign it again to go on.'
 const STILL = 'The work stands still — a human needs to look.'
 const OPEN = 'Open the stage to start it.'
 const FIGMA = 'Connect Figma in Integrations.'
+const FIGMA_AWAY = { toolId: 'figma', why: 'not_connected' } as const
 
 /** "working", "queued in run_1", "waits: …", "start". */
 function told(step: Step | null): string {
@@ -158,8 +159,8 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   ['not_started', 'is paused', { isPaused: true }, 'nothing'],
   ['not_started', 'is another’s', { isOurs: false }, 'nothing'],
   ['not_started', 'needs a person', { hasStarter: false }, `waits: ${OPEN}`],
-  ['not_started', 'lacks a tool', { lacks: ['figma'] }, `waits: ${FIGMA}`],
-  ['not_started', 'still lacks it', { lacks: ['figma'], assignment: waiting(FIGMA) }, 'nothing'],
+  ['not_started', 'lacks a tool', { lack: FIGMA_AWAY }, `waits: ${FIGMA}`],
+  ['not_started', 'still lacks it', { lack: FIGMA_AWAY, assignment: waiting(FIGMA) }, 'nothing'],
   ['not_started', 'has its tool now', { assignment: waiting(FIGMA) }, 'start'],
   ['not_started', 'has it, however that was said', { assignment: worded('connections') }, 'start'],
   ['not_started', 'was refused, however that was said', { assignment: worded('repair') }, 'nothing'],
@@ -174,7 +175,7 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
 ])('%s: a stage that %s', (status, _, more, expected) => {
   const run = status === 'not_started' ? null : RUN
   const situation: Situation = {
-    ...{ assignment: QUEUED, run, here: null, lacks: [] },
+    ...{ assignment: QUEUED, run, here: null, lack: null },
     ...{ isNext: true, isOurs: true, hasStarter: true, isPaused: false, isBusy: false, isTried: false },
     ...more,
     stage: { status, lastRunId: (more.run === undefined ? run : more.run)?.id ?? null } as Stage,

@@ -7,6 +7,7 @@ import { uncapitalized } from '../../../common/texts'
 import { toolName } from '../../../common/tools'
 import type { WaitsFor } from '../../../common/waits-for'
 import type { WayOn } from '../../../common/way-on'
+import { type Lack, lackText } from '../../../common/who-can'
 import { haltOf } from '../../../common/whose-turn'
 import type { Project, Run, Stage } from '../../session/records'
 import { clip } from '../notices'
@@ -28,8 +29,8 @@ export interface Situation {
   isBusy: boolean
   /** The stage can begin without a person. */
   hasStarter: boolean
-  /** The teammate's tools that aren't connected. */
-  lacks: readonly string[]
+  /** Why nobody on this computer can do the stage's work now. */
+  lack: Lack | null
   /** How the stage stands on this computer; null: nobody here has looked at it. */
   here: { isWorking: boolean; waits: string | null } | null
   /** The stage was asked to go on, and didn't. */
@@ -72,6 +73,12 @@ const STOPPED: Wait = {
 export const untilMended = ({ message, way }: { message: string; way?: WayOn | null }): Wait => ({
   waitsFor: way?.open === 'integrations' ? 'repair' : 'stage',
   waitingReason: message,
+})
+
+const untilThere = (lack: Lack): Wait => ({
+  waitsFor: 'connections',
+  waitingReason:
+    lack.why === 'not_connected' ? `Connect ${toolName(lack.toolId)} in Integrations.` : lackText(lack),
 })
 
 const waitsForOf = ({ status, waitsFor, waitingReason }: Assignment): WaitsFor | null =>
@@ -149,10 +156,7 @@ export function follow(s: Situation): Step | null {
       if (!s.isNext || !mayBegin) return isForgotten ? queued() : null
       if (isWaiting && !isForgotten && !waitsForTools(assignment)) return null
       if (!s.hasStarter) return note({ status: 'waiting_on_human', ...OPEN, runId: null })
-      if (s.lacks.length) {
-        const waitingReason = `Connect ${s.lacks.map(toolName).join(', ')} in Integrations.`
-        return note({ status: 'waiting_on_human', waitsFor: 'connections', waitingReason, runId: null })
-      }
+      if (s.lack) return note({ status: 'waiting_on_human', ...untilThere(s.lack), runId: null })
       return s.isBusy ? queued() : { do: 'start' }
     }
   }

@@ -216,24 +216,24 @@ spec:
     - { id: plan, kind: phase_breakdown, name: Build plan, tools: [obsidian], gate: approval }
 `
 
-test('behind an automatic gate the work goes on as the next teammate’s, once their tools are there', async () => {
+test('behind an automatic gate the work goes on as the next teammate’s, once it can be done here', async () => {
   const t = await testStages({ pipelineFile: { content: PIPELINE } })
   await add('orchestrator')
-  const quill = await add('product', { tools: ['claude_code', 'figma', 'obsidian'] })
+  const quill = await add('product', { tools: ['claude_code', 'figma'] })
   const compass = await add('planner', { owns: [3] })
   await t.approve('premise')
+  t.remove('claude')
   const ines = await start(t)
   await look(ines)
   await look(ines)
   expect(await assignments()).toMatchObject([
-    { waitingReason: 'Connect Figma in Integrations.', runId: null },
+    { waitingReason: 'Claude Code isn’t installed here yet.', runId: null },
   ])
   expect(t.turns()).toEqual([])
 
   t.planTurn(/stage 02 — Features/, FEATURES)
   t.planTurn(/Build plan|build plan/, [{ hang: true }])
-  const figma = { connectionType: 'mcp', status: 'connected', config: {} }
-  must(await call('PUT', '/integrations/figma', figma))
+  t.add('claude')
   await look(ines)
   await expect.poll(() => t.turns().length).toBe(2)
   for (let looks = 0; looks < 2; looks++) await look(ines)

@@ -1,7 +1,9 @@
 // One look at all that AI teammates are on, and what follows from it. A project is read only when something about it has
 // changed, so that a look without news costs two requests.
 
-import { listIntegrations } from '../../integrations'
+import type { ToolsHere } from '../../../common/who-can'
+import { toolsHere } from '../../agents'
+import { getShellEnv } from '../../core/process'
 import { peekAll } from '../../pipeline'
 import { activeUser, getProject, listProjects, readMe } from '../../session'
 import type { Project, ProjectCard, Run, Stage } from '../../session/records'
@@ -26,8 +28,8 @@ export async function pass(): Promise<void> {
   if (!isOrchestrated(team.data.teammates)) return
   const cards = await listProjects()
   if (!cards.ok) return
-  const tools = once(readTools)
-  const known = team.data.assignments.some(waitsForTools) ? [...((await tools()) ?? [])].sort() : []
+  const tools = once(() => getShellEnv().then(toolsHere))
+  const known = team.data.assignments.some(waitsForTools) ? await tools() : null
   const news = cards.data.flatMap(card => {
     const seen = seenOf(card, team.data, known)
     return seen === null || settled.get(card.id) === seen ? [] : [{ id: card.id, seen }]
@@ -57,14 +59,6 @@ function once<T>(read: () => Promise<T>): () => Promise<T> {
   }
 }
 
-const WORKS: readonly string[] = ['connected', 'token_expiring']
-
-async function readTools(): Promise<ReadonlySet<string> | null> {
-  const listed = await listIntegrations().catch(() => null)
-  if (!listed?.ok) return null
-  return new Set(listed.data.flatMap(({ toolId, status }) => (WORKS.includes(status) ? [toolId] : [])))
-}
-
 const openOf = (assignments: readonly Assignment[], projectId: string) =>
   assignments.filter(each => each.projectId === projectId && each.status !== 'done')
 
@@ -72,7 +66,7 @@ const openOf = (assignments: readonly Assignment[], projectId: string) =>
 function seenOf(
   card: ProjectCard,
   { teammates, assignments }: AgenticTeamOverview,
-  tools: readonly string[],
+  tools: ToolsHere | null,
 ): string | null {
   const open = openOf(assignments, card.id)
   const since = Math.min(...teammates.map(({ createdAt }) => Date.parse(createdAt)))
@@ -87,7 +81,7 @@ function seenOf(
     busy,
     here,
     mates,
-    open.some(waitsForTools) && tools,
+    open.some(waitsForTools) && tools && [...tools],
   ])
 }
 

@@ -1,6 +1,7 @@
 // What is known of an assignment and its stage, gathered for the rule.
 
-import { kindOf } from '../../../common/stage-kinds'
+import { kindOf, traitsOf } from '../../../common/stage-kinds'
+import { type Lack, type ToolsHere, whoCan } from '../../../common/who-can'
 import type { Result } from '../../core/result'
 import { driverOf, viewStage } from '../../pipeline'
 import { getRun, listIterations } from '../../session'
@@ -15,8 +16,7 @@ export interface Look {
   teammates: readonly Teammate[]
   assignments: Assignment[]
   memberId: string
-  /** The tools that work, by their ids; null: nobody can tell, and none counts as missing. */
-  tools(): Promise<ReadonlySet<string> | null>
+  tools(): Promise<ToolsHere>
 }
 
 export class Unanswered extends Error {}
@@ -63,7 +63,6 @@ export async function situationOf(
   const isOurs = !isGiven || assignment.memberId === look.memberId
   const isNext = nextStage(project)?.number === stage.number
   const asksForTools = stage.status === 'not_started' && isOurs && isNext
-  const tools = asksForTools ? await look.tools() : null
   return {
     assignment,
     stage,
@@ -73,15 +72,15 @@ export async function situationOf(
     isPaused: project.paused || (teammate?.paused ?? true),
     isBusy: isBusy(look.assignments, assignment.teammateId, assignment.id),
     hasStarter: isGiven && hasStarter(stage),
-    lacks: tools ? needed(teammate?.tools ?? [], stage, project).filter(tool => !tools.has(tool)) : [],
+    lack: asksForTools ? lackFor(stage, await look.tools()) : null,
     here: await standsHere(project.id, stage, run, isGiven && isOurs),
     isTried: triesOf(assignment, run) >= MOST_TRIES,
   }
 }
 
-/** Without those that they have for another stage: a designer needs no drawing tool for the colors. */
-const needed = (tools: readonly string[], stage: Stage, { stages }: Project): string[] =>
-  tools.filter(tool => stage.tools.includes(tool) || !stages.some(other => other.tools.includes(tool)))
+/** As for a person who would begin it. Some stages can tell only themselves, when they begin. */
+const lackFor = (stage: Stage, here: ToolsHere): Lack | null =>
+  traitsOf(kindOf(stage))?.worksWithoutTools ? null : (whoCan(stage, here).lacks[0] ?? null)
 
 /** Asking a stage to go on that somebody has just begun with leads nowhere, once. */
 const MOST_TRIES = 3
