@@ -13,3 +13,29 @@ export function showNotes(
     onEvent?.(textEvent(null, line))
   }
 }
+
+/** Gives the turn to run. What cannot even begin says no word of who goes on with it. */
+export function notedOnceItRuns<Turn extends Pick<TurnOptions, 'onBlock' | 'onEvent'>>(
+  lines: readonly (string | null | undefined)[],
+  turn: Turn,
+  onBegun?: () => void,
+): Turn {
+  let hasBegun = false
+  const begin = () => {
+    if (hasBegun) return
+    hasBegun = true
+    onBegun?.()
+    showNotes(lines, turn)
+  }
+  return {
+    ...turn,
+    onBlock(block) {
+      begin()
+      turn.onBlock?.(block)
+    },
+    onEvent(event) {
+      begin()
+      turn.onEvent?.(event)
+    },
+  }
+}

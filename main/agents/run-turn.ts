@@ -14,7 +14,7 @@ import { continueOnHarness, shouldContinueOnHarness } from './limits/fallback'
 import { isHarnessLimited, rememberHarnessLimit } from './limits/memory'
 import { noteSignIn } from './limits/signed-out'
 import { neighbours, primaryProvider, type Teammate } from './neighbours'
-import { showNotes } from './notes'
+import { notedOnceItRuns } from './notes'
 import { runOpenCodeTurn } from './opencode/run'
 import { AGENT_PRODUCT, type LimitedProduct } from './products'
 import {
@@ -99,16 +99,16 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
   if (subscription && isHarnessLimited(subscription))
     return continueOnHarness(subscription, options, { remembered: true })
 
-  showNotes([choice.reason, ...notes], options)
   const startedAt = Date.now()
   const said: string[] = []
   let hasWorked = false
+  const shown = notedOnceItRuns([choice.reason, ...notes], turn)
   const heard: typeof turn = {
-    ...turn,
+    ...shown,
     onSay: noted(turn.onSay, said),
     onBlock(block) {
       hasWorked ||= block.kind === 'tool'
-      turn.onBlock?.(block)
+      shown.onBlock?.(block)
     },
   }
   const result = await runOn(choice, knowsSession(choice, turn.sessionId) ? heard : beginAnew(heard))

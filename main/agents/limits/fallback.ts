@@ -12,7 +12,7 @@ import { withCause } from '../cause'
 import { runClaudePlovinTurn } from '../claude/platform'
 import { runCodexTurn } from '../codex/run'
 import { neighbours, primaryProvider } from '../neighbours'
-import { showNotes } from '../notes'
+import { notedOnceItRuns } from '../notes'
 import { openCodeAvailable, runOpenCodeTurn } from '../opencode/run'
 import { EXTERNAL_PRODUCT, type LimitedProduct } from '../products'
 import {
@@ -22,6 +22,7 @@ import {
   type AgentTurnResult,
   beginAnew,
   failedTurn,
+  type TurnOptions,
   type TurnResult,
 } from '../turn'
 import { formatHarnessLimitUntil, overLimit } from './memory'
@@ -64,9 +65,8 @@ async function onOpenCode(options: AgentTurnOptions, next: Next): Promise<AgentT
     insteadOf: next.insteadOf,
     reason: reasonOf(next),
   }
-  tell(choice.reason, options, next)
   onTakeOver?.(choice)
-  const result = await runOpenCodeTurn(turn)
+  const result = await runOpenCodeTurn(telling([choice.reason, ...(notes ?? [])], turn, next))
   if (record) recordTurn(record, { engine: 'opencode', result, startedAt: next.startedAt })
   return { ...result, ...choice }
 }
@@ -84,17 +84,15 @@ async function onSameAgent(options: AgentTurnOptions, next: Next): Promise<Agent
   const effective = await effectiveModel()
   if (!effective.ok) return { ...failedTurn(effective.error), ...choice() }
   const { model } = effective.data
-  tell(choice(model).reason, options, next, model)
   onTakeOver?.(choice(model))
-  const result = isCodex
-    ? await codexOnPlatform(options, model)
-    : await runClaudePlovinTurn({ ...turn, model })
+  const told = telling([choice(model).reason, ...(notes ?? [])], turn, next, model)
+  const result = isCodex ? await codexOnPlatform(told, model) : await runClaudePlovinTurn({ ...told, model })
   if (record)
     recordTurn(record, { engine: isCodex ? 'codex' : 'claude_code', result, startedAt: next.startedAt })
   return { ...result, ...choice(model) }
 }
 
-async function codexOnPlatform(options: AgentTurnOptions, model: string): Promise<TurnResult> {
+async function codexOnPlatform(options: TurnOptions, model: string): Promise<TurnResult> {
   const key = await gatewayKey()
   if (!key.ok) return failedTurn(key.error)
   remember('PLOVIN_API_TOKEN', key.data)
@@ -110,9 +108,16 @@ function reasonOf({ from, via, remembered }: Next, model?: string): string {
     : harnessFallbackReason(product, via, model, provider)
 }
 
-function tell(reason: string | null, options: AgentTurnOptions, next: Next, model?: string): void {
-  console.warn(`[plovin] ${reason}`)
-  if (!next.remembered) {
+/** The first line is the reason. */
+function telling(
+  lines: readonly (string | null)[],
+  turn: TurnOptions,
+  next: Next,
+  model?: string,
+): TurnOptions {
+  console.warn(`[plovin] ${lines[0]}`)
+  return notedOnceItRuns(lines, turn, () => {
+    if (next.remembered) return
     const resetsAt = formatHarnessLimitUntil(next.from)
     announceHarnessFallback({
       from: next.from,
@@ -122,8 +127,7 @@ function tell(reason: string | null, options: AgentTurnOptions, next: Next, mode
       ...(next.via === 'opencode' && primaryProvider() === 'ollama' && { provider: 'ollama' }),
       ...(resetsAt && { resetsAt }),
     })
-  }
-  showNotes([reason, ...(options.notes ?? [])], options)
+  })
 }
 
 /** In the windows and in the user's inbox, unless they don't want to hear of it. */

@@ -154,6 +154,24 @@ test('a turn goes on with OpenCode when Claude reaches its limit, and the next o
   expect(takers).toEqual(['opencode', 'opencode'])
 })
 
+test.each([['claude'], ['claude', 'opencode']])(
+  'nobody is said to go on who can’t: %s',
+  async (...installed) => {
+    const agents = await testAgents(installed, { models: [] })
+    const told: unknown[] = []
+    handInToAgents({ recordFallback: notice => told.push(notice) > 0 })
+    agents.planTurn(/Build/, [{ fail: LIMIT }], 'claude')
+    const first = await runAgentTurn(agents.turn('Build', { agent: claude }))
+    const again = await runAgentTurn(
+      agents.turn('Build', { agent: await chooseAgent(null, agents.env, ['claude_code']) }),
+    )
+    expect([first.ok, again.ok]).toEqual([false, false])
+    expect(again.error).toBe(first.error)
+    expect(agents.shown()).toEqual([])
+    expect(told).toEqual([])
+  },
+)
+
 test('without OpenCode the same agent goes on, on the platform’s models', async () => {
   const agents = await testAgents(['claude', 'codex'])
   agents.planTurn(/Build/, [{ fail: LIMIT }])
