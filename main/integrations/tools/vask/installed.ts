@@ -16,7 +16,7 @@ export interface VaskInstall {
   detail: string
   /** By the names that users know. */
   agents: string[]
-  /** How many of the files for Claude Code are there. */
+  /** How many there are for Claude Code. */
   files: number
   version: string | null
 }
@@ -58,11 +58,12 @@ export async function readVaskManifest(): Promise<VaskManifest | null> {
 
 export async function readInstall(cliVersion: string | null): Promise<VaskInstall> {
   const manifest = await readVaskManifest()
-  const present = Object.entries(manifest?.targets ?? {}).map(
-    ([agent, files]) => [agent, files.filter(file => existsSync(file)).length] as const,
+  // A part of them is as good as none: the stages would wait for the rest.
+  const whole = Object.entries(manifest?.targets ?? {}).filter(
+    ([, files]) => files.length && files.every(file => existsSync(file)),
   )
-  const agents = present.filter(([, count]) => count > 0).map(([agent]) => AGENT_LABEL[agent] ?? agent)
-  const files = Object.fromEntries(present).claude ?? 0
+  const agents = whole.map(([agent]) => AGENT_LABEL[agent] ?? agent)
+  const files = Object.fromEntries(whole).claude?.length ?? 0
   const version = manifest?.version ?? null
   if (!manifest || !files) {
     const detail = 'The /vask:* commands aren’t installed in Claude Code.'

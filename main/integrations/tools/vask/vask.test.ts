@@ -54,8 +54,8 @@ test('installs the program, then its commands, and Claude Code shows that it loa
       label: expect.stringMatching(/^Replace with v\d\S* from the CLI \(older than v99\.0\.0\)$/),
     },
   ])
+  // What else belongs to them may still be there.
   rmSync(join(home, '.claude/commands'), { recursive: true })
-  rmSync(vaskFolder(), { recursive: true })
   expect((await vask.detect(env)).auth.state).toBe('signed_out')
 })
 
