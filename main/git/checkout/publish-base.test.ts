@@ -7,6 +7,7 @@ import { workTree } from '../for-tests'
 import { testGitHub } from '../github/for-tests'
 import { mergePullRequest } from '../github/pull-requests'
 import { setToken } from '../github/token-store'
+import { ownWork } from '../phase-branches/own-work'
 import { registerReposHandlers } from '../repositories/handlers'
 import { setCloneRoot } from '../repositories/settings'
 import { commitStage } from '../stage-branches/commit'
@@ -17,6 +18,7 @@ import { noteOf } from '../stage-branches/notes'
 import type { GitStage } from '../stage-branches/records'
 import { describe } from '../stage-branches/state'
 import { newestOfBase } from './newest-base'
+import { noteApproved } from './not-approved'
 import { lockedGit } from './queue'
 
 const SPEC = '.vask/specs/SPEC.md'
@@ -54,6 +56,7 @@ async function shop() {
     }
     const approve = async (number: number) => {
       Object.assign(stages[number - 1]!, { status: 'done', gate: { approvedAt: '2026-03-04T10:00:00.000Z' } })
+      await noteApproved(checkout, await ownWork(target(number)))
       return mergeStage(target(number), { env })
     }
     return { ...own, target, write, approve }
@@ -82,6 +85,7 @@ test('what is approved waits in one pull request where the base branch is protec
   // As in a clone of a single branch.
   bruno.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
   bruno.git('update-ref', '-d', `refs/remotes/origin/${pull?.head}`)
+  bruno.commit('own.md', 'Approved with the rest')
   await bruno.write(2, FEATURES, '[]')
   expect(await bruno.approve(2)).toBeNull()
   const fix = async () => {
@@ -99,6 +103,9 @@ test('what is approved waits in one pull request where the base branch is protec
   expect(await Promise.all([SPEC, FEATURES, 'page.html'].map(waiting))).toEqual(['A spec', '[]', 'Mended'])
   expect(await repository.git('branch', '--contains', landed)).toContain(pull?.head)
   await expect(repository.git('show', `main:${SPEC}`)).rejects.toThrow()
+  // It was approved there, and isn't asked for again here.
+  expect(ana.subjects('main')).toContain('Change own.md')
+  expect((await ownWork(ana.target(3))).map(({ subject }) => subject)).toEqual(['Change page.html'])
 })
 
 test('a pull request that GitHub didn’t open is opened by the next attempt', async () => {

@@ -15,7 +15,7 @@ import { findPullRequest, openPullRequest, updatePullRequest } from '../github/p
 import { syncBase } from './base-branch'
 import { mergeHere } from './merge-here'
 import { RECORD, recordMerged } from './merged-tips'
-import { notApproved } from './not-approved'
+import { lastWithout, notApproved } from './not-approved'
 import { goTo } from './switch-to'
 
 /**
@@ -25,11 +25,14 @@ import { goTo } from './switch-to'
 export async function pushBase(handle: CheckoutHandle, base: string): Promise<string | null> {
   const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
   if (apart?.ahead === 0) return null
-  const [own] = await notApproved(handle, base)
-  if (own)
+  const own = await notApproved(handle, base)
+  if (own[0]) {
+    const approved = await lastWithout(handle, base, own)
+    if (approved) await tryPush(handle, base, { tip: approved })
     throw new GitError(
-      `Couldn’t push ${base}: somebody has committed “${own.subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
+      `Couldn’t push ${base}: somebody has committed “${own[0].subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
     )
+  }
   if (await isProposed(handle, base)) return null
   let refused = await tryPush(handle, base)
   if (refused && remoteMoved(refused.reason) && !(await fetch(handle))) {
@@ -85,7 +88,7 @@ async function propose(handle: CheckoutHandle, base: string, repository: string)
   if ((await publicationOf(handle, base)).isThere) return null
   const branch = await placeFor(handle, base, repository)
   const text = await wordingOf(handle, base)
-  const refused = await tryPush(handle, base, branch)
+  const refused = await tryPush(handle, base, { name: branch })
   if (refused) throw new GitError(`Couldn’t push ${branch}: ${refused.reason}`)
   const opened = await openPullRequest(repository, { ...text, head: branch, base, draft: false })
   if (!opened.ok)

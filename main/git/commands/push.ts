@@ -16,17 +16,24 @@ export interface RefusedPush {
 export async function tryPush(
   handle: CheckoutHandle,
   branch: string,
-  /** The branch's name on the remote, when that is another one. */
-  name?: string,
+  {
+    name,
+    tip = localRef(branch),
+  }: {
+    /** The branch's name on the remote, when that is another one. */
+    name?: string
+    /** The last commit to push. */
+    tip?: string
+  } = {},
 ): Promise<RefusedPush | null> {
-  const held = await heldBack(handle, localRef(branch))
+  const held = await heldBack(handle, tip)
   if (held)
     return {
       reason: `${held.what}. Take it out of the commits, or push them yourself if everybody may read it.`,
       isProtected: false,
     }
   const args = ['push', ...(name ? [] : ['--set-upstream'])]
-  const refs = `${localRef(branch)}:${localRef(name ?? branch)}`
+  const refs = `${tip}:${localRef(name ?? branch)}`
   const result = await git(handle, [...args, 'origin', refs], { timeoutMs: PUSH_TIMEOUT_MS })
   if (result.code !== 0) return { reason: why(result), isProtected: isProtected(result.stderr) }
   const reason = takenElsewhere(result.stderr, name ?? branch)

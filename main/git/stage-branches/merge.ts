@@ -21,7 +21,7 @@ import { mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { isNamedOnly, scopeOf } from './paths'
-import { mayWait, publish } from './publish'
+import { publish } from './publish'
 import { pushBranch } from './push-branch'
 import type { RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
@@ -41,7 +41,6 @@ export async function mergeStage(
   { env, run, files = [], code }: MergeOptions = {},
 ): Promise<string | null> {
   const { project, stage, checkout } = target
-  mayWait(project.id)
   const work = async (handle: CheckoutHandle): Promise<void> => {
     const branch = await branchOf(handle, target)
     const base = await resolveBase(handle, project.facts.branch)

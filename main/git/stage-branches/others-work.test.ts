@@ -3,6 +3,7 @@
 import { chmodSync, existsSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { noteApproved } from '../checkout/not-approved'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
@@ -20,6 +21,13 @@ async function workOn(shop: GitProject, content: string) {
   await enterStage(shop.stage(1))
   shop.write(SPEC, content)
   await commitStage(shop.stage(1), wording)
+}
+
+/** As somebody approves who was shown what they have committed themselves. */
+async function approveAll(shop: GitProject, number: number) {
+  await noteApproved(shop.checkout, await ownWork(shop.stage(number)))
+  shop.approve(number)
+  await mergeStage(shop.stage(number))
 }
 
 /** The remote runs this for each branch that is pushed: before it takes the push, which it may refuse, or after. */
@@ -41,8 +49,7 @@ test('a stage begins with and ends on the base branch as others have moved it', 
   colleague.git('push', '--quiet')
   shop.git('switch', '--quiet', 'main')
   shop.commit('own.txt', '')
-  shop.approve(1)
-  await mergeStage(shop.stage(1))
+  await approveAll(shop, 1)
   expect(noteOf('p1', 1).error).toBeNull()
   expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual([
     '.vask',
@@ -88,11 +95,25 @@ test('what somebody has committed on the base branch themselves waits for an app
   expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
   expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change wip.txt' }])
 
-  shop.approve(1)
-  await mergeStage(shop.stage(1))
+  await approveAll(shop, 1)
   expect(shop.remote.at('main', 'wip.txt')).toBe('not for anybody yet')
   await enterStage(shop.stage(2))
   expect([noteOf('p1', 2).error ?? null, await ownWork(shop.stage(2))]).toEqual([null, []])
+})
+
+test.each([
+  ['mergeStage', async (shop: GitProject) => void (await mergeStage(shop.stage(1)))],
+  ['the next stage', async (shop: GitProject) => void (await enterStage(shop.stage(2)))],
+])('what was approved elsewhere takes no commits along that somebody has made here: %s', async (_, bring) => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.commit('wip.txt', 'not for anybody yet\n')
+  shop.approve(1)
+  await bring(shop)
+  expect(shop.at('main', SPEC)).toBe('a spec')
+  expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
+  expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'Change wip.txt' }])
 })
 
 test('what somebody has added to a stage’s own commit is named before an approval, too', async () => {
@@ -443,4 +464,22 @@ test('what was approved without a network reaches the remote after the next star
   shop.commit('own.txt', '')
   expect(await publishApproved(shop.project)).toBe(true)
   expect(shop.remote.subjects('main')).not.toContain('Change own.txt')
+
+  // They may have gone on behind what was approved before that could be pushed.
+  shop.git('reset', '--quiet', '--hard', 'HEAD~1')
+  renameSync(shop.remote.path, away)
+  shop.write('b.ts', '')
+  await enterStage(shop.stage(7))
+  await commitStage(shop.stage(7), { subject: 'feat: b' })
+  shop.approve(7)
+  await mergeStage(shop.stage(7))
+  shop.commit('later.txt', '')
+  renameSync(away, shop.remote.path)
+  expect(await publishApproved(shop.project)).toBe(true)
+  expect(notes.noteOf('p1', 7).error).toBeNull()
+  expect(shop.remote.subjects('main')[0]).toBe('Merge stage 07 · testing into main')
+
+  // Other projects are looked after all the same.
+  renameSync(shop.path, `${shop.path}-away`)
+  expect(await publishApproved(shop.project)).toBe(false)
 })

@@ -1,6 +1,7 @@
 // Approved work that is on the base branch here reaches the remote also when that didn't answer at once, or when the
 // application ended between the merge and the push.
 
+import { join } from 'node:path'
 import { getProject } from '../../session'
 import { resolveBase } from '../checkout/base-branch'
 import { open } from '../checkout/open'
@@ -8,33 +9,43 @@ import { publicationOf, pushBase } from '../checkout/publish-base'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { findCheckout } from '../checkout-types'
 import { aheadBehind } from '../commands/ahead-behind'
+import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import type { CheckoutHandle } from '../commands/git'
 import { localRef, remoteRef } from '../commands/refs'
+import { tipInFile } from '../commands/tip-in-file'
 import { approved } from './approved'
 import { isMarked } from './landed'
 import { note, noteOf } from './notes'
 import type { GitProject, GitStage, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
-/** Projects whose approved work was all found on the remote. A merge makes it uncertain again. */
-const published = new Set<string>()
-
-export const mayWait = (projectId: string): unknown => published.delete(projectId)
+/** Where each project's base branch stood here when all that was approved had reached the remote. */
+const published = new Map<string, { base: string; tip: string | null }>()
 
 /** The same for a project that may have no checkout here. Without an answer of the services, nobody knows. */
 export async function publishProject(projectId: string): Promise<boolean> {
-  if (published.has(projectId) || !(await findCheckout(projectId))) return true
+  const checkout = await findCheckout(projectId)
+  if (!checkout) return true
+  const known = published.get(projectId)
+  const gitDir = join(checkout.path, '.git')
+  const tip = known && (await tipInFile({ gitDir, commonDir: gitDir }, localRef(known.base)))
+  if (tip && tip === known.tip) return true
   const project = await getProject(projectId)
   return project.ok && publishApproved(project.data)
 }
 
-/** Gives whether nothing waits here anymore. Each stage's note says why something does. */
-export async function publishApproved(project: GitProject): Promise<boolean> {
+/** Never fails. Gives whether nothing waits here anymore; each stage's note says why something does. */
+export const publishApproved = (project: GitProject): Promise<boolean> =>
+  // Git itself may not work there.
+  publishAll(project).catch(() => false)
+
+async function publishAll(project: GitProject): Promise<boolean> {
   const checkout = await findCheckout(project.id)
   if (!checkout) return true
   const handle = await open(checkout)
   const base = await resolveBase(handle, project.facts.branch)
+  const { local } = await tipsOf(handle, base)
   for (const stage of await waiting(handle, project, project.stages.filter(approved), base)) {
     const target = { project, stage, checkout }
     // A merge pushes at its end, and tells itself when it can't.
@@ -50,7 +61,7 @@ export async function publishApproved(project: GitProject): Promise<boolean> {
     )
     if (!isPushed) return false
   }
-  published.add(project.id)
+  published.set(project.id, { base, tip: local })
   return true
 }
 
@@ -60,7 +71,11 @@ export async function publish(handle: CheckoutHandle, target: StageTarget, base:
   if (!(await waiting(handle, project, [stage], base)).length) return
   // Somebody may be at work on another branch, and what came to the remote meanwhile has to be merged first.
   const isFree = handle.dir !== checkout.path || (await currentBranch(handle)) === base
-  await (isFree ? pushBase(handle, base) : inSpareWorkTree(handle, place => pushBase(place, base)))
+  const pushed = isFree ? pushBase(handle, base) : inSpareWorkTree(handle, place => pushBase(place, base))
+  await pushed.catch(async error => {
+    // What somebody has committed since then stays here.
+    if ((await waiting(handle, project, [stage], base)).length) throw error
+  })
 }
 
 /** The stages whose work is among what the remote lacks. What the user alone has committed there is theirs to push. */

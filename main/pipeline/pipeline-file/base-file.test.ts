@@ -88,10 +88,9 @@ test.each([
 
 test('a base branch that went on in two places is merged where it is checked out, and else left alone', async () => {
   const repository = repositoryWithFile()
-  repository.commit('own.ts', '')
   const approval = ['--quiet', '--message', 'Merge', '--message', 'Plovin-Project: p1']
-  repository.git('switch', '--quiet', '--create', 'stage', 'main~1')
-  repository.git('commit', '--allow-empty', ...approval)
+  repository.git('switch', '--quiet', '--create', 'stage')
+  repository.commit('own.ts', '')
   repository.git('switch', '--quiet', 'main')
   repository.git('merge', '--no-ff', ...approval, 'stage')
   repository.meanwhile('theirs.ts', '')

@@ -3,7 +3,14 @@
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
-import { state as branchState, findCheckout, mergeStage, publishApproved, readStageFile } from '../../git'
+import {
+  state as branchState,
+  findCheckout,
+  mergeStage,
+  noteApproved,
+  publishApproved,
+  readStageFile,
+} from '../../git'
 import { isStageDone } from '../../pipeline'
 import { approveStage, getProject, mayHaveArrived } from '../../session'
 import type { Approval, Stage, StageKind } from '../../session/records'
@@ -47,6 +54,7 @@ export async function approve<K extends StageKind, R extends StageRecord>(
   await store.seeOwnCommits(r)
   const current = mustBeShown(store, r, mark)
   if (!current.ok) return current
+  const { checkout, ownCommits } = r
   return exclusive(
     store,
     r,
@@ -60,6 +68,7 @@ export async function approve<K extends StageKind, R extends StageRecord>(
         return approved
       }
       r.stage = approved.data
+      if (checkout) await noteApproved(checkout, ownCommits).catch(() => {})
       // What had failed before isn't wanted any more: doing it now would open the stage again.
       r.error = null
       dropStep(r)

@@ -37,7 +37,7 @@ export const approvePhase = (
       refusedNow(r, 'The coding agent is still working on this stage.') ?? refuse(r, row, input?.phase)
     if (refused) return refused
     if (!row && isStageDone(r.stage)) return exclusive(store, r, () => finishStage(r, note))
-    await store.seeOwnCommits(r)
+    // At once: what a cut-off left half done may be about to be finished.
     const shown = mustBeShown(store, r, mark)
     if (!shown.ok) return shown
     const run = newestRun(r)

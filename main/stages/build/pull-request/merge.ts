@@ -10,6 +10,7 @@ import {
   github,
   lockedGit,
   mergePhaseLocally,
+  noteApproved,
   phaseUnpushed,
   plumbing,
   settleMergedPhase,
@@ -48,6 +49,9 @@ export async function mergePhase(
   merging: Merging,
 ): Promise<Result<Merged>> {
   try {
+    await store.seeOwnCommits(r)
+    const shown = merging.seen()
+    if (!shown.ok) return shown
     const left = row.commits.findLast(({ pushed }) => !pushed)?.sha
     await ensurePullRequest(r, run, row)
     store.emit(r)
@@ -199,6 +203,7 @@ async function mergeHere(
   const { head } = await phaseUnpushed(phaseTarget(r, row))
   const allowed = await announce(head)
   if (!allowed.ok) return allowed
+  await noteApproved(r.checkout, r.ownCommits)
   const sha = await mergePhaseLocally(phaseTarget(r, row), { runId: run.id })
   return ok({ how: 'local', sha: sha || null })
 }
