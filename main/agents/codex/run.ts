@@ -8,7 +8,14 @@ import { inTemporaryFolder } from '../../core/temporary-folder'
 import { linksOut } from '../../git'
 import { used } from '../../integrations'
 import { gatewayUrl } from '../../session'
-import { explainEnd, killedFailure, notInstalled, saidFailure, timedOutFailure } from '../program/endings'
+import {
+  CODEX_LIMIT_MS,
+  explainEnd,
+  killedFailure,
+  notInstalled,
+  saidFailure,
+  timedOutFailure,
+} from '../program/endings'
 import { instructionsOut } from '../program/instructions'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { type EndedAgent, runAgent } from '../program/run-agent'
@@ -25,7 +32,6 @@ import {
 import { codexAvailable, configuredModel, withoutOwnServer } from './account'
 
 const PRODUCT = 'ChatGPT'
-const LIMIT_MS = 25 * 60_000
 const LONGEST_COMMAND = 160
 const UNEXPLAINED = `${PRODUCT} reported an error.`
 
@@ -68,7 +74,7 @@ exclude = ["PLOVIN_API_TOKEN"]
 `
 
 async function turn(bin: string, options: CodexTurnOptions, model: string | null): Promise<TurnResult> {
-  const { cwd, prompt, env, signal, plovin, timeoutMs = LIMIT_MS } = options
+  const { cwd, prompt, env, signal, plovin, timeoutMs = CODEX_LIMIT_MS } = options
   const stream = codexStream(options)
   const started = performance.now()
   const leadOut = instructionsOut(cwd, await linksOut(cwd, env))

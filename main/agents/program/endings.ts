@@ -7,6 +7,7 @@ import { isExternalAgentLimit } from '../limits/messages'
 import type { EndedAgent } from './run-agent'
 
 const DEFAULT_LIMIT_MS = 20 * 60_000
+export const CODEX_LIMIT_MS = 25 * 60_000
 
 export const timeLimit = (timeoutMs: number | undefined): number =>
   timeoutMs ?? config().agentTurnTimeoutMs ?? DEFAULT_LIMIT_MS

@@ -33,7 +33,7 @@ describe('on a host', () => {
   const paths = hostPaths('/home/ana', 'shop', 'shop-1', '1')
   const target = (over: Partial<HostTarget> = {}): HostTarget => ({
     ...{ service: 'web', project: 'shop', network: 'shop', images: { web: 'acme/shop:1' } },
-    ...{ container: 'shop-1', hostPort: 20_000, containerPort: 3000, ports: [], extraHosts: [], paths },
+    ...{ container: 'shop-1', hostPort: 20_000, containerPort: 3000, setup: null, paths },
     declared: [],
     ...{ labels: { version: '1' }, stackLabels: { stack: 'p' } },
     ...over,
@@ -183,7 +183,11 @@ describe('on a host', () => {
       { container: 80, host: 8080 },
       { container: 443, host: 8443 },
     ]
-    const { stack, web, waits } = forHost(alone, repo, target({ ports, extraHosts: ['db:10.0.0.5'] }))
+    const { stack, web, waits } = forHost(
+      alone,
+      repo,
+      target({ setup: { ports, extraHosts: ['db:10.0.0.5'] } }),
+    )
     expect({ stack, waits }).toEqual({ stack: null, waits: [] })
     expect(web.services.web).toMatchObject({
       ports: [{ published: '8080' }, { published: '8443' }],

@@ -3,7 +3,7 @@
 
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import type { HostPort } from '../../../common/deploy-setup'
+import type { DeploySetup } from '../../../common/deploy-setup'
 import { servicePorts } from '../../agents'
 import { OS } from '../../core/platform'
 import { folderAt, isStoredAt, volumeKey } from '../host/stored-paths'
@@ -47,13 +47,11 @@ export interface HostTarget {
   container: string
   hostPort: number
   containerPort: number
-  /** The setup's own choice; may be empty. */
-  ports: readonly HostPort[]
   /** Labels of the container that the address leads to. */
   labels: Record<string, string>
   stackLabels: Record<string, string>
   paths: HostPaths
-  extraHosts: readonly string[]
+  setup: Pick<DeploySetup, 'ports' | 'extraHosts'> | null
   /** Folders of the service that its image keeps out of itself. */
   declared: readonly string[]
 }
@@ -90,6 +88,7 @@ export const NO_POLICY = 'plovin.restart'
 export const VARIABLES = 'variables.env'
 
 export function forHost(model: ComposeModel, repo: string, target: HostTarget): HostCompose {
+  const { ports: ownPorts = [], extraHosts = [] } = target.setup ?? {}
   const { service: routed, paths, project } = target
   const { [routed]: web, ...others } = model.services
   if (!web) {
@@ -207,8 +206,8 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
       volumes: mounts(name, service),
       env_file: envFiles(name, service),
       labels: { ...labelsOf(service), ...(name === routed ? target.labels : target.stackLabels) },
-      ...(target.extraHosts.length && {
-        extra_hosts: mergeExtraHosts(service.extra_hosts, target.extraHosts),
+      ...(extraHosts.length && {
+        extra_hosts: mergeExtraHosts(service.extra_hosts, extraHosts),
       }),
     }
   }
@@ -249,9 +248,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     }
     const { depends_on, links, volumes_from, scale, ...rest } = common(routed, service)
     const { replicas, ...deploy } = service.deploy ?? {}
-    const ports = target.ports.length
-      ? target.ports
-      : [{ container: target.containerPort, host: target.hostPort }]
+    const ports = ownPorts.length ? ownPorts : [{ container: target.containerPort, host: target.hostPort }]
     return {
       ...rest,
       container_name: target.container,

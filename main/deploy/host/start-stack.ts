@@ -139,10 +139,10 @@ async function upCompose(
     const parts = forHost(model, folder, {
       ...{ service: compose.service, project: compose.project, network: compose.project },
       ...{ images, declared: image ? await declaredBy(context, image) : [] },
-      ...{ container, hostPort, containerPort: plan.containerPort, ports: setup?.ports ?? [] },
+      ...{ container, hostPort, containerPort: plan.containerPort },
       labels: containerLabels(context, hostPort),
       stackLabels: stackLabels(context),
-      ...{ paths, extraHosts: setup?.extraHosts ?? [] },
+      ...{ paths, setup },
     })
     for (const note of parts.notes) add(note)
     const shared = `${paths.shared}/repo`
