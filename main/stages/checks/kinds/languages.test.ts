@@ -123,6 +123,13 @@ test.each<Case>([
     { status: 'failed', found: [['test.failed', 'shop/tests.py', 4, 'test_pay failed']] },
   ],
   [
+    'Django without tests',
+    unitTests,
+    { 'requirements.txt': 'django', 'manage.py': '', 'shop/tests.py': '' },
+    { '.venv/bin/python': pytestRan('pending', 'shop/tests.py') },
+    { found: [['plovin.missing.tests.python', null, null, 'No unit test ran']] },
+  ],
+  [
     'pytest without the product’s packages',
     unitTests,
     PYTHON,

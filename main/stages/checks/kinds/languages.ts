@@ -120,7 +120,7 @@ export const pytest: Language = {
       const found = await verdictOn(context, own)
       if (!found.isEmpty) return found
       // Without pytest, there may be tests that only that would find.
-      if (tool === 'pytest') last = found
+      if (!args.includes('unittest')) last = found
     }
     return last ?? missing(context, 'pytest', VENV_HINT)
   },

@@ -186,6 +186,7 @@ function jestProduct(recorded: string, code: number, script: string) {
     'node_modules/jest/package.json': { version: '30.5.0' },
     'node_modules/jest/bin/jest.js': `#!/usr/bin/env node
 const { argv, cwd } = process
+if (argv.join().split('--testResultsProcessor').length > 2) throw new TypeError('path.startsWith is not a function')
 if (argv.includes('--watchAll') || !argv.includes('--forceExit')) setInterval(() => {}, 1000)
 const text = require('node:fs').readFileSync(${JSON.stringify(join(import.meta.dirname, 'recorded', recorded))}, 'utf8')
 const { testResults } = JSON.parse(text.replaceAll('/shop/', cwd() + '/'))
@@ -202,7 +203,11 @@ process.exitCode = ${code}`,
 }
 
 test('Jest’s report is read in the same way, also where a script has it watch', async () => {
-  expect(await outcomeOf(jestProduct('jest-failing.json', 1, 'jest --watchAll --bail 1'))).toMatchObject({
+  expect(
+    await outcomeOf(
+      jestProduct('jest-failing.json', 1, 'jest --watchAll --bail 1 --testResultsProcessor jest-junit'),
+    ),
+  ).toMatchObject({
     ...{ looked: true, status: 'failed', summary: '1 of 6 tests failed', tool: 'jest' },
     findings: [
       { title: 'cart adds tax failed', file: 'test/pay.test.js', line: 4, rule: 'test.failed' },

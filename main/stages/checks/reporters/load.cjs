@@ -28,9 +28,10 @@ const RUNNERS = [
       ...[process.argv[1], `--testResultsProcessor=${ours('jest.cjs')}`],
       // A server that a test has left open would keep it from ending.
       ...['--watchAll=false', '--bail=0', '--ci', '--forceExit', '--passWithNoTests'],
+      // Jest takes one processor only.
       ...without(
-        args,
-        /^(?:-b|--(?:watch|watchAll|bail|no-watch|no-watchAll|ci|forceExit|passWithNoTests)(?:=.*)?)$/,
+        without(args, /^--testResultsProcessor$/, /^/),
+        /^(?:-b|--(?:watch|watchAll|bail|no-watch|no-watchAll|ci|forceExit|passWithNoTests|testResultsProcessor)(?:=.*)?)$/,
       ),
     ],
   },
@@ -213,9 +214,8 @@ function has(name) {
 }
 
 /** With the value behind a flag: of "--bail 1", the "1" would be a filter, and no test found. */
-function without(list, flags) {
+function without(list, flags, values = /^(?:\d+|true|false)$/) {
   return list.filter(
-    (arg, at) =>
-      !flags.test(arg) && !(/^(?:\d+|true|false)$/.test(arg) && at > 0 && flags.test(list[at - 1])),
+    (arg, at) => !flags.test(arg) && !(values.test(arg) && at > 0 && flags.test(list[at - 1])),
   )
 }

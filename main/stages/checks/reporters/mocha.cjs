@@ -1,11 +1,15 @@
 // Mocha takes one reporter only, and the product's own stays: its runner is listened to.
 
-const { realpathSync } = require('node:fs')
+const { existsSync, realpathSync } = require('node:fs')
 const { isMainThread } = require('node:worker_threads')
 const { save, textOf } = require('./save.cjs')
 
 const home = /^.*[\\/]mocha(?=[\\/](?:bin|lib)[\\/])/.exec(realpathSync(process.argv[1]))?.[0]
-if (home && isMainThread) listen(require(`${home}/lib/mocha.js`))
+if (home && isMainThread) {
+  // In version 12 the file has another name.
+  const main = `${home}/lib/mocha.cjs`
+  listen(require(existsSync(main) ? main : `${home}/lib/mocha.js`))
+}
 
 function listen(Mocha) {
   const { run } = Mocha.prototype

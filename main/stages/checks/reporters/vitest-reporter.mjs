@@ -9,8 +9,9 @@ const messagesOf = (errors = []) => errors.map(textOf)
 const namesOf = ({ type, name, parent }) => (type === 'module' ? [] : [...namesOf(parent), name])
 
 export default class {
-  onInit({ config }) {
-    this.more = { measures: !!config.coverage?.enabled }
+  onInit({ config: { coverage } }) {
+    // Before version 1, the thresholds stood beside the other settings.
+    this.more = { measures: !!coverage?.enabled && !!(coverage.thresholds ?? coverage.lines) }
   }
 
   /** Vitest 1 and 2 */
