@@ -32,6 +32,15 @@ export interface ApprovalOptions {
   shown?: Work
 }
 
+/** Why the stage's result can't be approved now. Of two who approve it at once, the second learns that it is done. */
+export const notUpForApproval = ({ stage }: Pick<StageRecord, 'stage'>, what: string): Result<never> =>
+  fail(
+    'invalid_state',
+    isStageDone(stage)
+      ? `${what} is approved already: somebody was faster. If you wrote a note, nobody has had it yet.`
+      : `${what} isn’t ready for approval.`,
+  )
+
 /** Whatever is newer than what the mark stands for is shown, and has to be looked at before it is approved. */
 export function mustBeShown<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
@@ -52,6 +61,8 @@ export async function approve<K extends StageKind, R extends StageRecord>(
   { body, merge: merging, approved: followUp, merged, shown }: ApprovalOptions,
 ): Promise<Result<StageViews[K]>> {
   await store.seeOwnCommits(r)
+  const what = store.approves(r)?.what ?? r.stage.name
+  const wasDone = isStageDone(r.stage)
   const current = mustBeShown(store, r, mark)
   if (!current.ok) return current
   const { checkout, ownCommits } = r
@@ -65,7 +76,7 @@ export async function approve<K extends StageKind, R extends StageRecord>(
       if (!approved.ok) {
         // Somebody has made a newer version: the user must see that one before they approve.
         if (approved.error.code === 'conflict') await store.refresh(r)
-        return approved
+        return isStageDone(r.stage) && !wasDone ? notUpForApproval(r, what) : approved
       }
       r.stage = approved.data
       if (checkout) await noteApproved(checkout, ownCommits).catch(() => {})

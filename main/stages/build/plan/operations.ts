@@ -6,7 +6,7 @@ import { commitFiles } from '../../../git'
 import { assertToolsReady } from '../../../integrations'
 import { firstPendingBefore, ownVersions, type StageDriver } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
-import { approve } from '../../common/approval'
+import { approve, notUpForApproval } from '../../common/approval'
 import { type Curation, curate, settle } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
@@ -168,7 +168,7 @@ const confirmedOf = (plan: CuratedPlan) => textsOf(plan, true)
 
 const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =>
   store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') return fail('invalid_state', 'The plan isn’t ready for approval.')
+    if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The build plan')
     const { acknowledge, note } = (input ?? {}) as Record<string, unknown>
     const run = newestRun(r)
     const plan = planOf(r)

@@ -218,6 +218,27 @@ test('an approval counts that a proxy has answered for a service that was gone r
   expect(await phasesOf(t)).toHaveLength(1)
 })
 
+test('of two who approve the plan at once, the second learns that it is approved, and that their note went nowhere', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  t.planTurn(MARK, [writes(PLAN)])
+  await done(t, stage05.generate(t.id))
+  const { fetch } = globalThis
+  const late = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (!String(url).endsWith('/approve')) return fetch(url, init)
+    late.mockRestore()
+    const plan = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === 'Build-plan.md')!
+    const theirs = { producedByRunId: null, content: '# Theirs' }
+    const { currentVersion } = must(await createArtifactVersion(plan.id, theirs))
+    const artifactVersions = [{ artifactId: plan.id, version: currentVersion }]
+    must(await approveStage(t.id, 5, { artifactVersions }))
+    return fetch(url, init)
+  })
+  const second = { acknowledge: true, note: 'Sell at the door first.' }
+  const told = { error: { message: expect.stringMatching(/approved already: .* note, nobody has had it/) } }
+  expect(await approve(t, second)).toMatchObject(told)
+  expect(await approve(t, second)).toMatchObject(told)
+})
+
 test('what would come too late for a phase that is built already has to stand in a later one', async () => {
   const t = await testStages({ upTo: 'phase_breakdown' })
   const before = { number: 1, name: 'Sale', weeks: 1, features: [], exitCriteria: [], risks: [] }

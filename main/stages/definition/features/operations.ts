@@ -6,7 +6,7 @@ import { assertToolsReady } from '../../../integrations'
 import { ownVersions, type StageDriver } from '../../../pipeline'
 import { getArtifactContent } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
-import { approve } from '../../common/approval'
+import { approve, notUpForApproval } from '../../common/approval'
 import { type Curation, curate, settle } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
@@ -128,7 +128,7 @@ function accept(r: Stage02Memory, decision: FeatureDecision): Result<AcceptedDec
 
 const approveFeatures = (projectId: string, mark: unknown): Answer =>
   store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') return fail('invalid_state', 'The feature list isn’t ready for approval.')
+    if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The feature list')
     if (!rowsOf(r).some(({ included }) => included))
       return fail('validation_failed', 'Include at least one feature.')
     const run = newestRun(r)

@@ -9,7 +9,7 @@ import { assertToolsReady, ensureOpenCodeCommands } from '../../../integrations'
 import { isStageDone, type StageDriver } from '../../../pipeline'
 import { startRun } from '../../../session'
 import type { Approval, Run, RunLogChunk, Stage } from '../../../session/records'
-import { approve, mustBeShown } from '../../common/approval'
+import { approve, mustBeShown, notUpForApproval } from '../../common/approval'
 import { line } from '../../common/log'
 import { newestRun, workNow } from '../../common/record'
 import { isOpen, put, stoppedBeforeReview } from '../../common/runs'
@@ -140,7 +140,7 @@ async function approveSpec(projectId: string, mark: unknown): Answer {
     await isIdle(found.data, STOP_MS)
   }
   return store.change(projectId, r => {
-    if (phaseOf(r) !== 'spec_review') return fail('invalid_state', 'SPEC.md isn’t ready for approval yet.')
+    if (phaseOf(r) !== 'spec_review') return notUpForApproval(r, 'SPEC.md')
     return approve(store, r, mark, { body: () => approvalOf(r), shown: workNow('Approving…') })
   })
 }

@@ -10,7 +10,7 @@ import { state as branchState, commitFiles, hold } from '../../../git'
 import type { StageDriver } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import type { ShellWindow } from '../../../shell/types'
-import { approve } from '../../common/approval'
+import { approve, notUpForApproval } from '../../common/approval'
 import { type Curation, curate, settle } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/record'
@@ -80,7 +80,7 @@ function cleanDecision(raw: unknown): IdentityDecision | null {
 
 const approveIdentity = (projectId: string, mark: unknown): Answer =>
   store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') return fail('invalid_state', 'The identity isn’t ready for approval.')
+    if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The visual identity')
     const selected = selectedOf(r)
     if (!selected) return fail('validation_failed', 'Select a logo direction.')
     const run = newestRun(r)

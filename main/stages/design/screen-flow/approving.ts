@@ -5,7 +5,7 @@ import { fail, failureOf, ok, type Result } from '../../../core/result'
 import { commitFiles } from '../../../git'
 import { ownVersions, type ShownApproval } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
-import { approve as approveStage, mustBeShown } from '../../common/approval'
+import { approve as approveStage, mustBeShown, notUpForApproval } from '../../common/approval'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { plural } from '../../common/text'
 import { exclusive, refusedNow } from '../../common/work'
@@ -67,7 +67,7 @@ export const approveShown = (projectId: string, mark: string, { acknowledge }: S
   approve(projectId, acknowledge, mark)
 
 function refuse(r: Stage04Memory, run: Run | null): Result<never> | null {
-  if (phaseOf(r) !== 'review') return fail('invalid_state', 'The screen flow isn’t ready for approval.')
+  if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The screen flow')
   // The service keeps an earlier result in review when its rework has failed.
   if (run && isClosedRun(run) && r.stage.status !== 'needs_review')
     return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
