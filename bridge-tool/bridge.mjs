@@ -88,7 +88,7 @@ export async function startBridge(folder = defaultUserData()) {
     const { id, method, params } = message
     if (method === 'notifications/cancelled') {
       const call = calls.get(params?.requestId)
-      if (call) await send(await connection, message).catch(() => {})
+      if (call) await connection.then(open => send(open, message)).catch(() => {})
       call?.abort()
     }
     if (id === undefined || !method) return

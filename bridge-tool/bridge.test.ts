@@ -1,7 +1,11 @@
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { expect, onTestFinished, test } from 'vitest'
@@ -58,6 +62,40 @@ test('a call that the application no longer answers fails, and nothing is done t
   await expect(call).rejects.toThrow('Plovin Arbenza was closed before it had answered.')
   expect(asked).toBe(1)
   await signIn('ines@example.com')
+})
+
+test('stays when a call is canceled while the application starts again, and that fails', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'bridge-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  let begun = 0
+  let breakOff = () => {}
+  const application = createServer(async (request, response) => {
+    const { id, method } = JSON.parse((await text(request)) || '{}')
+    if (method !== 'initialize') response.writeHead(id ? 404 : 202).end()
+    else if (!begun++) response.end(JSON.stringify({ id, result: { protocolVersion: '2025-06-18' } }))
+    else if (begun === 2) breakOff = () => response.destroy()
+    else response.destroy()
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void application.close())
+  await once(application, 'listening')
+  const url = `http://127.0.0.1:${(application.address() as AddressInfo).port}/mcp`
+  writeFileSync(join(folder, 'mcp-endpoint.json'), JSON.stringify({ url, token: 'a token' }))
+  const bridge = new Client({ name: 'a client', version: '1' })
+  const args = [join(import.meta.dirname, 'mcp-bridge.mjs')]
+  const env = { PLOVIN_USER_DATA_DIR: folder }
+  await bridge.connect(new StdioClientTransport({ command: process.execPath, args, env }))
+  onTestFinished(() => bridge.close())
+
+  const stop = new AbortController()
+  const call = bridge.callTool({ name: 'whoami' }, undefined, { signal: stop.signal })
+  call.catch(() => {})
+  await expect.poll(() => begun).toBe(2)
+  stop.abort()
+  // Answered behind the cancellation, which has been read then.
+  await bridge.ping()
+  breakOff()
+  await expect(bridge.listTools()).rejects.toThrow('Plovin Arbenza was closed before it had answered.')
+  await bridge.ping()
 })
 
 test('says where to switch the server on', async () => {

@@ -10,6 +10,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { runCodexTurn } from '../../main/agents/codex/run'
 import { runAgentTurn } from '../../main/agents/run-turn'
 import { listActivity } from '../../main/mcp-support/mcp-server/activity'
+import { freePort } from '../../main/mcp-support/mcp-server/for-tests'
 import { setPrefs } from '../../main/mcp-support/mcp-server/prefs'
 import { startMcpServer, status, stopMcpServer } from '../../main/mcp-support/mcp-server/server'
 import { setBridgeProgram } from '../../main/mcp-support/mcp-server/stdio'
@@ -125,7 +126,7 @@ async function connected(agent: Agent, way: Way) {
   const services = await testServices({ models: { address: platform, key: '' } })
   services.settings({ PLOVIN_USER_DATA_DIR: services.userData })
   setBridgeProgram(join(import.meta.dirname, '../../bridge-tool/mcp-bridge.mjs'))
-  setPrefs({ enabled: true, port: 40_000 + Math.floor(Math.random() * 9000) })
+  setPrefs({ enabled: true, port: await freePort() })
   await startMcpServer()
   onTestFinished(stopMcpServer)
 
