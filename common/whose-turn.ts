@@ -108,6 +108,12 @@ export const shownStatus = <Status extends StageSeen['status']>(
     ? 'needs_review'
     : stage.status
 
+/** What a person has to do there before anything can be reviewed: "Your answers" */
+export function askedAt(stage: StageSeen): string | null {
+  const turn = whoseTurn(stage)
+  return turn.who === 'person' ? turn.does : null
+}
+
 /** Why nobody else changes what a stage makes now. Null: they may. */
 export function whyHeld({
   number,

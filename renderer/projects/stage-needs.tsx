@@ -47,7 +47,7 @@ export function StageNeeds({ needs, onLeave }: { needs: readonly Need[]; onLeave
   return (
     <InlineAlert
       tone={isHeld ? 'warning' : 'info'}
-      title={isHeld ? 'Stage 01 can’t begin here yet' : 'Later stages need more than there is here'}
+      title={isHeld ? 'Stage 01 can’t begin here yet' : 'Some stages need more than there is here'}
       actions={
         <Button
           variant="link"

@@ -4,6 +4,7 @@ import { z } from 'zod'
 import { RUN_STATUSES } from '../../../common/runs'
 import { kindOf } from '../../../common/stage-kinds'
 import { programName } from '../../../common/texts'
+import { askedAt } from '../../../common/whose-turn'
 import { fail, ok, type Result } from '../../core/result'
 import { cancelRun, driverOf, waitsFor } from '../../pipeline'
 import { getArtifactContent, getArtifacts, getProject, getRun, getStages, listRuns } from '../../session'
@@ -21,13 +22,13 @@ const NOT_BEGUN: readonly Stage['status'][] = ['not_started', 'queued']
 const IN_TALK: readonly Stage['status'][] = ['running', 'needs_review']
 
 /**
- * Only of what is in memory already, since a look may begin work, and while the stage still stands like that. What one needs before
- * it begins is told by its start.
+ * A look may begin work: so only what is in memory already counts, while the stage still stands like that, or else what the services
+ * were told.
  */
 function waitingOf(stage: Stage): string | null {
   const kind = kindOf(stage)
   const view = kind && !NOT_BEGUN.includes(stage.status) ? driverOf(kind)?.peek(stage.projectId) : null
-  return view?.stage.status === stage.status ? waitsFor(view) : null
+  return view?.stage.status === stage.status ? waitsFor(view) : askedAt(stage)
 }
 
 async function stageState(stage: Stage) {

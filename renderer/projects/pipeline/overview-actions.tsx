@@ -1,6 +1,6 @@
 /** Where the pipeline’s work goes, and what can be done with all of it, at the top of its screen. */
 import { Eye, GitBranch, Pause, Play } from 'lucide-react'
-import { shownStatus } from '../../../common/whose-turn'
+import { askedAt, shownStatus } from '../../../common/whose-turn'
 import type { Project } from '../../../main/session/records'
 import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
 import { pad2 } from '../../ui/format'
@@ -29,7 +29,7 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview, qu
   const stage = project.stages.find(({ number }) => number === waiting)
   const status = stage && shownStatus(stage)
   const isDone = status === 'done'
-  const isReviewable = isDone || status === 'needs_review'
+  const isReviewable = isDone || (status === 'needs_review' && !askedAt(stage!))
   return (
     <>
       {isLoopProject(project) && (

@@ -183,6 +183,8 @@ test('presence follows the stage, and stays when the user looks elsewhere', () =
   const project = { id: 'prj_tidewatch' }
   const reviewing = presenceFor('/pipeline/stage/2', project, cards, null)
   expect(reviewing).toEqual({ projectId: project.id, stageNumber: 2, activity: 'Reviewing PRODUCT.md' })
+  const asked = cards.map(card => ({ ...card, activity: { ...card.activity!, waitsFor: 'Your answers' } }))
+  expect(presenceFor('/pipeline/stage/2', project, asked, null).activity).toBe('Getting the stage ready')
   const browsing = presenceFor('/artifacts', project, cards, reviewing)
   expect(browsing).toEqual({ projectId: project.id, stageNumber: 2, activity: 'Browsing artifacts' })
   expect(presenceFor('/settings', project, cards, browsing)).toBe(browsing)

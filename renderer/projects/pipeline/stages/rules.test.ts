@@ -76,6 +76,10 @@ test('a release to production always asks for approval', () => {
 test.each([
   [{}, 'Stage 4 of 1 · Screen flow not started'],
   [{ paused: true, stages: [] }, 'Stage 4 of 0 · paused'],
+  [
+    { stages: [stage({ status: 'running', waitsFor: 'Your answers' })] },
+    'Stage 4 of 1 · Screen flow waits for your answers',
+  ],
   [{ pipelineKind: 'loop', iteration: 3, state: 'in_production' }, 'Iteration 3 · Stage 1 of 1 · Done'],
   [
     { state: 'in_production', stages: [stage({ kind: 'deploy_production' })] },

@@ -1,8 +1,9 @@
 /** What is said of a stage, and why it can't be started or approved right now: the same on every screen. */
 
 import { kindOf, makes, traitsOf } from '../../../../common/stage-kinds'
+import { uncapitalized } from '../../../../common/texts'
 import { lackText, type ToolsHere, whoCan, workerOf } from '../../../../common/who-can'
-import { shownStatus } from '../../../../common/whose-turn'
+import { askedAt, shownStatus } from '../../../../common/whose-turn'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
 import { heldTool } from '../../../integrations/catalog/wording'
 import { NEEDS_CONNECTION } from '../../../ui/data'
@@ -55,7 +56,9 @@ export function progressLabel(
     return `${iteration}Stage ${stages.length} of ${stages.length} · ${endOf(stages.at(-1))}`
   }
   const stage = stages.find(({ number }) => number === currentStage)
-  const doing = stage ? ` · ${stage.name} ${STATUS_PHRASE[shownStatus(stage)]}` : ''
+  const asked = stage && askedAt(stage)
+  const phrase = asked ? `waits for ${uncapitalized(asked)}` : stage && STATUS_PHRASE[shownStatus(stage)]
+  const doing = stage ? ` · ${stage.name} ${phrase}` : ''
   return `${iteration}Stage ${currentStage} of ${stages.length}${doing}${paused ? ' · paused' : ''}`
 }
 

@@ -29,8 +29,11 @@ export function presenceFor(
   if (stageNumber) {
     const card = cards.find(({ id }) => id === project.id)
     const status = card?.stageStatuses[stageNumber - 1]
-    const artifact = card?.activity?.stageNumber === stageNumber ? card.activity.artifactName : null
-    return { projectId: project.id, stageNumber, activity: stageActivity(status, artifact) }
+    const latest = card?.activity?.stageNumber === stageNumber ? card.activity : null
+    // An agent that asks has made nothing to review yet.
+    const isAsked = status === 'needs_review' && Boolean(latest?.waitsFor)
+    const activity = stageActivity(isAsked ? undefined : status, latest?.artifactName ?? null)
+    return { projectId: project.id, stageNumber, activity }
   }
   const activity = SCREEN_ACTIVITY.find(([route]) => route.test(path))?.[1]
   if (!activity) return away ?? NOWHERE
