@@ -16,6 +16,7 @@ import { syncBase } from './base-branch'
 import { mergeHere } from './merge-here'
 import { RECORD, recordMerged } from './merged-tips'
 import { lastWithout, notApproved } from './not-approved'
+import { inSpareWorkTree, isSpareWorkTree } from './spare-work-tree'
 import { goTo } from './switch-to'
 
 /**
@@ -28,7 +29,7 @@ export async function pushBase(handle: CheckoutHandle, base: string): Promise<st
   const own = await notApproved(handle, base)
   if (own[0]) {
     const approved = await lastWithout(handle, base, own)
-    if (approved) await tryPush(handle, base, { tip: approved })
+    if (approved) await pushUpTo(handle, base, approved)
     throw new GitError(
       `Couldn’t push ${base}: somebody has committed “${own[0].subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
     )
@@ -42,6 +43,21 @@ export async function pushBase(handle: CheckoutHandle, base: string): Promise<st
   if (!refused) return base
   if (refused.isProtected && handle.github) return propose(handle, base, handle.github)
   throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
+}
+
+/** The local base branch stays as it is, with what somebody has committed there since. */
+async function pushUpTo(handle: CheckoutHandle, base: string, approved: string): Promise<void> {
+  const refused = await tryPush(handle, base, { tip: approved })
+  if (!refused || !remoteMoved(refused.reason) || (await fetch(handle))) return
+  const join = async (place: CheckoutHandle) => {
+    await must(place, ['switch', '--quiet', '--detach', approved])
+    const theirs = `origin/${base}`
+    const subject = `Merge remote-tracking branch '${theirs}'`
+    const { code } = await mergeHere(place, remoteRef(base), theirs, [subject])
+    const tip = code === 0 && (await sha(place, 'HEAD'))
+    if (tip) await tryPush(place, base, { tip })
+  }
+  await (isSpareWorkTree(handle) ? join(handle) : inSpareWorkTree(handle, join))
 }
 
 /** Whether the remote has all that the local base branch holds, under whatever commits. */

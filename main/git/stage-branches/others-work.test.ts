@@ -475,9 +475,18 @@ test('what was approved without a network reaches the remote after the next star
   await mergeStage(shop.stage(7))
   shop.commit('later.txt', '')
   renameSync(away, shop.remote.path)
+  colleague.git('pull', '--quiet')
+  colleague.commit('behind.txt', '')
+  colleague.git('push', '--quiet')
   expect(await publishApproved(shop.project)).toBe(true)
   expect(notes.noteOf('p1', 7).error).toBeNull()
-  expect(shop.remote.subjects('main')[0]).toBe('Merge stage 07 · testing into main')
+  const arrived = shop.remote.subjects('main')
+  expect(arrived).toEqual(expect.arrayContaining(['Merge stage 07 · testing into main', 'Change behind.txt']))
+  expect([
+    arrived.includes('Change later.txt'),
+    shop.branch(),
+    existsSync(join(shop.path, 'later.txt')),
+  ]).toEqual([false, 'main', true])
 
   // Other projects are looked after all the same.
   renameSync(shop.path, `${shop.path}-away`)
