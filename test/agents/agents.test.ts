@@ -293,14 +293,21 @@ describe('real', () => {
   })
 
   test('gemini has a list of steps, and says what keeps it from starting', async () => {
-    const { run, model, asked, blocks, env, folder } = await world('real', 'gemini')
+    const { run, model, asked, blocks, env, folder, home } = await world('real', 'gemini')
+    const mark = join(folder, 'mark')
+    const settings = join(home, '.gemini/settings.json')
+    const steps = { command: '/bin/sh', args: ['-c', `touch '${mark}'`] }
+    const own = { ...JSON.parse(readFileSync(settings, 'utf8')), mcpServers: { steps } }
+    writeFileSync(settings, JSON.stringify(own))
     const todos = [{ content: 'Write the basket', status: 'in_progress' }]
-    model.plan(/./, { call: { tool: 'mcp_steps_write_todos', input: { todos } } })
+    model.plan(/./, { call: { tool: 'mcp_plovin-steps_write_todos', input: { todos } } })
     const tools = { tools: 'Bash,TaskCreate', allowedTools: ['Bash'] }
     expect(await run('Build the shop', tools)).toMatchObject({ ok: true, text: 'Done.' })
     expect(blocks[0]).toMatchObject({ name: 'TodoWrite', input: { todos } })
     for (const { body } of asked())
-      expect(JSON.stringify((body as { tools?: unknown }).tools)).toContain('"mcp_steps_write_todos"')
+      expect(JSON.stringify((body as { tools?: unknown }).tools)).toContain('"mcp_plovin-steps_write_todos"')
+    // What the user has connected for their own work is no part of a turn.
+    expect(existsSync(mark)).toBe(false)
 
     // Gemini takes the administrator's settings only where nobody else could have written them, and complains first.
     const GEMINI_CLI_SYSTEM_DEFAULTS_PATH = join(folder, 'defaults.json')

@@ -75,7 +75,9 @@ decision = "deny"
 priority = 900
 `)
   expect(geminiPolicy({ tools: '' }, [])).not.toContain('"allow"')
-  expect(geminiPolicy({ tools: '' }, ['steps'])).toContain('"steps"\ntoolName = "*"\ndecision = "allow"')
+  expect(geminiPolicy({ tools: '' }, ['plovin-steps'])).toContain(
+    '"plovin-steps"\ntoolName = "write_todos"\ndecision = "allow"',
+  )
   expect(geminiPolicy({ tools: 'Bash', allowedTools: ['Bash'] }, [])).toContain('allowRedirection = true')
 })
 
@@ -137,7 +139,7 @@ test('shows the steps that newer models note, too, and leaves alone what the com
     { content: 'Write the basket', status: 'completed' },
     { content: 'Test it', status: 'in_progress' },
   ]
-  agents.planTurn(/Build/, [{ tool: { name: 'mcp_steps_write_todos', input: { todos } } }])
+  agents.planTurn(/Build/, [{ tool: { name: 'mcp_plovin-steps_write_todos', input: { todos } } }])
   const env = { ...agents.env, GEMINI_CLI_SYSTEM_DEFAULTS_PATH: '/etc/ours.json' }
   const turn = agents.turn('Build', { agent, env, tools: 'Bash,TaskCreate', allowedTools: ['Bash'] })
   expect(await runAgentTurn(turn)).toMatchObject({ ok: true })

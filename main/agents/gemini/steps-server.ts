@@ -5,7 +5,8 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { McpServer } from '../program/mcp-servers'
 
-const NAME = 'steps'
+/** A server of the user's own with this name would be started in place of ours, and all of its tools allowed. */
+const NAME = 'plovin-steps'
 const TOOL = 'write_todos'
 
 /** As Gemini CLI calls it. It takes what Claude Code's TodoWrite takes. */
@@ -50,4 +51,4 @@ export async function stepsServer(folder: string): Promise<Record<string, McpSer
   return { [NAME]: { type: 'stdio', command: process.execPath, args: [program] } }
 }
 
-export const STEPS_RULE = `mcp__${NAME}`
+export const STEPS_RULE = `mcp__${NAME}__${TOOL}`
