@@ -246,7 +246,20 @@ test('what somebody has committed on the stage’s branch themselves holds an au
   ).toBeTruthy()
 
   execSync(commit('Another one'))
+  const ana = ['-c', 'user.name=Ana', '-c', 'user.email=ana@example.com']
+  const onBase = t.checkout.git(
+    ...ana,
+    'commit-tree',
+    'main^{tree}',
+    '-p',
+    'main',
+    '-m',
+    'On the base branch',
+  )
+  t.checkout.git('update-ref', 'refs/heads/main', onBase)
   expect(await stage02.approve(t.id, approves!.mark)).toMatchObject({ error: { code: 'conflict' } })
-  expect(stage02.peek(t.id)?.approves?.ownCommits).toEqual([{ ...own, subject: 'Another one' }, own])
+  const named = stage02.peek(t.id)?.approves?.ownCommits?.map(({ subject }) => subject)
+  expect(named).toEqual(['Another one', own.subject, 'On the base branch'])
   must(await approve(t))
+  await vi.waitFor(() => expect(t.remote.subjects('main')).toEqual(expect.arrayContaining(named!)))
 })
