@@ -116,7 +116,11 @@ export async function whileLeftAlone(journey: Journey, putBack: () => Promise<bo
     waitMs = Math.min(waitMs * 2, LONGEST_WAIT_MS)
   ) {
     if (await putBack()) return
+    const { working } = journey.r
+    // A host may be away for days: whoever quits doesn't wait for the next try.
+    if (working) journey.r.working = { ...working, windDownMs: 0 }
     await wait(waitMs)
+    journey.r.working = working
   }
 }
 
