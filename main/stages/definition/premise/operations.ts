@@ -11,6 +11,7 @@ import { startRun } from '../../../session'
 import type { Approval, Run, RunLogChunk, Stage } from '../../../session/records'
 import { approve, mustBeShown, notUpForApproval } from '../../common/approval'
 import { line } from '../../common/log'
+import { readyHere } from '../../common/ready'
 import { newestRun, workNow } from '../../common/record'
 import { isOpen, put, stoppedBeforeReview } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
@@ -33,25 +34,32 @@ const NOT_NOW = fail('invalid_state', 'This action isn’t available at this poi
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** One step with the agent, where the stage stands so that it can be taken. */
-const ask = (
+/**
+ * One step with the agent, where the stage stands so that it can be taken. The run may be a colleague's: where this computer couldn't
+ * take it further, it goes on waiting.
+ */
+async function ask(
   projectId: string,
   phases: Stage01Phase[],
   lines: (r: Stage01Memory) => RunLogChunk[],
   params?: Record<string, unknown>,
-): Answer =>
-  store.change(projectId, r => {
+): Answer {
+  const found = await store.recordOf(projectId)
+  if (!found.ok) return found
+  const { stage, checkout } = found.data
+  const blocked = (await assertToolsReady(stage)) ?? (await notHere(stage))
+  if (blocked) return blocked
+  // A first step shows how the repository is cloned.
+  const ready = checkout || phases.includes('not_started') ? ok(null) : await readyHere(projectId)
+  if (!ready.ok) return ready
+  return store.change(projectId, r => {
     // An approved SPEC of an earlier iteration may be brought up to date.
     const phase = phaseOf(r) === 'approved' && (r.stage.carried || r.stage.stale) ? 'spec_review' : phaseOf(r)
     return phases.includes(phase) ? takeStep(driver, r, newStep(r, lines(r), params)) : NOT_NOW
   })
+}
 
 async function start(projectId: string): Answer {
-  const found = await store.recordOf(projectId)
-  if (!found.ok) return found
-  const { stage } = found.data
-  const blocked = (await assertToolsReady(stage)) ?? (await notHere(stage))
-  if (blocked) return blocked
   // The premise may have been said in a run that has failed.
   const isSaid = (r: Stage01Memory) => r.step !== null || r.entries.some(({ kind }) => kind === 'user')
   return ask(projectId, ['not_started'], r => (isSaid(r) ? [] : [line.user(premiseOf(r.project))]))

@@ -375,9 +375,11 @@ test('what others do meanwhile is noticed', async () => {
   expect(must(await stage01.state(t.id)).phase).toBe('approved')
 })
 
+const SILENT = { connectionType: 'cli', status: 'unreachable', config: {} }
+
 test('the stage waits for its tools, and for the commands that its agent begins with', async () => {
   const t = await testStages()
-  must(await call('PUT', '/integrations/vask', { connectionType: 'cli', status: 'unreachable', config: {} }))
+  must(await call('PUT', '/integrations/vask', SILENT))
   vi.stubEnv('HOME', t.folder)
   expect(await refusal(stage01.start(t.id))).toBe('integration_unreachable')
   must(await call('PATCH', '/integrations/vask', { status: 'connected' }))
@@ -388,11 +390,21 @@ test('the stage waits for its tools, and for the commands that its agent begins 
   expect(must(await listStageRuns(t.id, 1))).toEqual([])
 })
 
+test('an answer from a computer without an agent leaves the run waiting', async () => {
+  const t = await testStages()
+  t.planTurn(/vask:start/, [{ say: 'Who comes first?' }])
+  await done(t, stage01.start(t.id))
+  t.remove('claude')
+  must(await call('PUT', '/integrations/claude_code', { ...SILENT, status: 'disconnected' }))
+  expect(await refusal(stage01.reply(t.id, 'Small clubs'))).toBe('agent_missing')
+  expect(must(await stage01.state(t.id, true))).toMatchObject({ phase: 'answering', error: null })
+  expect(must(await listStageRuns(t.id, 1))).toMatchObject([{ status: 'running' }])
+})
+
 test('a tool that answers again doesn’t hold the next step back', async () => {
   const t = await testStages()
   await untilSpec(t)
-  const silent = { connectionType: 'cli', status: 'unreachable', config: {} }
-  must(await call('PUT', '/integrations/claude_code', silent))
+  must(await call('PUT', '/integrations/claude_code', SILENT))
   t.planTurn(/Change request/, [writes('SPEC.md', '# Tighter\n')])
   expect(await done(t, stage01.requestChanges(t.id, 'Tighten it'))).toMatchObject({
     error: null,
