@@ -141,6 +141,7 @@ test('one click leads on wherever the build stops', async () => {
   await button('Open').click()
   await page.getByTitle('Open stage 04').click()
   await button('Continue here').click()
+  await button('Stop it and continue here').click()
   await button('Finish phase 2').click()
   await button('Re-run CI').click()
   await page.getByText('PR #2 can be merged').waitFor()

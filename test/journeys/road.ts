@@ -43,11 +43,11 @@ export const BEGINNINGS: readonly RegExp[] = [
 
 export const ONWARDS: readonly RegExp[] = [/^Continue to stage \d+$/, /^(Review|Go to) stage \d+$/]
 
-/** The work on the stage is on another computer. */
-export const CONTINUE_HERE = /^Continue here$/
+/** The work on the stage is on another computer, which may be alive. */
+export const CONTINUE_HERE: readonly RegExp[] = [/^Stop it and continue here$/, /^Continue here$/]
 
 /** What is on the screen to click. In this order: what is open lies on top. */
-const OFFERS: readonly RegExp[] = [...DECISIONS, ...BEGINNINGS, ...ONWARDS, CONTINUE_HERE]
+const OFFERS: readonly RegExp[] = [...DECISIONS, ...BEGINNINGS, ...ONWARDS, ...CONTINUE_HERE]
 const ANYTHING = /./
 
 async function fillIfThere(scope: Locator, label: string, text: string): Promise<void> {

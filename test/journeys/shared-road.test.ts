@@ -64,7 +64,7 @@ test.runIf(host)(
     const isHers = () => stage === 1 || stage % 2 === 0
     await Promise.all([
       goes('Ines', ines, () => (stage === BUILD ? [...APPROVALS, ...REST] : isHers() ? REST : APPROVALS)),
-      goes('Rui', rui, () => (stage === BUILD ? [CONTINUE_HERE] : isHers() ? APPROVALS : REST)),
+      goes('Rui', rui, () => (stage === BUILD ? CONTINUE_HERE : isHers() ? APPROVALS : REST)),
     ]).catch(async error => {
       await picture(ines, 'shared-ines')
       await picture(rui, 'shared-rui')

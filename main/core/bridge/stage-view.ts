@@ -26,6 +26,8 @@ export interface StageView {
   working: Work | null
   /** Another computer that works on the newest run, and when it was last heard of. */
   elsewhere: Run['drive'] | null
+  /** Somebody went on with the newest run on another computer, while this one worked on it. */
+  takenOver?: true
   /** Where the user can mend what has gone wrong in the stage's work. */
   way: WayOn | null
   /** What the stage waits for from a person: "Your answers" */

@@ -45,6 +45,8 @@ export interface StageRecord {
   beside: Map<string, UnderWay>
   /** The run that this computer works on. */
   driving: string | null
+  /** The run that somebody went on with on another computer, while this one worked on it. */
+  takenOver?: string | null
   /** How far each run's log has been read, by its id. */
   read: Record<string, number>
   /** The times of the lines that are in the record. */

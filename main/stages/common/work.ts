@@ -72,7 +72,7 @@ export function start<K extends StageKind, R extends StageRecord>(
 ): Result<StageViews[K]> {
   const controller = new AbortController()
   if (beside) r.beside.set(beside, { work, controller })
-  else Object.assign(r, { working: work, controller, error: null, missingRepository: null })
+  else Object.assign(r, { working: work, controller, error: null, missingRepository: null, takenOver: null })
   noteWork()
   store.emit(r)
   // What it sends is known as the work's, from the claim on.
@@ -122,6 +122,7 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
         .catch(error => console.error('[plovin] After a failure:', error))
     }
   }
+  const { driving } = r
   // What the work itself has changed must not look like a change that somebody else has made.
   if (signal.reason !== QUITTING) {
     for (const last of lasts) await last(store.waits(r))
@@ -135,6 +136,7 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   if (signal.reason === LOST) {
     await store.recordOf(r.project.id, true)
     if (toldWhy) r.error = toldWhy
+    else if (r.runs.some(({ id, status }) => id === driving && status !== 'canceled')) r.takenOver = driving
   }
   store.rest(r)
   if (signal.reason !== QUITTING && signal.reason !== LOST) task.ended?.(signal.aborted)

@@ -40,12 +40,15 @@ test('a run that another computer works on is left alone, until somebody continu
     error: null,
     run: { number: 1, status: 'running' },
   })
-  // Ben's agent ends, and his computer shows what has come of the run meanwhile.
+  // Ben's agent ends, and his computer tells why, and shows what has come of the run meanwhile.
   const theirs = async () => {
-    const { phase, error, working } = await ben.view('premise')
-    return { phase, error, working }
+    const { phase, error, working, takenOver } = await ben.view('premise')
+    return { phase, error, working, takenOver }
   }
-  await expect.poll(theirs).toEqual({ phase: 'brainstorm_review', error: null, working: null })
+  await expect.poll(theirs).toEqual({
+    ...{ phase: 'brainstorm_review', error: null, working: null },
+    takenOver: true,
+  })
 })
 
 test('what failed on one computer is no trouble there anymore once it went well on another', async () => {

@@ -267,3 +267,35 @@ test('a stage that another computer works on is left to it, or continued here', 
   await expect.element(button('Start stage 01')).toBeVisible()
   expect(callsOf('pipeline:take-over')).toHaveLength(3)
 })
+
+test('a colleague’s live agent is only stopped on purpose, and they are told', async () => {
+  const drive = { number: 1, device: 'other', memberId: 'mbr_ben12345', quietMs: 2000 }
+  const driven = runOf(1, { status: 'running', drive })
+  const away = view01({
+    run: driven,
+    runs: [driven],
+    elsewhere: drive,
+    stage: stageOf(1, { status: 'running' }),
+  })
+  answer({
+    'pipeline:stage01-state': () => ok(away),
+    'pipeline:take-over': () => refused('Run #1 isn’t under way.'),
+  })
+  await router.navigate('/pipeline/stage/1')
+  await render(<App />)
+  await button('Continue here').click()
+  const question = page.getByRole('alertdialog')
+  await expect.element(question).toHaveTextContent('The agent there stops in the middle of its work.')
+  await expectAccessible()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  expect(callsOf('pipeline:take-over')).toEqual([])
+  await button('Continue here').click()
+  await button('Stop it and continue here').click()
+  await expect.element(page.getByText('Run #1 isn’t under way.')).toBeVisible()
+  expect(callsOf('pipeline:take-over')).toEqual([['run_1']])
+
+  push('pipeline:stage01-event', { ...away, takenOver: true })
+  await expect.element(page.getByText('Run #1 isn’t under way.')).toBeVisible()
+  push('pipeline:stage01-event', { ...away, takenOver: true, elsewhere: null })
+  await expect.element(page.getByText('Run #1 went on somewhere else')).toBeVisible()
+})

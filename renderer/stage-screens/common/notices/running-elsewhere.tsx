@@ -1,16 +1,19 @@
 /** The notice of a stage that another computer works on, and the way to go on with its run here. */
 import { Laptop } from 'lucide-react'
+import { useState } from 'react'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { useAction, usePolling } from '../../../ui/data'
 import { relativeTime } from '../../../ui/format'
-import { Button, InlineAlert } from '../../../ui/kit'
+import { Button, ConfirmDialog, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard, useWorkspace } from '../../../ui/session'
 import type { Shown, StageHandle } from '../frame/stage-view'
 
 const ASK_MS = 15_000
 /** Who works gives a sign every 15 seconds. */
 const SILENT_MS = 60_000
+
+const isAlive = ({ quietMs }: NonNullable<StageView['elsewhere']>) => quietMs <= SILENT_MS
 
 export interface RunningElsewhereProps {
   s: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload'>>
@@ -19,19 +22,30 @@ export interface RunningElsewhereProps {
 }
 
 export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
-  const { elsewhere, run } = s.state
+  const { elsewhere, run, takenOver } = s.state
   const own = useWorkspace().me?.membership?.id
   const name = useMemberName(elsewhere?.memberId)
   const { busy, error, run: act } = useAction<'take over'>()
   usePolling(s.reload, Boolean(elsewhere), ASK_MS)
-  if (!elsewhere || !run) return null
+  const [asking, setAsking] = useState(false)
+  if (!run) return null
+  if (!elsewhere)
+    return (
+      takenOver && (
+        <InlineAlert tone="info" icon={Laptop} title={`Run #${run.number} went on somewhere else`}>
+          Somebody has continued it on another computer. The work here has stopped.
+        </InlineAlert>
+      )
+    )
   // Without a run of its own, such work is free for others as soon as it gives no more signs.
   const canTake = elsewhere.number > 0
 
-  async function continueHere() {
+  async function continueHere(sure = false) {
+    setAsking(false)
     // The work may have ended since the last time that it was asked about.
     const now = await s.reload()
     if (!now?.elsewhere || !now.run) return
+    if (!sure && isAlive(now.elsewhere)) return setAsking(true)
     const { id } = now.run
     const taken = await act(
       'take over',
@@ -45,7 +59,7 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
   }
 
   const who = elsewhere.memberId === own ? 'You are' : `${name ?? 'Somebody'} is`
-  const silent = elsewhere.quietMs > SILENT_MS
+  const silent = !isAlive(elsewhere)
   const sign = `Last sign: ${relativeTime(new Date(Date.now() - elsewhere.quietMs).toISOString())}.`
   return (
     <InlineAlert
@@ -60,7 +74,7 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
               loading={busy !== null || s.pending}
               disabled={s.remembered}
               title="The other computer stops, and the work goes on here."
-              onClick={continueHere}
+              onClick={() => continueHere()}
             >
               Continue here
             </Button>
@@ -70,7 +84,19 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
     >
       {error ??
         (busy && 'Getting everything ready here. The other computer works on until then.') ??
-        `${who} working on it on another computer. ${sign}${silent ? ' That computer may be asleep or switched off.' : ''}`}
+        `${who} working on it on another computer${takenOver ? ', and the work here has stopped' : ''}. ${sign}${silent ? ' That computer may be asleep or switched off.' : ''}`}
+      {asking && (
+        <ConfirmDialog
+          icon={Laptop}
+          title={`Stop the work on ${elsewhere.memberId === own ? 'your other computer' : `${name ?? 'somebody'}’s computer`}?`}
+          confirm="Stop it and continue here"
+          busy={false}
+          onConfirm={() => continueHere(true)}
+          onClose={() => setAsking(false)}
+        >
+          <p>{`${who} working on run #${run.number} right now. The agent there stops in the middle of its work.`}</p>
+        </ConfirmDialog>
+      )}
     </InlineAlert>
   )
 }
