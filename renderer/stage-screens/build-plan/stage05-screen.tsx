@@ -168,7 +168,7 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
                 feedback={feedback}
                 onFeedback={setFeedback}
                 feedbackField={feedbackField}
-                showFeedback={canRegenerate}
+                canRegenerate={canRegenerate}
                 onPreview={() => setOpen({ dialog: 'preview' })}
               />
             </Panes>

@@ -176,6 +176,14 @@ describe('a list in review', () => {
     await expect.element(field('Feedback for the next run')).toHaveValue('')
   })
 
+  test('that a colleague approves meanwhile leaves the feedback there for the next change', async () => {
+    await render(<App />)
+    await field('Feedback for the next run').fill('Merge the two.')
+    push('pipeline:stage02-event', { ...listed, phase: 'approved', stage: stageOf(2, APPROVED) })
+    await expect.element(button('Regenerate with feedback')).not.toBeInTheDocument()
+    await expect.element(field('Feedback for the next run')).toHaveValue('Merge the two.')
+  })
+
   test('is read as it will be approved, also when somebody has uploaded a version of their own', async () => {
     answer({
       'pipeline:stage02-state': () => ok({ ...listed, uploaded: true }),

@@ -135,7 +135,7 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
             onFeedback={setFeedback}
             feedbackField={feedbackField}
             editable={inputsEditable}
-            showFeedback={canRegenerate}
+            canRegenerate={canRegenerate}
             premise={premise}
           />
           <FeaturesPanel

@@ -382,6 +382,14 @@ describe('a document', () => {
     await expect.poll(path).toBe('/pipeline/stage/2')
   })
 
+  test('that a colleague approves meanwhile leaves there what the user was writing', async () => {
+    await render(<App />)
+    await field('Message to the agent').fill('Tighten it.')
+    push('pipeline:stage01-event', { ...reviewing, phase: 'approved', stage: stageOf(1, APPROVED) })
+    await expect.element(field('Message to the agent')).toBeDisabled()
+    await expect.element(field('Message to the agent')).toHaveValue('Tighten it.')
+  })
+
   test('is read and commented on, but not changed, by a reviewer', async () => {
     const { permissions, ...rest } = me()
     const reviewer = { canApproveDocuments: false, canApproveCode: false, canDeploy: false }

@@ -16,7 +16,7 @@ export interface PlanRailProps {
   feedback: string
   onFeedback: (feedback: string) => void
   feedbackField: RefObject<HTMLTextAreaElement | null>
-  showFeedback: boolean
+  canRegenerate: boolean
   onPreview: () => void
 }
 
@@ -27,7 +27,7 @@ export function PlanRail({
   feedback,
   onFeedback,
   feedbackField,
-  showFeedback,
+  canRegenerate,
   onPreview,
 }: PlanRailProps) {
   const { state } = s
@@ -75,7 +75,8 @@ export function PlanRail({
             <p className={styles.none}>The plan takes nothing for granted.</p>
           )}
         </PaneSection>
-        {showFeedback && (
+        {/* What a colleague’s approval has cut short can go with the next change. */}
+        {(canRegenerate || feedback.trim()) && (
           <PaneSection title={<label htmlFor="plan-feedback">Feedback for the next run</label>}>
             <Textarea
               ref={feedbackField}
@@ -83,7 +84,7 @@ export function PlanRail({
               rows={4}
               maxLength={LONGEST.feedback}
               placeholder={exampleOf(plan, state)}
-              disabled={state.working !== null}
+              disabled={state.working !== null || !canRegenerate}
               value={feedback}
               onChange={event => onFeedback(event.target.value)}
             />

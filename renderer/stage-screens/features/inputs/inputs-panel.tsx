@@ -28,7 +28,7 @@ export interface InputsPanelProps {
   onFeedback: (feedback: string) => void
   feedbackField: RefObject<HTMLTextAreaElement | null>
   editable: boolean
-  showFeedback: boolean
+  canRegenerate: boolean
   premise: number | null
 }
 
@@ -40,7 +40,7 @@ export function InputsPanel({
   onFeedback,
   feedbackField,
   editable,
-  showFeedback,
+  canRegenerate,
   premise,
 }: InputsPanelProps) {
   const { iteration, shipped, backlog, working, checkout } = state
@@ -111,7 +111,8 @@ export function InputsPanel({
             onChange={event => onDraft({ ...draft, instructions: event.target.value })}
           />
         </Field>
-        {showFeedback && (
+        {/* What a colleague’s approval has cut short can go with the next change. */}
+        {(canRegenerate || feedback.trim()) && (
           <div>
             <Field label="Feedback for the next run">
               <Textarea

@@ -2,7 +2,7 @@
 import { ArrowDown } from 'lucide-react'
 import { type RefObject, useMemo, useState } from 'react'
 import type { Stage01View } from '../../../../main/stages/definition/premise/records'
-import { apiCacheKey } from '../../../ui/data'
+import { apiCacheKey, useDraft } from '../../../ui/data'
 import { Button, cx } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
 import { FAILURE_TITLE, Pane, PaneHead, StepFailure, useStageAgent, WorkingLine } from '../../common'
@@ -32,6 +32,9 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
   const { phase, working, conversation, error, missingRepository, projectId } = state
   const { canRun } = useStageAccess()
   const agent = useStageAgent()
+
+  /** What a colleague’s approval has cut short can go with the next change. */
+  const [unsent] = useDraft(messageKey(projectId), '')
 
   const paired = useMemo(() => pairQuestions(conversation), [conversation])
   const waiting = useMemo(() => pendingQuestions(paired), [paired])
@@ -125,13 +128,13 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
           </Button>
         )}
       </div>
-      {placeholder && (
+      {(placeholder || unsent.trim()) && (
         <Composer
           field={composer}
           draftKey={messageKey(projectId)}
-          placeholder={placeholder}
+          placeholder={placeholder ?? ''}
           rows={rowsFor(state, cardOpen)}
-          busy={busy}
+          busy={busy || !placeholder}
           pending={pending}
           onSend={phase === 'spec_review' ? s.requestChanges : s.reply}
         />
