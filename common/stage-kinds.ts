@@ -230,3 +230,10 @@ export const kindOf = ({ kind, number }: Kinded): StageKind | null => kind || ST
 
 export const stageOfKind = <S extends Kinded>(stages: readonly S[], kind: StageKind): S | null =>
   stages.find(stage => kindOf(stage) === kind) ?? null
+
+/**
+ * Whether an AI teammate owns a stage. What they own is kept as numbers, and each means the kind that has it in the
+ * standard pipeline: templates number their stages freely.
+ */
+export const ownsStage = (owns: 'all' | readonly number[], stage: Kinded): boolean =>
+  owns === 'all' || owns.some(number => STAGE_KINDS[number - 1] === kindOf(stage))

@@ -8,7 +8,7 @@ import { answer, callsOf } from '../for-tests/fake-bridge'
 import { card, me } from '../for-tests/people'
 import { ok, openProjectScreen, refused } from '../for-tests/project-screen'
 import { memberOf as joinedOf } from '../settings/for-tests'
-import { FIELD_OPS, JONAS, TIDEWATCH, YOU } from '../team/common/for-tests'
+import { CLINIC, FIELD_OPS, JONAS, TIDEWATCH, YOU } from '../team/common/for-tests'
 import { exampleTeam } from '../team/messages/for-tests'
 import { App } from '../ui/app/app'
 import { router } from '../ui/app/router'
@@ -157,11 +157,16 @@ test('without a project there is no work to give', async () => {
 })
 
 test('work is given to who owns the stage', async () => {
-  const projects = [TIDEWATCH, FIELD_OPS].map(({ name }) => card(name))
+  // Without the features: what follows them has moved up.
+  const short = {
+    ...CLINIC,
+    stages: CLINIC.stages.toSpliced(1, 1).map((stage, index) => ({ ...stage, number: index + 1 })),
+  }
+  const all = [TIDEWATCH, FIELD_OPS, short]
   answer({
-    'pipeline:list-projects': () => ok(projects),
+    'pipeline:list-projects': () => ok(all.map(({ name }) => card(name))),
     'pipeline:get-project': id =>
-      ok({ paused: false, stages: [TIDEWATCH, FIELD_OPS].find(each => each.id === id)!.stages } as never),
+      ok({ paused: false, stages: all.find(each => each.id === id)!.stages } as never),
     'agentic-team:assign': () => refused('Features has gone on meanwhile.'),
   })
   await render(<App />)
@@ -179,6 +184,8 @@ test('work is given to who owns the stage', async () => {
   await select('Teammate').selectOptions('Quill · Product lead')
   await select('Project').selectOptions('Field Ops')
   await expect.element(dialog).toHaveTextContent('This stage is done')
+  await select('Project').selectOptions(CLINIC.name)
+  await expect.element(select('Stage')).toHaveTextContent(/^01 · Premise \/ Need$/)
   await select('Project').selectOptions('Tidewatch')
   await expectAccessible()
 
@@ -241,7 +248,7 @@ test('a teammate is made from a preset, and then as the user wants it', async ()
   const stage = (label: string) => dialog.getByRole('checkbox', { name: label })
   await stage('All stages').click()
   await stage('All stages').click()
-  await stage('10').click()
+  await stage('10 · Deploy to production').click()
   await stage('02').click()
   await expect.element(dialog).toHaveTextContent('2 stages')
   await button('Remove GitHub').click()

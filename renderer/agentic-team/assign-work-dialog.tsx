@@ -2,13 +2,14 @@
 import { ListPlus } from 'lucide-react'
 import { useState } from 'react'
 import { LONGEST } from '../../common/limits'
+import { ownsStage } from '../../common/stage-kinds'
 import type { Project } from '../../main/session/records'
 import type { AssignmentInput, Teammate } from '../../main/team/records'
 import { stageLabel } from '../team/common'
 import { useAction, useApi } from '../ui/data'
 import { Button, Dialog, Field, InlineAlert, Input, Select } from '../ui/kit'
 import styles from './agentic-team.module.css'
-import { orchestratorOf, ownsStage } from './words'
+import { orchestratorOf } from './words'
 
 export interface AssignWorkDialogProps {
   teammates: Teammate[]
@@ -38,7 +39,7 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
     [projectId],
   ).data
   const teammate = teammates.find(({ id }) => id === teammateId) ?? preselected
-  const owned = project?.stages.filter(({ number }) => teammate && ownsStage(teammate.owns, number)) ?? []
+  const owned = project?.stages.filter(stage => teammate && ownsStage(teammate.owns, stage)) ?? []
   // What is done already is rarely meant.
   const stage =
     owned.find(({ number }) => String(number) === picked.stage) ??

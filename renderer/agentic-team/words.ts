@@ -1,4 +1,4 @@
-/** The words and signs of AI teammates, what they own, and how they and their work are found. */
+/** The words and signs of AI teammates, and how they and their work are found. */
 import {
   CirclePause,
   Clock,
@@ -10,7 +10,7 @@ import {
   Plug,
   Plus,
 } from 'lucide-react'
-import type { Assignment, StagesOwned, Teammate } from '../../main/team/records'
+import type { Assignment, Teammate } from '../../main/team/records'
 import { toolName } from '../ui/format'
 import type { KitIcon, StatusTone } from '../ui/kit'
 
@@ -54,11 +54,6 @@ const SHORT: Partial<Record<string, string>> = {
 }
 
 export const shortToolName = (id: string) => SHORT[id] ?? toolName(id)
-
-// ── What they own ────────────────────────────────────────────────────────────────────────────────────────────────
-
-export const ownsStage = (owns: StagesOwned, stageNumber: number) =>
-  owns === 'all' || owns.includes(stageNumber)
 
 // ── Finding them ─────────────────────────────────────────────────────────────────────────────────────────────────
 

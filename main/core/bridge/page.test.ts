@@ -66,6 +66,7 @@ const NAMED_OTHERWISE: Record<string, string> = {
   'workspace.remove': 'workspace:remove-member',
   'workspace.resend': 'workspace:resend-invite',
   'workspace.onAccessLost': 'workspace:access-lost',
+  'workspace.onRoleChanged': 'workspace:role-changed',
   'connectivity.onChange': 'connectivity:changed',
   'deepLinks.takePendingInvite': 'deep-links:take-invite',
   'deepLinks.takePendingRun': 'deep-links:take-run',
@@ -108,7 +109,7 @@ test('every operation reaches the channel that its name says, and every channel 
   const channels = Object.values(channelTables).flatMap(table => Object.values(table))
   expect(wires.map(wire => wire.channel).sort()).toEqual([...channels].sort())
   const kinds = wires.map(wire => wire.kind)
-  expect(['invoke', 'send', 'on'].map(kind => kinds.filter(k => k === kind).length)).toEqual([323, 4, 26])
+  expect(['invoke', 'send', 'on'].map(kind => kinds.filter(k => k === kind).length)).toEqual([323, 4, 27])
 })
 
 test('arguments travel in order, absent ones absent, four of them with a default', async () => {

@@ -93,8 +93,9 @@ export default function bridge(port: BridgePort, platform: string) {
     diagnostics: requests(DiagnosticsChannels),
     ecosystem: { update: tell(EcosystemChannels.update) },
     workspace: {
-      ...requests(WorkspaceChannels, 'accessLost'),
+      ...requests(WorkspaceChannels, 'accessLost', 'roleChanged'),
       onAccessLost: (listener: () => void): Off => port.on(WorkspaceChannels.accessLost, () => listener()),
+      onRoleChanged: on(WorkspaceChannels.roleChanged),
     },
     connectivity: {
       ...requests(ConnectivityChannels, 'changed'),

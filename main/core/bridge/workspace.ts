@@ -27,6 +27,7 @@ export const WorkspaceChannels = channels(
     list: ask<() => Result<WorkspaceSummary[]>>(),
     select: ask<(id: string) => Result<WorkspaceAccess>>(),
     accessLost: news<() => void>(),
+    roleChanged: news<() => void>(),
   },
   {
     remove: 'workspace:remove-member',

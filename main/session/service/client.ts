@@ -12,6 +12,7 @@ import { getIdToken } from '../id-token'
 import { reportNetworkError, reportReachable } from '../reachability'
 import { accessDenied, removed, sessionEnded } from '../workspace/access-lost'
 import { activeUser, activeWorkspaceId, signedInUser } from '../workspace/active'
+import { roleTold } from '../workspace/role'
 import { activeDrive, driveLost } from './drive'
 import { wayInWords } from './older-service'
 
@@ -114,9 +115,10 @@ export async function request(
     headers,
     body: body === undefined ? undefined : JSON.stringify(body, withoutSecrets),
   })
-  return response.ok
-    ? ok({ response: response.data, workspaceId: headers['x-workspace-id'] ?? null })
-    : response
+  if (!response.ok) return response
+  const asked = headers['x-workspace-id'] ?? null
+  roleTold(response.data.headers.get('x-role'), asked)
+  return ok({ response: response.data, workspaceId: asked })
 }
 
 /** Any answer shows that the service can be reached, also a refusal. */

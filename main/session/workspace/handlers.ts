@@ -5,6 +5,7 @@ import { WorkspaceChannels } from '../../core/bridge/workspace'
 import { create, list, resolve, select } from './access'
 import { onAccessLost } from './access-lost'
 import { invite, letter, members, remove, rename, resend, roles, setRole } from './members'
+import { onRoleChanged } from './role'
 
 const text = (value: unknown) => String(value ?? '')
 
@@ -22,4 +23,5 @@ export function registerWorkspaceHandlers(): void {
   handle(WorkspaceChannels.resend, (_, id) => resend(text(id)))
   handle(WorkspaceChannels.letter, (_, id) => letter(text(id)))
   onAccessLost(() => push(WorkspaceChannels.accessLost))
+  onRoleChanged(() => push(WorkspaceChannels.roleChanged))
 }

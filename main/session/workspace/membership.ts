@@ -4,6 +4,7 @@ import type { Result } from '../../core/result'
 import type { MeRecord } from '../account-records'
 import { call } from '../service/client'
 import { activeUser, activeWorkspaceId } from './active'
+import { roleTold } from './role'
 
 /** By user and workspace. */
 const known = new Map<string, string>()
@@ -18,6 +19,7 @@ export async function readMe(): Promise<Result<MeRecord>> {
   const { user, workspace, membership } = me.data
   // Somebody who left and was invited again is another member, so each answer counts.
   if (membership) known.set(keyOf(user?.id, workspace?.id), membership.id)
+  roleTold(membership?.role, workspace?.id, user?.id)
   return me
 }
 

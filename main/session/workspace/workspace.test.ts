@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { newId } from '../../../services/house'
 import { remember as rememberSecret } from '../../core/process'
 import { guardWork, type WorkItem } from '../../core/work-guard'
-import { must, type TestServices, testServices } from '../for-tests'
+import { must, strangeService, type TestServices, testServices } from '../for-tests'
 import { onSessionChange } from '../id-token'
 import { listProjects } from '../service/projects'
 import { create, list, onWorkspaceSwitch, resolve, select } from './access'
@@ -19,6 +19,7 @@ import {
   selectedWorkspaceId,
 } from './active'
 import { invite, members, remove, rename, setRole } from './members'
+import { onRoleChanged } from './role'
 
 const work: WorkItem[] = []
 guardWork(() => work)
@@ -115,6 +116,27 @@ test('a session that was ended elsewhere is told of at the next request, and not
   expect(await listProjects()).toMatchObject({ error: { code: 'unauthorized' } })
   expect(await resolve()).toMatchObject({ error: { code: 'unauthorized' } })
   expect(lost.mock.calls).toEqual([[workspace?.id]])
+})
+
+test('the next answer tells of another role, once, whichever way it went', async () => {
+  const { db } = await signedIn()
+  await home()
+  const changed = vi.fn()
+  onTestFinished(onRoleChanged(changed))
+  must(await listProjects())
+  expect(changed).not.toHaveBeenCalled()
+  for (const [index, role] of (['reviewer', 'product_builder'] as const).entries()) {
+    await db.updateTable('members').set({ role }).execute()
+    // A refusal tells it, too.
+    expect(await rename('Mine')).toMatchObject({ error: { code: 'forbidden' } })
+    must(await listProjects())
+    expect((await home()).membership?.role).toBe(role)
+    expect(changed).toHaveBeenCalledTimes(index + 1)
+  }
+
+  await strangeService(() => ({ body: '{"data":[]}' }))
+  must(await listProjects())
+  expect(changed).toHaveBeenCalledTimes(2)
 })
 
 test('a switch is remembered for each user, and work under way stays where it began', async () => {

@@ -219,6 +219,16 @@ test('the next stage is the first that isn’t done, also behind one that was on
   expect(nextStage({ stages: stages.with(1, stage(2, 'needs_review')) })?.number).toBe(2)
 })
 
+test('a teammate owns the kinds that have their numbers in the standard pipeline, whatever their place in another', () => {
+  const team = [mate('iris', { owns: [3, 4] }), mate('compass', { owns: [5] })]
+  const ownerAt = (number: number, kind?: Stage['kind']) =>
+    ownerOf(team, { ...stage(number, 'not_started'), kind } as Stage)?.id
+  expect(ownerAt(3, 'phase_breakdown')).toBe('compass')
+  expect(ownerAt(7, 'screen_flow')).toBe('iris')
+  expect(ownerAt(5, 'implementation')).toBeUndefined()
+  expect(ownerAt(4)).toBe('iris')
+})
+
 test('a stage has one owner, who gets what was approved since they came and nobody has begun', () => {
   const team = [
     mate('atlas', { preset: 'orchestrator' }),

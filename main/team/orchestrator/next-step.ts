@@ -3,6 +3,7 @@
 
 import { waitsForInWords } from '../../../common/older-words'
 import { GONE_MS } from '../../../common/runs'
+import { ownsStage } from '../../../common/stage-kinds'
 import { uncapitalized } from '../../../common/texts'
 import { toolName } from '../../../common/tools'
 import type { WaitsFor } from '../../../common/waits-for'
@@ -189,10 +190,8 @@ export const stageBefore = ({ stages }: Pick<Project, 'stages'>, { number }: Sta
     .sort((one, other) => other.number - one.number)[0] ?? null
 
 /** The first one, when several own the stage. */
-export const ownerOf = (teammates: readonly Teammate[], { number }: Stage): Teammate | null =>
-  teammates.find(
-    mate => !mate.paused && !isOrchestrator(mate) && (mate.owns === 'all' || mate.owns.includes(number)),
-  ) ?? null
+export const ownerOf = (teammates: readonly Teammate[], stage: Stage): Teammate | null =>
+  teammates.find(mate => !mate.paused && !isOrchestrator(mate) && ownsStage(mate.owns, stage)) ?? null
 
 /**
  * Whose work the next stage has become by itself. It counts only when its turn has come since they are there, and since

@@ -220,7 +220,7 @@ test('behind an automatic gate the work goes on as the next teammate’s, once i
   const t = await testStages({ pipelineFile: { content: PIPELINE } })
   await add('orchestrator')
   const quill = await add('product', { tools: ['claude_code', 'figma'] })
-  const compass = await add('planner', { owns: [3] })
+  const compass = await add('planner')
   await t.approve('premise')
   t.remove('claude')
   const ines = await start(t)

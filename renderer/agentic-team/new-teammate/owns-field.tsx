@@ -2,7 +2,7 @@
 import { useId } from 'react'
 import { STAGE_KINDS } from '../../../common/stage-kinds'
 import type { StagesOwned } from '../../../main/team/records'
-import { counted, pad2 } from '../../ui/format'
+import { counted, usualStage } from '../../ui/format'
 import { Checkbox } from '../../ui/kit'
 import styles from './new-teammate.module.css'
 
@@ -33,7 +33,7 @@ export function OwnsField({ owns, onChange }: OwnsFieldProps) {
           STAGES.map(stage => (
             <Checkbox
               key={stage}
-              label={pad2(stage)}
+              label={usualStage(stage)}
               checked={owns.includes(stage)}
               onChange={event =>
                 onChange(

@@ -404,6 +404,12 @@ describe('a document', () => {
     await expect.element(page.getByText('Waiting for a builder’s approval')).toBeVisible()
     await expect.element(field('Message to the agent')).not.toBeInTheDocument()
     await expectAccessible()
+
+    // Somebody has made them a builder meanwhile.
+    answer({ 'workspace:resolve': () => ok({ status: 'ready', me: me() }) })
+    push('workspace:role-changed')
+    await expect.element(button('Approve SPEC.md')).toBeEnabled()
+    await expect.element(page.getByText('View and comment')).not.toBeInTheDocument()
   })
 })
 

@@ -150,6 +150,7 @@ export function WorkspaceProvider({ children }: { children: ReactNode }) {
     void refresh()
     return window.plovin?.workspace.onAccessLost(accessLost)
   }, [refresh, accessLost])
+  useEffect(() => window.plovin?.workspace.onRoleChanged(() => void refresh()), [refresh])
   useOnReconnect(() => {
     if (state.error) void refresh()
   })
