@@ -109,7 +109,7 @@ test('every operation reaches the channel that its name says, and every channel 
   const channels = Object.values(channelTables).flatMap(table => Object.values(table))
   expect(wires.map(wire => wire.channel).sort()).toEqual([...channels].sort())
   const kinds = wires.map(wire => wire.kind)
-  expect(['invoke', 'send', 'on'].map(kind => kinds.filter(k => k === kind).length)).toEqual([323, 4, 27])
+  expect(['invoke', 'send', 'on'].map(kind => kinds.filter(k => k === kind).length)).toEqual([324, 4, 27])
 })
 
 test('arguments travel in order, absent ones absent, four of them with a default', async () => {
