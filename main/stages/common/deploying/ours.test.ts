@@ -7,7 +7,8 @@ import { setIdTokenSource } from '../../../session/id-token'
 import { testStages } from '../../for-tests'
 import { takeRun } from '../../release/drive/take-run'
 import { store } from '../../release/store'
-import { isOvertaken, mustBeOurs } from './ours'
+import { workNow } from '../record'
+import { isOvertaken, mustBeOurs, whileLeftAlone } from './ours'
 
 test('before it changes anything, a release waits for the service that tells whose it is', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
@@ -101,4 +102,30 @@ test('a service that never answers keeps no address from being put back', async 
   const nextStep = mustBeOurs(journey)
   stop.abort('Stopped.')
   await expect(nextStep).rejects.toBe('Stopped.')
+})
+
+test('whoever quits between two tries to put something back doesn’t wait for the next', async () => {
+  const t = await testStages({ upTo: 'deploy_production' })
+  const r = must(await store.recordOf(t.id))
+  const job = { signal: new AbortController().signal, say() {}, lose() {}, atEnd() {} }
+  await inDrive(null, () => takeRun(r, job, 'deploy'))
+  const run = await inDrive(null, () => takeRun(r, job, 'rollback'))
+  const journey = { r, run, context: { environment: 'production', deployment: { id: 'dep_1' } } } as never
+  const { fetch } = globalThis
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    r.working = null
+  })
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (...asked) => {
+    const answer = await fetch(...asked)
+    if (!/\/me\b/.test(String(asked[0]))) return answer
+    const { data } = (await answer.json()) as { data: object }
+    return Response.json({ data: { ...data, permissions: { canDeploy: false } } })
+  })
+  r.working = { ...workNow(''), step: null, kind: 'undo', windDownMs: 120_000 }
+  const tries: unknown[] = []
+  const done = whileLeftAlone(journey, async () => tries.push(r.working?.windDownMs) > 1)
+  await expect.poll(() => r.working?.windDownMs).toBe(0)
+  await done
+  expect(tries).toEqual([120_000, 120_000])
 })
