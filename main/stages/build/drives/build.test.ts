@@ -308,10 +308,17 @@ test('a task is done when its agent says so, and has something to show for it', 
   expect(await work({ say: 'Shall I go on?' })).toBe(asks)
   expect(t.remote.subjects(r.phases[0]!.branch!)[0]).toMatch(/^docs/)
 
-  // Asked how it has ended, it goes on.
-  t.planTurn(ASKED_HOW_IT_ENDED, [{ write: 'rest.js', content: 'rest\n' }, { say: 'COMMIT: feat: both' }])
   const outside = join(realpathSync(t.home), 'notes.md')
   writeFileSync(join(t.home, '.claude/settings.json'), JSON.stringify({ permissions: { allow: ['Write'] } }))
+  const both = [
+    { write: 'half.js', content: 'more\n' },
+    { write: outside, content: 'Mine\n' },
+  ]
+  expect(await work(...both, { say: 'Shall I go on?' })).toBe(asks)
+  expect(t.task()).toMatchObject({ files: ['half.js'], outside: [outside] })
+
+  // Asked how it has ended, it goes on.
+  t.planTurn(ASKED_HOW_IT_ENDED, [{ write: 'rest.js', content: 'rest\n' }, { say: 'COMMIT: feat: both' }])
   expect(await work({ write: outside, content: 'Mine\n' }, { say: 'Shall I go on?' })).toBeNull()
   const lines = r.focusLines.map(({ text }) => text)
   expect(lines).toContain(`! Written outside the checkout: ${outside}`)

@@ -1,5 +1,6 @@
 // The agent's last word on a task decides: its work is committed, waits for an answer, or can't go on.
 
+import { isAbsolute } from 'node:path'
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
 import { newFailure, type WayOn } from '../../../core/result'
 import { isSecret, type Tree } from '../../../git'
@@ -21,7 +22,9 @@ import { commitWork } from './commit'
 import { workOn } from './frame'
 import { logReply, type replyCollector } from './reply'
 
-export const withoutMeta = (files: Iterable<string>): string[] => [...files].filter(path => !isMeta(path))
+/** What an agent has written outside the checkout is told apart from the task's files. */
+export const withoutMeta = (files: Iterable<string>): string[] =>
+  [...files].filter(path => !isMeta(path) && !isAbsolute(path))
 
 /** What every step of a task's turn needs. */
 export interface TaskTurn {
