@@ -58,7 +58,7 @@ test('a run of a project’s first stage is seen, followed and stopped on its pi
   await page.getByRole('link', { name: 'Templates' }).click()
   await page.getByRole('link', { name: 'Pipeline' }).click()
   await stage.getByText('Run #1 · queued by ines').waitFor()
-  await page.getByText('Stage 1 of 10 · Premise / Need queued').waitFor()
+  await page.getByText('Stage 1 of 10 · Premise / Need waits for your go-ahead').waitFor()
   await button('View logs').click()
   await page.getByText('Nothing logged yet.').waitFor()
 

@@ -148,12 +148,12 @@ test('two people talk at the same time, and over a line that breaks', async () =
   // Rui's message arrives, and he doesn't learn of it.
   line.loseAnswers()
   await say(rui, 'At noon.')
-  const retry = rui.getByRole('log').getByRole('button', { name: 'Retry' })
-  await retry.waitFor()
+  const onItsWay = rui.getByRole('log').getByText('Sending…')
+  await onItsWay.waitFor()
   await ines.getByText('At noon.').first().waitFor()
   line.cut()
   await say(rui, 'Or at one?')
-  await expect.poll(() => retry.count()).toBe(2)
+  await expect.poll(() => onItsWay.count()).toBe(2)
   await picture(rui, 'messages-offline')
   await say(ines, 'Noon is fine.')
 

@@ -11,15 +11,10 @@ import { storable } from '../commands/stash'
 import { bringBackKeys, copyKeys } from './keys'
 import { keep } from './move-to-stash'
 import { type Files, filesIn, treeOfFolder } from './own-index'
+import { writtenIn } from './written'
 
 /** Repositories where this process has others' programs at work. */
 const begun = new Set<string>()
-
-/**
- * What such programs have written, by repository: the next ones may go on with it, and it is nobody's unfinished work. Each file is
- * known by its content, so that it is the user's again once they have changed it.
- */
-const written = new Map<string, Map<string, string>>()
 
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'guarded')
 
@@ -70,13 +65,13 @@ async function changedSince(handle: CheckoutHandle, entry: string): Promise<stri
   const committed = await filesIn(handle, `${entry}^1`)
   const before = await filesIn(handle, entry)
   const now = await filesIn(handle, await treeOfFolder(handle))
-  const known = written.get(handle.gitDir)
+  const known = writtenIn(handle.gitDir)
   const changed = [...new Set([...before.keys(), ...now.keys()])].filter(
     path => before.get(path) !== now.get(path),
   )
   const lost = changed.filter(path => {
     const content = before.get(path)
-    return content && content !== committed.get(path) && content !== known?.get(path)
+    return content && content !== committed.get(path) && content !== known.get(path)
   })
   noteWritten(handle, changed, now)
   await flushFiles(changed.filter(path => now.has(path)).map(path => join(handle.dir, path)))
@@ -85,7 +80,6 @@ async function changedSince(handle: CheckoutHandle, entry: string): Promise<stri
 
 /** These files are as others' programs have left them, or as a commit has them that is found again. */
 export function noteWritten({ gitDir }: CheckoutHandle, paths: readonly string[], files: Files): void {
-  const known = written.get(gitDir) ?? new Map<string, string>()
-  written.set(gitDir, known)
+  const known = writtenIn(gitDir)
   for (const path of paths) known.set(path, files.get(path) ?? '')
 }

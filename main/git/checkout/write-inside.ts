@@ -3,6 +3,7 @@
 import { rm } from 'node:fs/promises'
 import { replaceFile } from '../../../common/node/replace-file'
 import { placeInside } from './place-inside'
+import { noteDocument } from './written'
 
 /** Null: there is to be no such file. */
 export async function writeInside(
@@ -11,6 +12,7 @@ export async function writeInside(
   content: string | Uint8Array | null,
 ): Promise<void> {
   const place = await placeInside({ dir: checkout, display: 'the repository' }, path)
-  if (content === null) await rm(place, { recursive: true, force: true })
-  else replaceFile(place, content)
+  if (content === null) return rm(place, { recursive: true, force: true })
+  replaceFile(place, content)
+  noteDocument(checkout, path, content)
 }
