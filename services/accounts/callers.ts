@@ -97,9 +97,9 @@ export function signedIn(house: House): MiddlewareHandler<Vars> {
     })
     const { member_id: memberId, workspace_id: workspaceId, role } = holder
     c.set('membership', memberId && workspaceId && role ? { memberId, workspaceId, role } : null)
+    await next()
     // An open window learns from any answer that somebody has given its user another role.
     if (role) c.header('x-role', role)
-    await next()
   }
 }
 

@@ -148,7 +148,7 @@ test('two people talk at the same time, and over a line that breaks', async () =
   // Rui's message arrives, and he doesn't learn of it.
   line.loseAnswers()
   await say(rui, 'At noon.')
-  const onItsWay = rui.getByRole('log').getByText('Sending…')
+  const onItsWay = rui.getByRole('log').getByText('Goes out when the connection is back.')
   await onItsWay.waitFor()
   await ines.getByText('At noon.').first().waitFor()
   line.cut()

@@ -1,5 +1,4 @@
 /** Approves what the stage shows, with a note. */
-import { useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { Failure } from '../../../../main/core/result'
 import { ask, useApi, useDraft } from '../../../ui/data'
@@ -21,8 +20,6 @@ export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'ne
 export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
   const { projectId, stage } = s.state
   const [note, setNote] = useDraft(`approval:${projectId}:${stage.number}`, '')
-  // Nobody sees what changes behind the dialog.
-  const [shown] = useState(s.markShown)
   const comments = useApi(
     'comments.open',
     async () => ({ ok: true, data: await ask(() => window.plovin!.comments.open(projectId, stage.number)) }),
@@ -30,7 +27,7 @@ export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }:
     { keep: false },
   )
   async function run() {
-    const refusal = await approve(note.trim() || null, (await shown) ?? '')
+    const refusal = await approve(note.trim() || null, (await s.markShown()) ?? '')
     if (!refusal) setNote('')
     return refusal
   }
