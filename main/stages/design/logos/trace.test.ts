@@ -444,6 +444,14 @@ test('straight edges that lie in squares by chance hide no faint drawing', async
   expect(colors).toEqual(['#1D4ED8', '#3B66E0'])
 })
 
+test('a logo of straight bars keeps their color, and what is faint beside them', async () => {
+  const bars = Array.from({ length: 18 }, (_, at) => `M${20 * at + 10} 20h10v${60 + (at % 4) * 10}h-10Z`)
+  const drawing = `<path d="${bars.join('')}" fill="${NAVY}"/>`
+  const faint = `${drawing}<path d="M203 333L213 321L227 335Z" fill="#C8D2E0"/>`
+  expect((await logoFrom(await drawn(drawing, [400, 400]).toBuffer())).colors).toEqual([NAVY])
+  expect((await logoFrom(await drawn(faint, [400, 400]).toBuffer())).colors).toEqual([NAVY, '#C8D2E0'])
+})
+
 const DISC = '<circle cx="200" cy="150" r="120" fill="#2E9E4F"/>'
 
 test.each([

@@ -1,7 +1,7 @@
 // Reads the pixels of a PNG, JPEG or WebP file.
 
 import type { Rgb } from '../../../../core/bridge/brand'
-import { squaresOf, timesEnlarged } from './enlarged'
+import { softnessOf, squaresOf, withoutSquares } from './enlarged'
 import { cornersOf } from './palette'
 import { distance, PAPER, type Picture } from './pixels'
 
@@ -46,7 +46,8 @@ export async function decodeLogo(bytes: Uint8Array, onDark: boolean): Promise<Lo
   const seen = await withoutClearEdge(whole)
   const { isClear, around } = groundFor(seen)
   const flat = await flattened(seen, around)
-  const picture = await madeSmaller(flat, 3, timesEnlarged(flat))
+  const side = squaresOf(flat, whole.isNoisy)
+  const picture = side ? withoutSquares(flat, 3, side) : await madeSmaller(flat, softnessOf(flat))
   const corners = cornersOf(picture)
   const isPlain = !isClear && (onDark || Math.min(...corners) >= PAPER)
   const ground = isPlain ? (corners.map(Math.round) as Rgb) : around
@@ -100,7 +101,8 @@ export async function asPicture(bytes: Uint8Array): Promise<string | null> {
   const { isClear, around } = groundFor(whole)
   if (!isClear) return null
   // In one color, the steps of its edges would be a drawing of their own.
-  const picture = await madeSmaller(whole, 4, squaresOf(await flattened(whole, around)) ?? 1)
+  const side = squaresOf(await flattened(whole, around), whole.isNoisy)
+  const picture = side ? withoutSquares(whole, 4, side) : whole
   const { default: sharp } = await import('sharp')
   const { data, info } = await sharp(picture.pixels, { raw: { ...picture, channels: 4 } })
     .resize(LONGEST_KEPT, LONGEST_KEPT, { fit: 'inside', withoutEnlargement: true })
@@ -111,7 +113,7 @@ export async function asPicture(bytes: Uint8Array): Promise<string | null> {
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${info.width} ${info.height}"><image ${size} href="${href}"/></svg>\n`
 }
 
-async function read(bytes: Uint8Array): Promise<Picture | null> {
+async function read(bytes: Uint8Array): Promise<(Picture & { isNoisy: boolean }) | null> {
   const { default: sharp } = await import('sharp')
   try {
     const { format } = await sharp(bytes).metadata()
@@ -123,7 +125,7 @@ async function read(bytes: Uint8Array): Promise<Picture | null> {
       .ensureAlpha()
       .raw({ depth: 'uchar' })
       .toBuffer({ resolveWithObject: true })
-    return { width: info.width, height: info.height, pixels: data }
+    return { width: info.width, height: info.height, pixels: data, isNoisy: format !== 'png' }
   } catch {
     return null
   }
@@ -155,11 +157,11 @@ async function flattened({ width, height, pixels }: Picture, ground: Rgb): Promi
   return { width, height, pixels: await flat.raw().toBuffer() }
 }
 
-async function madeSmaller(picture: Picture, channels: 3 | 4, times: number): Promise<Picture> {
+async function madeSmaller(picture: Picture, times: number): Promise<Picture> {
   if (times === 1) return picture
   const { default: sharp } = await import('sharp')
   const [width, height] = [picture.width, picture.height].map(side => Math.max(1, Math.round(side / times)))
-  const small = sharp(picture.pixels, { raw: { ...picture, channels } }).resize(width, height, {
+  const small = sharp(picture.pixels, { raw: { ...picture, channels: 3 } }).resize(width, height, {
     fit: 'fill',
   })
   return { width: width!, height: height!, pixels: await small.raw().toBuffer() }

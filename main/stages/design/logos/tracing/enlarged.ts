@@ -20,12 +20,25 @@ const NEARLY_ALL = 0.99
 /** A few straight edges lie between squares by chance, and a faint drawing between them would be lost. */
 const FEW_PLACES = 12
 
-/** 1: it wasn't. */
-export const timesEnlarged = (picture: Picture): number => squaresOf(picture) ?? softnessOf(picture)
+/**
+ * How large the squares are that each pixel has become. Null where there are none, as after smoothing. Without noise, what
+ * lies within them is a drawing, however faint.
+ */
+export const squaresOf = (picture: Picture, isNoisy: boolean): number | null =>
+  squareOf(picture, ANY, 1) ?? (isNoisy ? squareOf(picture, EDGE, NEARLY_ALL) : null)
 
-/** How large the squares are that each pixel has become. Null where there are none, as after smoothing. */
-export const squaresOf = (picture: Picture): number | null =>
-  squareOf(picture, ANY, 1) ?? squareOf(picture, EDGE, NEARLY_ALL)
+/** One pixel of each square, which has its color: a mixture with others would be a new one. */
+export function withoutSquares(picture: Picture, channels: 3 | 4, side: number): Picture {
+  const [width, height] = [Math.ceil(picture.width / side), Math.ceil(picture.height / side)]
+  const pixels = new Uint8Array(width * height * channels)
+  const middle = (place: number, length: number) => Math.min(place * side + (side >> 1), length - 1)
+  for (let y = 0, at = 0; y < height; y++)
+    for (let x = 0; x < width; x++, at += channels) {
+      const from = (middle(y, picture.height) * picture.width + middle(x, picture.width)) * channels
+      pixels.set(picture.pixels.subarray(from, from + channels), at)
+    }
+  return { width, height, pixels }
+}
 
 /** The largest squares between which `share` of all changes in brightness lie that are as strong as `least`. */
 function squareOf({ width, height, pixels }: Picture, least: number, share: number): number | null {
@@ -55,8 +68,8 @@ function squareOf({ width, height, pixels }: Picture, least: number, share: numb
   return null
 }
 
-/** How wide its edges are, in pixels. */
-function softnessOf({ width, height, pixels }: Picture): number {
+/** How wide its edges are, in pixels. 1: it wasn't enlarged. */
+export function softnessOf({ width, height, pixels }: Picture): number {
   /** By their width in tenths of a pixel. */
   const edges = new Uint32Array(MOST * 2 * PARTS)
   let count = 0
