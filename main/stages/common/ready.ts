@@ -1,9 +1,12 @@
 // Whether a stage could go on on this computer. A run that is taken over first, and then can't go on, stands still on both.
 
+import { lackText, mendOf, type WhoCan, whoCan } from '../../../common/who-can'
+import { toolsHere } from '../../agents'
 import { getShellEnv } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { type Checkout, ensureCheckout } from '../../git'
 import { getProject } from '../../session'
+import type { Stage } from '../../session/records'
 import { repositoryOf } from './record'
 
 /** Gives the checkout. The repository is cloned if needed, while the other computer works on. */
@@ -14,4 +17,13 @@ export async function readyHere(projectId: string): Promise<Result<Checkout>> {
   const env = await getShellEnv()
   const ensured = await ensureCheckout(projectId, repositoryOf(project.data), env, { branch })
   return ensured.ok ? ok(ensured.checkout) : fail('not_ready', ensured.message, { way: ensured.way })
+}
+
+/** Who does the stage's work on this computer. Refused where nobody can: a run that waits for a person would fail for everybody. */
+export async function whoCanHere(stage: Stage): Promise<Result<WhoCan>> {
+  const can = whoCan(stage, await toolsHere(await getShellEnv()))
+  const [lack] = can.lacks
+  if (!lack) return ok(can)
+  const code = lack.toolId === 'vask' ? 'vask_missing' : 'agent_missing'
+  return fail(code, lackText(lack), { way: mendOf(lack) })
 }

@@ -34,7 +34,7 @@ export interface TaskRequest extends Known {
   design: DesignFacts
   /** What the user wrote about this task before it began. */
   messages: readonly UserMessage[]
-  /** And about the phase's other tasks. */
+  /** And about the phase's other tasks, or in an earlier attempt. */
   notes: readonly string[]
 }
 
@@ -57,7 +57,7 @@ export function taskPrompt(request: TaskRequest): string {
     points('Comes after this task (don’t do it now):', next),
     stopped &&
       `An earlier attempt at this task stopped${stopped.reason ? ` (${stopped.reason})` : ''}. Its partial work may be in the working tree: check git status and git diff, and continue from it.`,
-    points('The user’s comments on this phase’s earlier tasks (follow them here too):', notes),
+    points('What the user has said about this phase’s tasks (follow it here too):', notes),
     messages.length > 0 &&
       `The user wrote about this task before it started. Start your first message by replying to it briefly, then follow it:\n${messageBlock(messages)}`,
     HOW_TO_WORK,

@@ -103,7 +103,11 @@ test('a blocked task is answered, tried again or left out', async () => {
     ...{ tasks: 'blocked pending', error: 'VASK-1 is blocked: No key.' },
   })
   blocked('Still no key.')
+  // The attempt that was told so has come to nothing.
+  const told = () => t.turns().map(({ prompt }) => String(prompt).includes('VASK-1: “Red or blue?” Blue'))
+  expect(told()).not.toContain(true)
   expect(await t.after(stage06.retry(id))).toMatchObject({ error: 'VASK-1 is blocked: Still no key.' })
+  expect(told()).toContain(true)
 
   expect(await t.after(stage06.skip(id, 1, '1'))).toMatchObject({ phase: 'review', tasks: 'canceled done' })
   const [skipped] = (await t.view()).phases[0]!.tasks
@@ -115,6 +119,15 @@ test('a blocked task is answered, tried again or left out', async () => {
   await store.delivered(t.r)
   expect(must(await listPhases(id))[0]?.tasks[0]?.status).toBe('canceled')
   expect(await refusal(stage06.skip(id, 1, '1'))).toBe('That task is already closed.')
+})
+
+test('an answer from a computer without an agent leaves the question open', async () => {
+  const t = await toBuild('Basket')
+  t.planTurn(/^Implement VASK task VASK-1 /m, [{ say: 'QUESTION: Red or blue?' }])
+  await t.after(stage06.start(t.id))
+  t.remove('claude')
+  expect(await refusal(t.send('answer', 'Blue'))).toBe('Claude Code isn’t installed here yet.')
+  expect(await t.view()).toMatchObject({ waiting: { reason: 'question' }, error: null })
 })
 
 test('says why a message can’t be sent', async () => {

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { OS } from '../../../core/platform'
 import { fail } from '../../../core/result'
 import { ownMemberId } from '../../../session'
+import { whoCanHere } from '../../common/ready'
 import { elsewhereOf, isBusy, newestRun } from '../../common/record'
 import { talkDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
@@ -16,7 +17,7 @@ import {
   type TaskRow,
 } from '../phases/records'
 import { logNow, ofPhase, store } from '../phases/store'
-import { nextTalk, queued } from '../phases/threads'
+import { answerable, nextTalk, queued } from '../phases/threads'
 import { normalizeId, taskLabel } from '../tasks/ids'
 import { type Answer, intervene, no } from './control'
 
@@ -46,6 +47,9 @@ export async function send(projectId: string, input: Partial<TaskMessageInput> |
     const refused = refusal(r, row, task, mode)
     if (refused) return no(refused)
     if (!run) return no('This stage has no run.')
+    const isForNow = answerable(task) && !isBusy(r) && !elsewhereOf(r)
+    const can = isForNow ? await whoCanHere(r.stage) : null
+    if (can && !can.ok) return can
 
     const message = { id: randomUUID(), by: await ownMemberId(), mode, text }
     const said = await logNow(r, run, { type: 'message', task: task.vaskId, ...message, ...ofPhase(row) })

@@ -161,7 +161,9 @@ test('a message reaches the task that can take it', () => {
   expect(next()).toBe(undefined)
   add(r, say('2', 'c', 'answer'), reply('2', { to: ['c'] }))
   expect(next()).toBe('1')
-  expect(phaseNotes(r.phases[0]!, r.phases[0]!.tasks[0]!)).toEqual(['VASK-2: Say b'])
+  const [one, two] = r.phases[0]!.tasks
+  expect(phaseNotes(r.phases[0]!, one!)).toEqual(['VASK-2: Say b'])
+  expect(phaseNotes(r.phases[0]!, two!)).toEqual(['VASK-2: Say b', 'VASK-2: Say c'])
   const [message] = r.phases[0]!.tasks[1]!.thread
   expect(message).toMatchObject({ status: 'answered' })
   expect(replyKind([message as never], true)).toBe('noted')

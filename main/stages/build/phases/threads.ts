@@ -36,16 +36,27 @@ export function nextTalk(r: Stage06Memory): { row: PhaseRow; task: TaskRow } | n
 export const asInput = (messages: readonly TaskMessage[]): { mode: MessageMode; text: string }[] =>
   messages.map(({ mode, text }) => ({ mode: mode ?? 'comment', text }))
 
-/** What the user has remarked on the other tasks, and on this one in an earlier attempt. */
+/** What the user has remarked on the other tasks, and all that this one was told in an earlier attempt, which may have failed. */
 export const phaseNotes = ({ tasks }: PhaseRow, now: TaskRow): string[] =>
   tasks
     .flatMap(task =>
       task.thread
         .filter(isMessage)
-        .filter(({ mode, status }) => mode === 'comment' && (task !== now || status === 'answered'))
-        .map(({ text }) => `${taskLabel(task)}: ${oneLine(text, LONGEST_NOTE)}`),
+        .filter(({ mode, status }) =>
+          task === now ? mode !== 'ask' && status === 'answered' : mode === 'comment',
+        )
+        .map(message => `${taskLabel(task)}: ${questionTo(task, message)}${noteOf(message, task === now)}`),
     )
     .slice(-NOTES)
+
+const noteOf = ({ text }: TaskMessage, isOwn: boolean) => oneLine(text, isOwn ? text.length : LONGEST_NOTE)
+
+/** An answer alone says little: "“Red or blue?” Blue" */
+function questionTo({ thread }: TaskRow, message: TaskMessage): string {
+  if (message.mode !== 'answer') return ''
+  const asked = thread.slice(0, thread.indexOf(message)).findLast(({ from }) => from === 'agent')
+  return asked?.text ? `“${oneLine(asked.text, LONGEST_NOTE)}” ` : ''
+}
 
 export function replyKind(messages: readonly TaskMessage[], isCommitted: boolean): ReplyKind {
   if (isCommitted && messages.some(({ mode }) => mode === 'change' || mode === 'answer')) return 'changed'

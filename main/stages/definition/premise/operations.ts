@@ -1,7 +1,5 @@
 // What the user, or somebody for them, can ask of stage 01.
 
-import { lackText, mendOf, whoCan } from '../../../../common/who-can'
-import { toolsHere } from '../../../agents'
 import { OS } from '../../../core/platform'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
@@ -11,7 +9,7 @@ import { startRun } from '../../../session'
 import type { Approval, Run, RunLogChunk, Stage } from '../../../session/records'
 import { approve, mustBeShown, notUpForApproval } from '../../common/approval'
 import { line } from '../../common/log'
-import { readyHere } from '../../common/ready'
+import { readyHere, whoCanHere } from '../../common/ready'
 import { newestRun, workNow } from '../../common/record'
 import { isOpen, put, stoppedBeforeReview } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
@@ -67,15 +65,11 @@ async function start(projectId: string): Answer {
 
 /** The agent's first words are a command of the VASK pack, which OpenCode may have to be given first. */
 async function notHere(stage: Stage): Promise<Result<never> | null> {
-  const env = await getShellEnv()
-  const { agent, lacks } = whoCan(stage, await toolsHere(env))
-  const [lack] = lacks
-  if (lack) {
-    const code = lack.toolId === 'vask' ? 'vask_missing' : 'agent_missing'
-    return fail(code, lackText(lack), { way: mendOf(lack) })
-  }
+  const can = await whoCanHere(stage)
+  if (!can.ok) return can
+  const { agent } = can.data
   if (agent === 'chatgpt' || agent?.engine !== 'opencode') return null
-  const added = await ensureOpenCodeCommands(env, ['vask-start', 'vask-spec'])
+  const added = await ensureOpenCodeCommands(await getShellEnv(), ['vask-start', 'vask-spec'])
   return added.ok ? null : { ok: false, error: { ...added.error, code: 'vask_missing' } }
 }
 
