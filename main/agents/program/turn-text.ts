@@ -1,13 +1,17 @@
 // What a turn shows of an agent's tools and says at its end, alike for all agents.
 
+import { existsSync, realpathSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
 import { firstNonEmpty } from '../../core/process'
 import type { TurnBlock, TurnUsage } from '../turn'
 import { type Fields, numberOf, textOf } from './json'
 
-/** A path as people know it: without the folder of the checkout. */
+/** A path as people know it: without the folder of the checkout. Where a link leads there, agents name what is behind it. */
 export function withinCheckout(path: string, cwd: string): string {
-  const inside = path.startsWith(cwd) && /^[\\/]./.test(path.slice(cwd.length))
-  return inside ? path.slice(cwd.length + 1) : path
+  const isIn = (folder: string) => path.startsWith(folder) && /^[\\/]./.test(path.slice(folder.length))
+  if (isIn(cwd)) return path.slice(cwd.length + 1)
+  const real = isAbsolute(path) && existsSync(cwd) ? realpathSync(cwd) : cwd
+  return isIn(real) ? path.slice(real.length + 1) : path
 }
 
 export const joinTexts = (texts: readonly string[]): string => texts.join('\n\n')

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import type { TurnEvent } from '../turn'
 import { outcomeLine } from './outcome'
 import { TurnTracker } from './tracker'
@@ -57,6 +60,17 @@ test('shows what the agent does as a small terminal', () => {
   expect(tracker.model).toBe('sonnet')
   expect(tracker.drain()).toHaveLength(tracker.lines.length - 1)
   expect(tracker.drain()).toEqual([])
+})
+
+test('files in a checkout that a link leads to are in it', () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tracker-')))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  mkdirSync(join(folder, 'disk'))
+  symlinkSync(join(folder, 'disk'), join(folder, 'shop'))
+  const tracker = new TurnTracker(join(folder, 'shop'))
+  for (const path of ['disk/a.ts', 'shop/b.ts', 'c.ts'])
+    use(tracker, 'Write', { file_path: join(folder, path), content: '' }, { content: 'ok' })
+  expect([...tracker.files]).toEqual(['a.ts', 'b.ts', join(folder, 'c.ts')])
 })
 
 test('files that are read one after the other share a line, until it was handed out', () => {
