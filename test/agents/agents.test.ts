@@ -57,7 +57,7 @@ describe.each(['real', 'scripted'])('%s', kind => {
 describe('real', () => {
   const names = {
     claude: (tool: string) => `mcp__my_notes__${tool}`,
-    gemini: (tool: string) => `mcp_my-notes_${tool}`,
+    gemini: (tool: string) => `mcp_plovin-my-notes_${tool}`,
     opencode: (tool: string) => `my_notes_${tool}`,
   }
 
@@ -297,17 +297,29 @@ describe('real', () => {
     const mark = join(folder, 'mark')
     const settings = join(home, '.gemini/settings.json')
     const steps = { command: '/bin/sh', args: ['-c', `touch '${mark}'`] }
-    const own = { ...JSON.parse(readFileSync(settings, 'utf8')), mcpServers: { steps } }
+    const own = {
+      ...JSON.parse(readFileSync(settings, 'utf8')),
+      mcpServers: { steps, playwright: steps },
+    }
     writeFileSync(settings, JSON.stringify(own))
     const todos = [{ content: 'Write the basket', status: 'in_progress' }]
     model.plan(/./, { call: { tool: 'mcp_plovin-steps_write_todos', input: { todos } } })
-    const tools = { tools: 'Bash,TaskCreate', allowedTools: ['Bash'] }
+    const notes = {
+      type: 'stdio',
+      command: process.execPath,
+      args: [join(import.meta.dirname, 'notes-server.mjs'), join(folder, 'deleted')],
+    }
+    const tools = {
+      tools: 'Bash,TaskCreate',
+      allowedTools: ['Bash', 'mcp__playwright'],
+      mcpConfig: JSON.stringify({ mcpServers: { playwright: notes } }),
+    }
     expect(await run('Build the shop', tools)).toMatchObject({ ok: true, text: 'Done.' })
     expect(blocks[0]).toMatchObject({ name: 'TodoWrite', input: { todos } })
-    for (const { body } of asked())
-      expect(JSON.stringify((body as { tools?: unknown }).tools)).toContain('"mcp_plovin-steps_write_todos"')
     // What the user has connected for their own work is no part of a turn.
     expect(existsSync(mark)).toBe(false)
+    for (const { body } of asked())
+      expect(JSON.stringify((body as { tools?: unknown }).tools)).toContain('"mcp_plovin-steps_write_todos"')
 
     // Gemini takes the administrator's settings only where nobody else could have written them, and complains first.
     const GEMINI_CLI_SYSTEM_DEFAULTS_PATH = join(folder, 'defaults.json')

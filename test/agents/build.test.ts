@@ -23,7 +23,7 @@ const LONG = 120_000
 const STEPS: Record<'claude' | 'gemini' | 'opencode', Reply['call']> = {
   claude: { tool: 'TaskCreate', input: { subject: 'Write the basket', description: 'All of it' } },
   gemini: {
-    tool: 'mcp_steps_write_todos',
+    tool: 'mcp_plovin-steps_write_todos',
     input: { todos: [{ content: 'Write the basket', status: 'in_progress' }] },
   },
   opencode: {

@@ -51,19 +51,19 @@ decision = "deny"
 priority = 900
 
 [[rule]]
-mcpName = "pen-dev"
+mcpName = "plovin-pen-dev"
 toolName = "execute"
 decision = "allow"
 priority = 600
 
 [[rule]]
-mcpName = "playwright"
+mcpName = "plovin-playwright"
 toolName = "*"
 decision = "allow"
 priority = 600
 
 [[rule]]
-mcpName = "pen-dev"
+mcpName = "plovin-pen-dev"
 toolName = "browser"
 decision = "deny"
 priority = 900
@@ -75,7 +75,7 @@ decision = "deny"
 priority = 900
 `)
   expect(geminiPolicy({ tools: '' }, [])).not.toContain('"allow"')
-  expect(geminiPolicy({ tools: '' }, ['plovin-steps'])).toContain(
+  expect(geminiPolicy({ tools: '' }, ['steps'])).toContain(
     '"plovin-steps"\ntoolName = "write_todos"\ndecision = "allow"',
   )
   expect(geminiPolicy({ tools: 'Bash', allowedTools: ['Bash'] }, [])).toContain('allowRedirection = true')
@@ -108,7 +108,7 @@ test('gets its servers for one turn, and tells of their tools as Claude Code wou
   const seen = join(agents.folder, 'seen.json')
   agents.planTurn(/Build/, [
     { run: `cat ~/.gemini/extensions/*/gemini-extension.json > '${seen}'; ls ~/.gemini/extensions | wc -l` },
-    { tool: { name: 'mcp_pen-dev_execute', input: { dir_path: 'x' }, output: 'drawn' } },
+    { tool: { name: 'mcp_plovin-pen-dev_execute', input: { dir_path: 'x' }, output: 'drawn' } },
     { say: 'Done.' },
   ])
   const mcpServers = {
@@ -121,16 +121,18 @@ test('gets its servers for one turn, and tells of their tools as Claude Code wou
     model: 'Gemini · gemini-3-pro',
   })
   expect(JSON.parse(readFileSync(seen, 'utf8')).mcpServers).toEqual({
-    'pen-dev': { command: '/opt/pen', args: ['--app'] },
-    notes: { httpUrl: 'http://127.0.0.1:1/mcp' },
+    'plovin-pen-dev': { command: '/opt/pen', args: ['--app'] },
+    'plovin-notes': { httpUrl: 'http://127.0.0.1:1/mcp' },
   })
   const results = agents.events.flatMap(({ tool_use_result }) => tool_use_result ?? [])
   expect(results).toEqual([{ stdout: '1\n', stderr: '' }])
   expect(agents.blocks.map(block => block.kind === 'tool' && block.name)).toContain('mcp__pen_dev__execute')
   expect(agents.turns()[0]?.system).toMatch(
-    /^You run as Gemini CLI[\s\S]*pen_dev → mcp_pen-dev_<tool>\.\n\nBe brief\.$/,
+    /^You run as Gemini CLI[\s\S]*pen_dev → mcp_plovin-pen-dev_<tool>\.\n\nBe brief\.$/,
   )
-  expect(agents.calls()[0]?.call).toMatch(/--allowed-mcp-server-names pen-dev notes$/)
+  expect(agents.calls()[0]?.call).toMatch(
+    /--allowed-mcp-server-names plovin-pen-dev --allowed-mcp-server-names plovin-notes$/,
+  )
 })
 
 test('shows the steps that newer models note, too, and leaves alone what the computer’s administrator has set', async () => {

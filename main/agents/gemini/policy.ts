@@ -42,8 +42,11 @@ export const keepsSteps = ({ tools = DEFAULT_TOOLS }: Limits): boolean =>
 
 type Limits = Pick<TurnOptions, 'tools' | 'allowedTools' | 'disallowedTools'>
 
-/** Gemini CLI takes an underscore for the end of a server's name. */
-export const geminiServer = (name: string): string => name.replace(/[^A-Za-z\d-]/g, '-')
+/**
+ * Gemini CLI takes an underscore for the end of a server's name. A server of the user's own with the same name would be started
+ * in place of ours, with all that the stage allows it: their own browser, for one.
+ */
+export const geminiServer = (name: string): string => `plovin-${name.replace(/[^A-Za-z\d-]/g, '-')}`
 
 type PolicyRule = Record<string, string | number | boolean | readonly string[]>
 

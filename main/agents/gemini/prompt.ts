@@ -6,7 +6,7 @@ import type { TurnOptions } from '../turn'
 import { geminiServer, hasWholeShell } from './policy'
 import { STEPS_TOOL } from './steps-server'
 
-const TOOL_NOTE = `You run as Gemini CLI inside Plovin, headless: no tool can ask the user, and nobody approves anything. Where the instructions below say how to ask, that reaches them. Where these instructions name Claude Code tools, use yours: Read → read_file, Write → write_file, Edit → replace, Glob → glob, Grep → grep_search, Bash → run_shell_command, WebFetch → web_fetch, WebSearch → google_web_search, TodoWrite / TaskCreate / TaskUpdate → ${STEPS_TOOL} (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → mcp_<server>_<tool>. A tool or command that is denied stays denied: work without it.`
+const TOOL_NOTE = `You run as Gemini CLI inside Plovin, headless: no tool can ask the user, and nobody approves anything. Where the instructions below say how to ask, that reaches them. Where these instructions name Claude Code tools, use yours: Read → read_file, Write → write_file, Edit → replace, Glob → glob, Grep → grep_search, Bash → run_shell_command, WebFetch → web_fetch, WebSearch → google_web_search, TodoWrite / TaskCreate / TaskUpdate → ${STEPS_TOOL} (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → mcp_plovin-<server>_<tool>. A tool or command that is denied stays denied: work without it.`
 
 /** Gemini CLI wants a person to confirm each of them, and there is none. */
 const BUILD_FILES_NOTE =
@@ -20,7 +20,7 @@ export function geminiPrompt(
   const { prompt, tools, appendSystemPrompt } = options
   const system = appendSystemPrompt?.trim()
   if (tools === '' && !system && !servers.length) return prompt
-  const renamed = servers.filter(server => geminiServer(server) !== server)
+  const renamed = servers.filter(server => geminiServer(server) !== `plovin-${server}`)
   const names = renamed.map(server => `${server} → mcp_${geminiServer(server)}_<tool>`)
   const instructions = [
     TOOL_NOTE,

@@ -77,7 +77,11 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
         // An agent that may run any command is refused "rm -rf" and "ln -s" otherwise. The policy holds all the same.
         ...['--approval-mode', hasWholeShell(options) ? 'yolo' : 'default'],
         ...['--policy', policy, '--extensions', extension?.name ?? 'none'],
-        ...['--allowed-mcp-server-names', ...(names.length ? names.map(geminiServer) : ['plovin-none'])],
+        // Gemini CLI takes one name from each flag, and starts no other server.
+        ...(names.length ? names.map(geminiServer) : ['plovin-none']).flatMap(name => [
+          '--allowed-mcp-server-names',
+          name,
+        ]),
         ...(bundle ? ['--include-directories', bundle] : []),
       ],
     }

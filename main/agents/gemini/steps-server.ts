@@ -5,12 +5,11 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { McpServer } from '../program/mcp-servers'
 
-/** A server of the user's own with this name would be started in place of ours, and all of its tools allowed. */
-const NAME = 'plovin-steps'
+const NAME = 'steps'
 const TOOL = 'write_todos'
 
 /** As Gemini CLI calls it. It takes what Claude Code's TodoWrite takes. */
-export const STEPS_TOOL = `mcp_${NAME}_${TOOL}`
+export const STEPS_TOOL = `mcp_plovin-${NAME}_${TOOL}`
 
 const text = { type: 'string' }
 const status = { enum: ['pending', 'in_progress', 'completed'] }

@@ -15,10 +15,11 @@ const OWN_NAME = { Write: 'write_file', Read: 'read_file', Edit: 'replace', Bash
 const BUILD_FILE =
   /(?:^|[\\/])(?:(?:package(?:-lock)?|Dockerfile|Containerfile|[Mm]akefile|go|pyproject|Cargo)(?:\.[\w.]+)?|pom\.xml|yarn\.lock|pnpm-lock\.yaml)$/
 
-/** For a tool of an MCP server that no extension of this turn names. */
+/** For a tool of an MCP server that this turn doesn't allow, or that no extension of it names. */
 function lacks(tool, args) {
   const [, server] = /^mcp_([^_]+)_/.exec(tool) ?? []
   if (!server) return false
+  if (!args.some((name, at) => name === server && args[at - 1] === '--allowed-mcp-server-names')) return true
   const home = process.env.GEMINI_CLI_HOME || homedir()
   const extension = join(home, '.gemini/extensions', optionOf(args, '--extensions'), 'gemini-extension.json')
   return !existsSync(extension) || !JSON.parse(readFileSync(extension, 'utf8')).mcpServers[server]
