@@ -190,6 +190,11 @@ describe('a phase in review', () => {
       ['prj_tidewatch', { phase: 2, note: 'Well done.', continueNext: false }, 'phs_2:d94e7b1'],
     ])
 
+    const changed = 'changed while this was open'
+    expect(dialog.getByText(changed).query()).toBeNull()
+    push('pipeline:stage06-event', { ...review, approves: { ...review.approves!, mark: 'another commit' } })
+    await expect.element(dialog.getByText(changed)).toBeVisible()
+
     answer({ 'pipeline:stage06-approve-phase': () => ok(approved) })
     await button('Merge and approve').click()
     await expect.element(dialog).not.toBeInTheDocument()

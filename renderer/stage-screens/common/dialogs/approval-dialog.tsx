@@ -1,8 +1,9 @@
 /** Approves what the stage shows, with a note. */
+import { useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { Failure } from '../../../../main/core/result'
 import { ask, useApi, useDraft } from '../../../ui/data'
-import { Field, Textarea } from '../../../ui/kit'
+import { Field, InlineAlert, Textarea } from '../../../ui/kit'
 import type { Shown, StageHandle } from '../frame/stage-view'
 import { OwnCommits } from '../git/own-commits'
 import { ActionDialog, type ActionDialogProps } from './action-dialog'
@@ -18,7 +19,8 @@ export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'ne
 }
 
 export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
-  const { projectId, stage } = s.state
+  const { projectId, stage, approves } = s.state
+  const [before] = useState(approves)
   const [note, setNote] = useDraft(`approval:${projectId}:${stage.number}`, '')
   const comments = useApi(
     'comments.open',
@@ -34,6 +36,12 @@ export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }:
   return (
     <ActionDialog {...dialog} needsServices run={run}>
       {children}
+      {/* Behind the dialog, nobody sees it. */}
+      {before && approves && before.mark !== approves.mark && (
+        <InlineAlert tone="warning">
+          {approves.what} changed while this was open. Close this and look at it first.
+        </InlineAlert>
+      )}
       {comments.data && <OpenComments comments={comments.data} />}
       <OwnCommits view={s.state} />
       <Field label="Note (optional)">
