@@ -36,6 +36,8 @@ test('a pull request is mended, and what an attempt leaves unfinished is in no c
 
   await fix()
   expect(r.error).toBeNull()
+  // Otherwise the user would approve another commit as soon as the report is read again.
+  expect(row.report?.headSha).toBe(t.remote.git('rev-parse', row.branch!))
   expect(t.turns().at(-1)?.prompt).toContain(
     'This is attempt 2. The last one stopped: Conflicts are still in',
   )

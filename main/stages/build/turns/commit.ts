@@ -70,6 +70,7 @@ export function outdateReport(row: PhaseRow): void {
   const { report } = row
   if (!report) return
   const ci = { ...report.ci, state: 'pending', total: 0, passed: 0, failed: 0, running: 0 } as const
-  Object.assign(report, { ci, checks: [], problems: [], canFix: false, canRerun: false })
+  const headSha = row.commits.findLast(({ pushed }) => pushed)?.sha ?? report.headSha
+  Object.assign(report, { headSha, ci, checks: [], problems: [], canFix: false, canRerun: false })
   row.checks = checksOf(ci, report.checkedAt)
 }
