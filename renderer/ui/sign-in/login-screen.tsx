@@ -178,7 +178,11 @@ function SignInForm({
             placeholder={isNew ? undefined : '••••••••••'}
             value={password}
             disabled={busy}
-            onChange={event => setPassword(event.target.value)}
+            onChange={event => {
+              setPassword(event.target.value)
+              // What was typed unseen stays so when the server says only later that it is new.
+              setShown(shown)
+            }}
             trailing={
               <Button
                 variant="ghost"

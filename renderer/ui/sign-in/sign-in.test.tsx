@@ -67,6 +67,16 @@ describe('signing in', () => {
     await expect.poll(() => callsOf('auth:sign-in-password')).toHaveLength(1)
   })
 
+  test('shows no password that was typed unseen before the server answered', async () => {
+    answer({ 'auth:installation': () => null })
+    await render(<App />)
+    const password = page.getByLabelText('Password', { exact: true })
+    await password.fill('long enough')
+    answer({ 'auth:installation': () => ({ isNew: true, signInWays: [] }) })
+    await expect.element(page.getByRole('heading', { name: 'Create your account' })).toBeVisible()
+    await expect.element(password).toHaveAttribute('type', 'password')
+  })
+
   test.each([
     [
       ['google', 'sso'],
