@@ -79,11 +79,13 @@ test('a release leads to the next iteration, which takes up what was left out an
   await button('Regenerate with feedback').click()
   await approve.waitFor()
 
-  // A colleague changes the pipeline in the repository.
+  // A colleague changes the pipeline in the repository, once the file is there.
+  const compare = () => page.evaluate(id => window.plovin!.pipeline.pipelineFileState(id, true), project.id)
+  await compare()
   const file = await repository.git('show', `main:${PIPELINE_FILE}`)
   await repository.commit({ [PIPELINE_FILE]: file.replace('name: Deploy production', 'name: Release') })
   await pipeline()
-  await page.evaluate(id => window.plovin!.pipeline.pipelineFileState(id, true), project.id)
+  await compare()
   await button('Review changes').click()
   await page.getByRole('list', { name: 'Stage changes' }).getByText('Deploy production → Release').waitFor()
   await picture(page, 'loop-pipeline-file')

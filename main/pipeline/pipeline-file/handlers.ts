@@ -36,7 +36,8 @@ const noCheckout = () => fail('invalid_state', `This project has no checkout on 
 async function state(projectId: string, refresh: boolean): Promise<Result<PipelineFileState>> {
   if (!projectId) return whichProject()
   const last = lastState(projectId)
-  const isFresh = last.checkedAt && Date.now() - Date.parse(last.checkedAt) < FRESH_MS
+  // Without a checkout there was nothing to compare, and it may have come since.
+  const isFresh = last.checkout && last.checkedAt && Date.now() - Date.parse(last.checkedAt) < FRESH_MS
   return ok(isFresh && !refresh && !last.busy && !last.error ? last : await syncNow(projectId))
 }
 

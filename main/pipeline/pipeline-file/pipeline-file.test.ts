@@ -1,4 +1,4 @@
-import { chmodSync, writeFileSync } from 'node:fs'
+import { chmodSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { mergePullRequest as mergeOnPage } from '../../../test/doubles/github/pull-requests'
@@ -62,6 +62,15 @@ async function versionedProject(mode?: ProjectSource) {
 }
 
 const renamed = (text: string) => text.replace('name: Features', 'name: Wishes')
+
+test('a checkout that has just come is compared at once', async () => {
+  const { repository, compare } = await versionedProject()
+  const [here, away] = [join(repository.path, '.git'), join(repository.path, 'away')]
+  renameSync(here, away)
+  expect(await compare(false)).toMatchObject({ checkout: null, status: null })
+  renameSync(away, here)
+  expect(await compare(false)).toMatchObject({ checkout: '~/Plovin/shop', status: 'in_sync' })
+})
 
 test('the project’s pipeline is written onto the base branch, past whatever the user is doing', async () => {
   const { id, repository, compare, told } = await versionedProject()
