@@ -1,4 +1,4 @@
-import { chmodSync, renameSync, writeFileSync } from 'node:fs'
+import { chmodSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { mergePullRequest as mergeOnPage } from '../../../test/doubles/github/pull-requests'
@@ -62,15 +62,6 @@ async function versionedProject(mode?: ProjectSource) {
 }
 
 const renamed = (text: string) => text.replace('name: Features', 'name: Wishes')
-
-test('a checkout that has just come is compared at once', async () => {
-  const { repository, compare } = await versionedProject()
-  const [here, away] = [join(repository.path, '.git'), join(repository.path, 'away')]
-  renameSync(here, away)
-  expect(await compare(false)).toMatchObject({ checkout: null, status: null })
-  renameSync(away, here)
-  expect(await compare(false)).toMatchObject({ checkout: '~/Plovin/shop', status: 'in_sync' })
-})
 
 test('the project’s pipeline is written onto the base branch, past whatever the user is doing', async () => {
   const { id, repository, compare, told } = await versionedProject()
@@ -252,10 +243,12 @@ test('where the base branch takes pull requests alone, the file waits in one', a
     if (!cloned.ok) throw new Error(cloned.message)
     return workTree(cloned.checkout.path)
   }
-  const compare = async () => must(await ask('pipeline:pipeline-file-state', id, true))
+  const compare = async (refresh = true) => must(await ask('pipeline:pipeline-file-state', id, refresh))
 
+  expect(await compare()).toMatchObject({ checkout: null, status: null })
   const ana = await computer('ana')
-  expect(await compare()).toMatchObject({ status: 'in_sync' })
+  // A checkout that has just come is compared at once.
+  expect(await compare(false)).toMatchObject({ status: 'in_sync' })
   repository.protectedBranches.add('main')
   await repository.commit({ [FILE]: renamed(await repository.git('show', `main:${FILE}`)) })
   const edited = await compare()
