@@ -60,6 +60,8 @@ test('a test that fails opens the tool, which closes again and is looked at anew
   await button('Connect VASK').click()
   const drawer = page.getByRole('dialog', { name: 'VASK' })
   await expect.element(drawer).toBeVisible()
+  // Of this template, like the table behind it.
+  await expect.element(drawer.getByText(/ · used in stages 01 and 06$/)).toBeVisible()
   await expectAccessible()
   await userEvent.keyboard('{Escape}')
   await expect.element(drawer).not.toBeInTheDocument()

@@ -46,22 +46,22 @@ export function StepIntegrations({
 
   const here = workspace.data && toolsOf(workspace.data)
   const called = mergeIntegrations(workspace.data ?? [])
-    .map(row => ({ row, stages: stagesWith(row.toolId, template) }))
-    .filter(({ stages }) => stages.length > 0)
-  const { scans, scanOne, scanAll } = useScans(called.map(({ row }) => row.toolId))
-  const tools = called.map(({ row, stages }) => {
+    .map(row => ({ ...row, stagesUsed: stagesWith(row.toolId, template) }))
+    .filter(({ stagesUsed }) => stagesUsed.length > 0)
+  const { scans, scanOne, scanAll } = useScans(called.map(({ toolId }) => toolId))
+  const tools = called.map(row => {
     const known = {
       ...row,
       status: workspace.loading ? null : row.status,
       models: here?.get(row.toolId)?.models,
     }
-    return { row, stages, view: viewOf(known, scans[row.toolId]) }
+    return { row, view: viewOf(known, scans[row.toolId]) }
   })
   const first = needsOf(template, here)
     .filter(({ stages }) => stages.includes(1))
     .map(({ toolId }) => toolName(toolId))
     .join(' and ')
-  const openedRow = called.find(({ row }) => row.toolId === opened)?.row
+  const openedRow = called.find(({ toolId }) => toolId === opened)
 
   async function connect(toolId: string) {
     setTested({ toolId, done: false })
@@ -74,7 +74,7 @@ export function StepIntegrations({
       setError(problem)
       setOpened(toolId)
     } else if (result.ok && result.data.mirrorError) {
-      const name = called.find(({ row }) => row.toolId === toolId)?.row.name ?? toolId
+      const name = called.find(row => row.toolId === toolId)?.name ?? toolId
       setError(
         `${name} works on ${OS.thisDevice}, but the workspace couldn’t be updated: ${result.data.mirrorError}`,
       )

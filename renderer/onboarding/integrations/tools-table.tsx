@@ -8,8 +8,6 @@ import type { ToolAction, ToolView } from './tool-view'
 
 export interface ListedTool {
   row: IntegrationRow
-  /** Where in the template it is called, from 1. */
-  stages: readonly number[]
   view: ToolView
 }
 
@@ -35,7 +33,7 @@ export const ToolsTable = ({ tools, connecting, mayNotConnect, onAct }: ToolsTab
       </TR>
     </THead>
     <TBody>
-      {tools.map(({ row: { toolId, name }, stages, view: { ready, detail, action, later, ...pill } }) => {
+      {tools.map(({ row: { toolId, name, stagesUsed }, view: { ready, detail, action, later, ...pill } }) => {
         const refused = action?.kind === 'connect' ? mayNotConnect : undefined
         return (
           <TR key={toolId} data-tool={toolId} tabIndex={-1} className={styles.row}>
@@ -50,7 +48,7 @@ export const ToolsTable = ({ tools, connecting, mayNotConnect, onAct }: ToolsTab
                 </span>
               </div>
             </TD>
-            <TD className={styles.numbers}>{stages.map(pad2).join(' · ')}</TD>
+            <TD className={styles.numbers}>{stagesUsed.map(pad2).join(' · ')}</TD>
             <TD>
               <StatusPill {...pill} />
             </TD>
