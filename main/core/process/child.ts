@@ -78,7 +78,7 @@ export async function execute(
   return ending
 }
 
-/** What a program of the system answers; empty when it can't. */
+/** What a program of the system answers; empty when it can't, or not in time: a part of a list passes for the whole. */
 export async function answerOf(
   file: string,
   args: readonly string[],
@@ -88,8 +88,8 @@ export async function answerOf(
   const take = (piece: string) => {
     answer += piece
   }
-  await execute(file, args, options, { stdout: { take }, stderr: { take: () => {} } })
-  return answer
+  const { timedOut } = await execute(file, args, options, { stdout: { take }, stderr: { take: () => {} } })
+  return timedOut ? '' : answer
 }
 
 function start(file: string, args: readonly string[], options: ChildOptions): Child {

@@ -29,7 +29,10 @@ export function readProc(pid: string, name: 'cmdline' | 'environ' | 'stat'): str
   return text
 }
 
-/** What `ps` would say, which smaller systems don't have. */
+/**
+ * Nobody asks `ps`: smaller systems don't have it, and some of its versions make a process that has only just begun a
+ * million years old.
+ */
 export function processesOfLinux(): RunningProcess[] {
   const bootedAt = Date.now() - 1000 * uptime()
   return processNumbers().flatMap(pid => {

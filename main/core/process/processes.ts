@@ -15,13 +15,13 @@ $_.ProcessId, $_.ParentProcessId, [math]::Floor(($now - $_.CreationDate).TotalSe
 
 /** Empty when the system doesn't tell. */
 export async function listProcesses(): Promise<RunningProcess[]> {
+  if (OS.family === 'linux') return processesOfLinux()
   const [file, args] =
     OS.family === 'windows'
       ? ['powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST]]
       : ['ps', ['-A', '-ww', '-o', 'pid=,ppid=,etime=,command=']]
   const env = { ...process.env, LC_ALL: 'C', LANG: 'C' }
-  const said = await answerOf(file, args, { env, timeoutMs: 5000, windowsHide: true })
-  return said || OS.family !== 'linux' ? parseProcesses(said, Date.now()) : processesOfLinux()
+  return parseProcesses(await answerOf(file, args, { env, timeoutMs: 5000, windowsHide: true }), Date.now())
 }
 
 /**

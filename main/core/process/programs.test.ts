@@ -203,11 +203,14 @@ test('a process tree has the children first, and none that only inherited its pa
   ])
 })
 
-test.runIf(process.platform === 'linux')('Linux tells of its processes without ps, too', async () => {
+test.runIf(process.platform === 'linux')('Linux tells of its processes by itself', async () => {
   const file = join(folder, 'schläft) Z (1')
   copyFileSync('/bin/sleep', file)
   const child = spawn(file, ['60'])
   onTestFinished(() => void child.kill())
+  // Some versions of ps are wrong about a process that is younger than a hundredth of a second.
+  const ps = `#!/bin/sh\necho '${child.pid} ${process.pid} 441077234-00:18:40 ${file} 60'\n`
+  writeFileSync(join(folder, 'ps'), ps, { mode: 0o755 })
   vi.stubEnv('PATH', folder)
   const find = async () => (await listProcesses()).find(({ pid }) => pid === child.pid)
   await expect.poll(find).toMatchObject({ parent: process.pid, command: `${file} 60` })
